@@ -1,0 +1,47 @@
+import type { ChannelEvent, ChannelRegistry, Data, Off, Page } from '../../desktop/contract.ts';
+import type { Calls, Events, Messages, SyncCalls } from '../../shared/channels/index.ts';
+
+/** What every service's `register` takes: the message channels of the pages, typed by the channel maps. */
+export interface AppChannels {
+  /** Answers a request. What the handler throws reaches the page as an error with the same message. */
+  handle<Name extends keyof Calls>(
+    channel: Name,
+    handler: (argument: Calls[Name]['argument'], event: ChannelEvent) => Answer<Calls[Name]['answer']>,
+  ): void;
+  removeHandler(channel: keyof Calls): void;
+  /** The page stands still until the handler returns. */
+  handleSync<Name extends keyof SyncCalls>(
+    channel: Name,
+    handler: (argument: SyncCalls[Name]['argument'], event: ChannelEvent) => SyncCalls[Name]['answer'],
+  ): void;
+  /** Listens to one-way messages. */
+  on<Name extends keyof Messages>(channel: Name, listener: (payload: Messages[Name], event: ChannelEvent) => void): Off;
+}
+
+type Answer<Value> = Value | Promise<Value>;
+
+export function createAppChannels(registry: ChannelRegistry): AppChannels {
+  return {
+    handle(channel, handler) {
+      registry.handle(channel, (event, argument) => handler(argument, event));
+    },
+    removeHandler(channel) {
+      registry.removeHandler(channel);
+    },
+    handleSync(channel, handler) {
+      registry.handleSync(channel, (event, argument) => handler(argument, event));
+    },
+    on(channel, listener) {
+      return registry.on(channel, (event, payload) => listener(payload, event));
+    },
+  };
+}
+
+/** Sends one event to the page's own bridge. */
+export function sendEvent<Name extends keyof Events>(
+  page: Pick<Page, 'send'>,
+  channel: Name,
+  ...payload: undefined extends Events[Name] ? [payload?: Events[Name]] : [payload: Events[Name]]
+): void {
+  page.send(channel, ...(payload as Data[]));
+}

@@ -1,0 +1,5 @@
+import type { Call } from './form.ts';
+
+export interface BoardCalls {
+  'board:create': Call<unknown, unknown>;
+}

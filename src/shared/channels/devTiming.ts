@@ -1,0 +1,5 @@
+import type { Call } from './form.ts';
+
+export interface DevTimingCalls {
+  'dev-timing:append': Call<unknown, unknown>;
+}

@@ -1,0 +1,3 @@
+export interface DrawingDocumentEvents {
+  'drawing-document:server-status-changed': unknown;
+}

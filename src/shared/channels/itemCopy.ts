@@ -1,0 +1,5 @@
+import type { Call } from './form.ts';
+
+export interface ItemCopyCalls {
+  'item-copy:copy': Call<unknown, unknown>;
+}

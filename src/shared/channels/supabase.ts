@@ -1,0 +1,5 @@
+import type { Call } from './form.ts';
+
+export interface SupabaseCalls {
+  'supabase:get-config': Call<unknown, unknown>;
+}

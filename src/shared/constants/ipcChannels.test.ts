@@ -1,0 +1,18 @@
+import { describe, expect, it } from 'vitest';
+import { assertIpcChannel, IPC_CHANNEL_LIST, IPC_CHANNELS } from './ipcChannels.ts';
+
+describe('channel table', () => {
+  it('lists every channel once, in table order', () => {
+    expect(IPC_CHANNEL_LIST).toHaveLength(570);
+    expect(new Set(IPC_CHANNEL_LIST).size).toBe(570);
+    expect(IPC_CHANNEL_LIST[0]).toBe('admin:check-is-admin');
+    expect(IPC_CHANNEL_LIST.at(-1)).toBe('library-window-close');
+    expect(Object.keys(IPC_CHANNELS)).toHaveLength(55);
+  });
+
+  it('refuses names outside the table', () => {
+    expect(assertIpcChannel('history:query')).toBe('history:query');
+    expect(() => assertIpcChannel('')).toThrow('[ipc] Unknown channel: <empty>');
+    expect(() => assertIpcChannel('clipboard:write-image')).toThrow('[ipc] Unknown channel: clipboard:write-image');
+  });
+});
