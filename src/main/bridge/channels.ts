@@ -1,4 +1,5 @@
 import type { ChannelEvent, ChannelRegistry, Data, Off, Page } from '../../desktop/contract.ts';
+import type { Call } from '../../shared/channels/form.ts';
 import type { Calls, Events, Messages, SyncCalls } from '../../shared/channels/index.ts';
 
 /** What every service's `register` takes: the message channels of the pages, typed by the channel maps. */
@@ -6,7 +7,7 @@ export interface AppChannels {
   /** Answers a request. What the handler throws reaches the page as an error with the same message. */
   handle<Name extends keyof Calls>(
     channel: Name,
-    handler: (argument: Calls[Name]['argument'], event: ChannelEvent) => Answer<Calls[Name]['answer']>,
+    handler: Handler<Calls[NoInfer<Name>]>,
   ): void;
   removeHandler(channel: keyof Calls): void;
   /** The page stands still until the handler returns. */
@@ -18,7 +19,10 @@ export interface AppChannels {
   on<Name extends keyof Messages>(channel: Name, listener: (payload: Messages[Name], event: ChannelEvent) => void): Off;
 }
 
-type Answer<Value> = Value | Promise<Value>;
+type Handler<Channel extends Call<unknown, unknown>> = (
+  argument: Channel['argument'],
+  event: ChannelEvent,
+) => Channel['answer'] | Promise<Channel['answer']>;
 
 export function createAppChannels(registry: ChannelRegistry): AppChannels {
   return {

@@ -1,22 +1,22 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface AiCalls {
-  'seamless:submit': Call<unknown, unknown>;
-  'seamless-pro:submit': Call<unknown, unknown>;
-  'seamless-texture:submit': Call<unknown, unknown>;
-  'texture:submit': Call<unknown, unknown>;
-  'threed:submit': Call<unknown, unknown>;
-  'tile-manager:submit': Call<unknown, unknown>;
-  'bg-remove:submit': Call<unknown, unknown>;
-  'text-to-image:submit': Call<unknown, unknown>;
-  'magic-erase:submit': Call<unknown, unknown>;
-  'render:submit': Call<unknown, unknown>;
-  'detail-edit:prepare-provider-input': Call<unknown, unknown>;
-  'layer:analyze': Call<unknown, unknown>;
-  'layer:composite': Call<unknown, unknown>;
-  'video:submit': Call<unknown, unknown>;
-  'video:recover-pending': Call<unknown, unknown>;
-  'upscale:submit': Call<unknown, unknown>;
-  'gemini:analyze': Call<unknown, unknown>;
-  'fal:sam-segment': Call<unknown, unknown>;
+  'seamless:submit': Unbuilt;
+  'seamless-pro:submit': Unbuilt;
+  'seamless-texture:submit': Unbuilt;
+  'texture:submit': Unbuilt;
+  'threed:submit': Unbuilt;
+  'tile-manager:submit': Unbuilt;
+  'bg-remove:submit': Unbuilt;
+  'text-to-image:submit': Unbuilt;
+  'magic-erase:submit': Unbuilt;
+  'render:submit': Unbuilt;
+  'detail-edit:prepare-provider-input': Unbuilt;
+  'layer:analyze': Unbuilt;
+  'layer:composite': Unbuilt;
+  'video:submit': Unbuilt;
+  'video:recover-pending': Unbuilt;
+  'upscale:submit': Unbuilt;
+  'gemini:analyze': Unbuilt;
+  'fal:sam-segment': Unbuilt;
 }

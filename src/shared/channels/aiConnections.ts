@@ -1,6 +1,6 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface AiConnectionsCalls {
-  'ai-connections:list': Call<unknown, unknown>;
-  'ai-connections:revoke': Call<unknown, unknown>;
+  'ai-connections:list': Unbuilt;
+  'ai-connections:revoke': Unbuilt;
 }

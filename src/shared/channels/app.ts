@@ -1,15 +1,51 @@
-import type { Call } from './form.ts';
+import type { Call, Refusal } from './form.ts';
+
+/** What the first screen of the main window must show before the window is seen. */
+export interface StartupReadiness {
+  uiState: 'login' | 'authenticated';
+  sessionIncarnation: number;
+  accountUserId: string | null;
+}
+
+export interface UiReadyReport extends Omit<StartupReadiness, 'accountUserId'> {
+  navigationGeneration: number;
+  accountUserId?: string | null;
+}
+
+export type UiReadyAnswer =
+  | { ok: true; revealed: true }
+  | { ok: true; revealed: false; reason: 'already_revealed' }
+  | Refusal<
+      | 'startup_ui_ready_sender_rejected'
+      | 'startup_ui_ready_generation_rejected'
+      | 'startup_ui_ready_state_rejected'
+      | 'startup_ui_ready_auth_rejected'
+    >;
+
+export type StartupNavigationAnswer =
+  | { ok: true; navigationGeneration: number }
+  | Refusal<'startup_ui_ready_sender_rejected' | 'startup_ui_ready_navigation_unavailable'>;
+
+/** A release on its way: nothing to install, downloading, or waiting for a restart. */
+export interface UpdateState {
+  status: 'idle' | 'downloading' | 'ready';
+  version: string | null;
+  restarting: boolean;
+  reminder: number;
+}
+
+export type UpdateRestartResult = { ok: true } | { ok: false; reason: 'not_ready' | 'unavailable' | 'busy' };
 
 export interface AppCalls {
-  'app:get-version': Call<unknown, unknown>;
-  'app:open-third-party-notices': Call<unknown, unknown>;
-  'app:get-startup-navigation': Call<unknown, unknown>;
-  'app:renderer-ui-ready': Call<unknown, unknown>;
-  'app:startup-mark': Call<unknown, unknown>;
-  'app:update-state-get': Call<unknown, unknown>;
-  'app:update-restart': Call<unknown, unknown>;
+  'app:get-version': Call<void, { ok: true; version: string }>;
+  'app:open-third-party-notices': Call<void, { ok: true } | Refusal<'third_party_notices_unavailable'>>;
+  'app:get-startup-navigation': Call<void, StartupNavigationAnswer>;
+  'app:renderer-ui-ready': Call<UiReadyReport, UiReadyAnswer>;
+  'app:startup-mark': Call<{ name: string }, { ok: boolean }>;
+  'app:update-state-get': Call<void, UpdateState>;
+  'app:update-restart': Call<void, UpdateRestartResult>;
 }
 
 export interface AppEvents {
-  'app:update-state-changed': unknown;
+  'app:update-state-changed': UpdateState;
 }

@@ -1,26 +1,26 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface AuthCalls {
-  'auth:signup': Call<unknown, unknown>;
-  'auth:signin': Call<unknown, unknown>;
-  'auth:signin-google': Call<unknown, unknown>;
-  'auth:signin-kakao': Call<unknown, unknown>;
-  'auth:signin-apple': Call<unknown, unknown>;
-  'auth:signout': Call<unknown, unknown>;
-  'auth:force-signout': Call<unknown, unknown>;
-  'auth:change-password': Call<unknown, unknown>;
-  'auth:get-reauth-state': Call<unknown, unknown>;
-  'auth:reauthenticate-password': Call<unknown, unknown>;
-  'auth:reauthenticate-oauth': Call<unknown, unknown>;
-  'auth:request-password-recovery': Call<unknown, unknown>;
-  'auth:complete-password-recovery': Call<unknown, unknown>;
-  'auth:cancel-password-recovery': Call<unknown, unknown>;
-  'auth:get-self-delete-availability': Call<unknown, unknown>;
-  'auth:request-self-delete': Call<unknown, unknown>;
-  'auth:get-session': Call<unknown, unknown>;
-  'auth:resend-confirmation': Call<unknown, unknown>;
-  'auth:get-display-name': Call<unknown, unknown>;
-  'auth:update-display-name': Call<unknown, unknown>;
+  'auth:signup': Unbuilt;
+  'auth:signin': Unbuilt;
+  'auth:signin-google': Unbuilt;
+  'auth:signin-kakao': Unbuilt;
+  'auth:signin-apple': Unbuilt;
+  'auth:signout': Unbuilt;
+  'auth:force-signout': Unbuilt;
+  'auth:change-password': Unbuilt;
+  'auth:get-reauth-state': Unbuilt;
+  'auth:reauthenticate-password': Unbuilt;
+  'auth:reauthenticate-oauth': Unbuilt;
+  'auth:request-password-recovery': Unbuilt;
+  'auth:complete-password-recovery': Unbuilt;
+  'auth:cancel-password-recovery': Unbuilt;
+  'auth:get-self-delete-availability': Unbuilt;
+  'auth:request-self-delete': Unbuilt;
+  'auth:get-session': Unbuilt;
+  'auth:resend-confirmation': Unbuilt;
+  'auth:get-display-name': Unbuilt;
+  'auth:update-display-name': Unbuilt;
 }
 
 export interface AuthEvents {

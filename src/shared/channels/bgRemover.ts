@@ -1,5 +1,5 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface BgRemoverCalls {
-  'bg-remover:load-model': Call<unknown, unknown>;
+  'bg-remover:load-model': Unbuilt;
 }

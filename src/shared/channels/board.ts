@@ -1,5 +1,5 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface BoardCalls {
-  'board:create': Call<unknown, unknown>;
+  'board:create': Unbuilt;
 }

@@ -1,10 +1,10 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface BoardCollaborationCalls {
-  'board-collaboration:connect': Call<unknown, unknown>;
-  'board-collaboration:disconnect': Call<unknown, unknown>;
-  'board-collaboration:apply-update': Call<unknown, unknown>;
-  'board-collaboration:has-unconfirmed-changes': Call<unknown, unknown>;
+  'board-collaboration:connect': Unbuilt;
+  'board-collaboration:disconnect': Unbuilt;
+  'board-collaboration:apply-update': Unbuilt;
+  'board-collaboration:has-unconfirmed-changes': Unbuilt;
 }
 
 export interface BoardCollaborationMessages {

@@ -1,8 +1,8 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface BoardLiveReviewCalls {
-  'board-live-review:subscribe': Call<unknown, unknown>;
-  'board-live-review:unsubscribe': Call<unknown, unknown>;
+  'board-live-review:subscribe': Unbuilt;
+  'board-live-review:unsubscribe': Unbuilt;
 }
 
 export interface BoardLiveReviewMessages {

@@ -1,14 +1,14 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface BoardReviewCalls {
-  'board-review:get-snapshot': Call<unknown, unknown>;
-  'board-review:create-thread': Call<unknown, unknown>;
-  'board-review:add-comment': Call<unknown, unknown>;
-  'board-review:set-resolution': Call<unknown, unknown>;
-  'board-review:delete-comment': Call<unknown, unknown>;
-  'board-review:delete-thread': Call<unknown, unknown>;
-  'board-review:subscribe': Call<unknown, unknown>;
-  'board-review:unsubscribe': Call<unknown, unknown>;
+  'board-review:get-snapshot': Unbuilt;
+  'board-review:create-thread': Unbuilt;
+  'board-review:add-comment': Unbuilt;
+  'board-review:set-resolution': Unbuilt;
+  'board-review:delete-comment': Unbuilt;
+  'board-review:delete-thread': Unbuilt;
+  'board-review:subscribe': Unbuilt;
+  'board-review:unsubscribe': Unbuilt;
 }
 
 export interface BoardReviewEvents {

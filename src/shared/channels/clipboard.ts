@@ -1,7 +1,7 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ClipboardCalls {
-  'clipboard:read-image': Call<unknown, unknown>;
-  'clipboard:write-image-url': Call<unknown, unknown>;
-  'clipboard:write-image': Call<unknown, unknown>;
+  'clipboard:read-image': Unbuilt;
+  'clipboard:write-image-url': Unbuilt;
+  'clipboard:write-image': Unbuilt;
 }

@@ -1,5 +1,5 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface DevTimingCalls {
-  'dev-timing:append': Call<unknown, unknown>;
+  'dev-timing:append': Unbuilt;
 }

@@ -1,21 +1,21 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface DrawingDocumentCalls {
-  'drawing-document:create': Call<unknown, unknown>;
-  'drawing-document:save': Call<unknown, unknown>;
-  'drawing-document:load': Call<unknown, unknown>;
-  'drawing-document:list': Call<unknown, unknown>;
-  'drawing-document:list-summaries': Call<unknown, unknown>;
-  'drawing-document:delete': Call<unknown, unknown>;
-  'drawing-document:claim-edit': Call<unknown, unknown>;
-  'drawing-document:release-edit': Call<unknown, unknown>;
-  'drawing-document:import-overlay-media': Call<unknown, unknown>;
-  'drawing-document:read-overlay-media': Call<unknown, unknown>;
-  'drawing-document:server-status': Call<unknown, unknown>;
-  'drawing-document:server-link': Call<unknown, unknown>;
-  'drawing-document:ai-draft-list': Call<unknown, unknown>;
-  'drawing-document:ai-draft-claim': Call<unknown, unknown>;
-  'drawing-document:ai-draft-release': Call<unknown, unknown>;
-  'drawing-document:ai-draft-finish': Call<unknown, unknown>;
-  'drawing-document:ai-draft-discard': Call<unknown, unknown>;
+  'drawing-document:create': Unbuilt;
+  'drawing-document:save': Unbuilt;
+  'drawing-document:load': Unbuilt;
+  'drawing-document:list': Unbuilt;
+  'drawing-document:list-summaries': Unbuilt;
+  'drawing-document:delete': Unbuilt;
+  'drawing-document:claim-edit': Unbuilt;
+  'drawing-document:release-edit': Unbuilt;
+  'drawing-document:import-overlay-media': Unbuilt;
+  'drawing-document:read-overlay-media': Unbuilt;
+  'drawing-document:server-status': Unbuilt;
+  'drawing-document:server-link': Unbuilt;
+  'drawing-document:ai-draft-list': Unbuilt;
+  'drawing-document:ai-draft-claim': Unbuilt;
+  'drawing-document:ai-draft-release': Unbuilt;
+  'drawing-document:ai-draft-finish': Unbuilt;
+  'drawing-document:ai-draft-discard': Unbuilt;
 }

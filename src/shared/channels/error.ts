@@ -1,5 +1,5 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ErrorCalls {
-  'log:renderer-error': Call<unknown, unknown>;
+  'log:renderer-error': Unbuilt;
 }

@@ -1,8 +1,8 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ExportCalls {
-  'export:save-image-interactive': Call<unknown, unknown>;
-  'export:page-print-to-pdf': Call<unknown, unknown>;
-  'export:page-print': Call<unknown, unknown>;
-  'export:save-download-interactive': Call<unknown, unknown>;
+  'export:save-image-interactive': Unbuilt;
+  'export:page-print-to-pdf': Unbuilt;
+  'export:page-print': Unbuilt;
+  'export:save-download-interactive': Unbuilt;
 }

@@ -1,16 +1,16 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface FileLibraryCalls {
-  'file-library:snapshot': Call<unknown, unknown>;
-  'file-library:request': Call<unknown, unknown>;
-  'file-library:pick-upload': Call<unknown, unknown>;
-  'file-library:drop-upload': Call<unknown, unknown>;
-  'file-library:action': Call<unknown, unknown>;
-  'file-library:download': Call<unknown, unknown>;
-  'file-library:download-many': Call<unknown, unknown>;
-  'file-library:read-for-markup': Call<unknown, unknown>;
-  'file-library:view-open': Call<unknown, unknown>;
-  'file-library:view-status': Call<unknown, unknown>;
-  'file-library:view-cancel': Call<unknown, unknown>;
-  'file-library:previews': Call<unknown, unknown>;
+  'file-library:snapshot': Unbuilt;
+  'file-library:request': Unbuilt;
+  'file-library:pick-upload': Unbuilt;
+  'file-library:drop-upload': Unbuilt;
+  'file-library:action': Unbuilt;
+  'file-library:download': Unbuilt;
+  'file-library:download-many': Unbuilt;
+  'file-library:read-for-markup': Unbuilt;
+  'file-library:view-open': Unbuilt;
+  'file-library:view-status': Unbuilt;
+  'file-library:view-cancel': Unbuilt;
+  'file-library:previews': Unbuilt;
 }

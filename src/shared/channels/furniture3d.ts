@@ -1,6 +1,6 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface Furniture3dCalls {
-  'furniture-3d:manifest': Call<unknown, unknown>;
-  'furniture-3d:read-model': Call<unknown, unknown>;
+  'furniture-3d:manifest': Unbuilt;
+  'furniture-3d:read-model': Unbuilt;
 }

@@ -1,13 +1,13 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface GalleryCalls {
-  'gallery:availability': Call<unknown, unknown>;
-  'gallery:history-status': Call<unknown, unknown>;
-  'gallery:submit': Call<unknown, unknown>;
-  'gallery:withdraw': Call<unknown, unknown>;
-  'gallery:list-own': Call<unknown, unknown>;
-  'gallery:media': Call<unknown, unknown>;
-  'gallery:public-list': Call<unknown, unknown>;
-  'gallery:public-detail': Call<unknown, unknown>;
-  'gallery:like': Call<unknown, unknown>;
+  'gallery:availability': Unbuilt;
+  'gallery:history-status': Unbuilt;
+  'gallery:submit': Unbuilt;
+  'gallery:withdraw': Unbuilt;
+  'gallery:list-own': Unbuilt;
+  'gallery:media': Unbuilt;
+  'gallery:public-list': Unbuilt;
+  'gallery:public-detail': Unbuilt;
+  'gallery:like': Unbuilt;
 }

@@ -1,6 +1,6 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface HelpGuideCalls {
-  'help-guide:get': Call<unknown, unknown>;
-  'help-guide:save': Call<unknown, unknown>;
+  'help-guide:get': Unbuilt;
+  'help-guide:save': Unbuilt;
 }

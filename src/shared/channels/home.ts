@@ -1,6 +1,6 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface HomeCalls {
-  'home:review-open-counts': Call<unknown, unknown>;
-  'home:upcoming-planning': Call<unknown, unknown>;
+  'home:review-open-counts': Unbuilt;
+  'home:upcoming-planning': Unbuilt;
 }

@@ -1,5 +1,5 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ImageDocCalls {
-  'image-doc:request': Call<unknown, unknown>;
+  'image-doc:request': Unbuilt;
 }

@@ -1,13 +1,13 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ImageEditorDraftCalls {
-  'image-editor-draft:write': Call<unknown, unknown>;
-  'image-editor-draft:list': Call<unknown, unknown>;
-  'image-editor-draft:read': Call<unknown, unknown>;
-  'image-editor-draft:read-file': Call<unknown, unknown>;
-  'image-editor-draft:discard': Call<unknown, unknown>;
-  'image-editor-draft:note-unattached': Call<unknown, unknown>;
-  'image-editor-draft:settle-unattached': Call<unknown, unknown>;
-  'image-editor-draft:take-unattached': Call<unknown, unknown>;
-  'image-editor-draft:sweep-team': Call<unknown, unknown>;
+  'image-editor-draft:write': Unbuilt;
+  'image-editor-draft:list': Unbuilt;
+  'image-editor-draft:read': Unbuilt;
+  'image-editor-draft:read-file': Unbuilt;
+  'image-editor-draft:discard': Unbuilt;
+  'image-editor-draft:note-unattached': Unbuilt;
+  'image-editor-draft:settle-unattached': Unbuilt;
+  'image-editor-draft:take-unattached': Unbuilt;
+  'image-editor-draft:sweep-team': Unbuilt;
 }

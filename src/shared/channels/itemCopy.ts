@@ -1,5 +1,5 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ItemCopyCalls {
-  'item-copy:copy': Call<unknown, unknown>;
+  'item-copy:copy': Unbuilt;
 }

@@ -1,6 +1,6 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ItemTrashCalls {
-  'item-trash:list': Call<unknown, unknown>;
-  'item-trash:restore': Call<unknown, unknown>;
+  'item-trash:list': Unbuilt;
+  'item-trash:restore': Unbuilt;
 }

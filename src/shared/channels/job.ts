@@ -1,10 +1,10 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface JobCalls {
-  'job:cancel': Call<unknown, unknown>;
-  'job:issue-materialization-proof': Call<unknown, unknown>;
-  'job:update-lifecycle': Call<unknown, unknown>;
-  'job:list': Call<unknown, unknown>;
+  'job:cancel': Unbuilt;
+  'job:issue-materialization-proof': Unbuilt;
+  'job:update-lifecycle': Unbuilt;
+  'job:list': Unbuilt;
 }
 
 export interface JobEvents {

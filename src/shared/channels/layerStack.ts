@@ -1,5 +1,5 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface LayerStackCalls {
-  'layer-stack:request': Call<unknown, unknown>;
+  'layer-stack:request': Unbuilt;
 }

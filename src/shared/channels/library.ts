@@ -1,33 +1,33 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface LibraryCalls {
-  'open-library-window': Call<unknown, unknown>;
-  'library:get-all': Call<unknown, unknown>;
-  'library:list-folders': Call<unknown, unknown>;
-  'library:list-items': Call<unknown, unknown>;
-  'library:item-counts': Call<unknown, unknown>;
-  'library:save-item': Call<unknown, unknown>;
-  'library:add-folder': Call<unknown, unknown>;
-  'library:rename-folder': Call<unknown, unknown>;
-  'library:rename-item': Call<unknown, unknown>;
-  'library:delete-folder': Call<unknown, unknown>;
-  'library:delete-item': Call<unknown, unknown>;
-  'library:move-item': Call<unknown, unknown>;
-  'library:send-to-board': Call<unknown, unknown>;
-  'library:write-temp-glb': Call<unknown, unknown>;
-  'library:set-favorite': Call<unknown, unknown>;
-  'library:read-thumb': Call<unknown, unknown>;
-  'library:get-asset-path': Call<unknown, unknown>;
-  'library:read-asset': Call<unknown, unknown>;
-  'library:export-item': Call<unknown, unknown>;
-  'library:scan-broken-items': Call<unknown, unknown>;
-  'library:download-online-item': Call<unknown, unknown>;
-  'library:open-project': Call<unknown, unknown>;
-  'library:open-page-document': Call<unknown, unknown>;
-  'library:page-document-ready': Call<unknown, unknown>;
-  'library:open-slide-document': Call<unknown, unknown>;
-  'library:project-catalog': Call<unknown, unknown>;
-  'library:take-pending-tab': Call<unknown, unknown>;
+  'open-library-window': Unbuilt;
+  'library:get-all': Unbuilt;
+  'library:list-folders': Unbuilt;
+  'library:list-items': Unbuilt;
+  'library:item-counts': Unbuilt;
+  'library:save-item': Unbuilt;
+  'library:add-folder': Unbuilt;
+  'library:rename-folder': Unbuilt;
+  'library:rename-item': Unbuilt;
+  'library:delete-folder': Unbuilt;
+  'library:delete-item': Unbuilt;
+  'library:move-item': Unbuilt;
+  'library:send-to-board': Unbuilt;
+  'library:write-temp-glb': Unbuilt;
+  'library:set-favorite': Unbuilt;
+  'library:read-thumb': Unbuilt;
+  'library:get-asset-path': Unbuilt;
+  'library:read-asset': Unbuilt;
+  'library:export-item': Unbuilt;
+  'library:scan-broken-items': Unbuilt;
+  'library:download-online-item': Unbuilt;
+  'library:open-project': Unbuilt;
+  'library:open-page-document': Unbuilt;
+  'library:page-document-ready': Unbuilt;
+  'library:open-slide-document': Unbuilt;
+  'library:project-catalog': Unbuilt;
+  'library:take-pending-tab': Unbuilt;
 }
 
 export interface LibraryMessages {

@@ -1,6 +1,6 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface LinkCalls {
-  'link:fetch-preview': Call<unknown, unknown>;
-  'link:open-external': Call<unknown, unknown>;
+  'link:fetch-preview': Unbuilt;
+  'link:open-external': Unbuilt;
 }

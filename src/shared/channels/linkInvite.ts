@@ -1,13 +1,13 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface LinkInviteCalls {
-  'link-invite:create': Call<unknown, unknown>;
-  'link-invite:list': Call<unknown, unknown>;
-  'link-invite:revoke': Call<unknown, unknown>;
-  'link-invite:inspect': Call<unknown, unknown>;
-  'link-invite:accept': Call<unknown, unknown>;
-  'link-invite:peek-pending': Call<unknown, unknown>;
-  'link-invite:clear-pending': Call<unknown, unknown>;
+  'link-invite:create': Unbuilt;
+  'link-invite:list': Unbuilt;
+  'link-invite:revoke': Unbuilt;
+  'link-invite:inspect': Unbuilt;
+  'link-invite:accept': Unbuilt;
+  'link-invite:peek-pending': Unbuilt;
+  'link-invite:clear-pending': Unbuilt;
 }
 
 export interface LinkInviteEvents {

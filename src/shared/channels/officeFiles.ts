@@ -1,25 +1,25 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface OfficeFilesCalls {
-  'office-files:import': Call<unknown, unknown>;
-  'office-files:import-bytes': Call<unknown, unknown>;
-  'office-files:create-hwpx': Call<unknown, unknown>;
-  'office-files:create-docx': Call<unknown, unknown>;
-  'office-files:open': Call<unknown, unknown>;
-  'office-files:preview': Call<unknown, unknown>;
-  'office-files:pending-placements': Call<unknown, unknown>;
-  'office-files:mark-placed': Call<unknown, unknown>;
-  'office-files:embed-bounds': Call<unknown, unknown>;
-  'office-files:embed-close': Call<unknown, unknown>;
-  'office-files:embed-command': Call<unknown, unknown>;
-  'office-files:list': Call<unknown, unknown>;
-  'office-files:list-excel': Call<unknown, unknown>;
-  'office-files:list-home-docs': Call<unknown, unknown>;
-  'office-files:rename': Call<unknown, unknown>;
-  'office-files:download': Call<unknown, unknown>;
-  'office-files:read': Call<unknown, unknown>;
-  'office-files:delete': Call<unknown, unknown>;
-  'office-files:copy': Call<unknown, unknown>;
+  'office-files:import': Unbuilt;
+  'office-files:import-bytes': Unbuilt;
+  'office-files:create-hwpx': Unbuilt;
+  'office-files:create-docx': Unbuilt;
+  'office-files:open': Unbuilt;
+  'office-files:preview': Unbuilt;
+  'office-files:pending-placements': Unbuilt;
+  'office-files:mark-placed': Unbuilt;
+  'office-files:embed-bounds': Unbuilt;
+  'office-files:embed-close': Unbuilt;
+  'office-files:embed-command': Unbuilt;
+  'office-files:list': Unbuilt;
+  'office-files:list-excel': Unbuilt;
+  'office-files:list-home-docs': Unbuilt;
+  'office-files:rename': Unbuilt;
+  'office-files:download': Unbuilt;
+  'office-files:read': Unbuilt;
+  'office-files:delete': Unbuilt;
+  'office-files:copy': Unbuilt;
 }
 
 export interface OfficeFilesEvents {

@@ -1,20 +1,20 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface OnlineLibraryCalls {
-  'online-library:favorites-list': Call<unknown, unknown>;
-  'online-library:favorites-set': Call<unknown, unknown>;
-  'online-library:favorites-import': Call<unknown, unknown>;
-  'online-library:browse': Call<unknown, unknown>;
-  'online-library:list-folders': Call<unknown, unknown>;
-  'online-library:list-items': Call<unknown, unknown>;
-  'online-library:item-counts': Call<unknown, unknown>;
-  'online-library:detail': Call<unknown, unknown>;
-  'online-library:manifest': Call<unknown, unknown>;
-  'online-library:cache-media': Call<unknown, unknown>;
-  'online-library:request-copy-to-board': Call<unknown, unknown>;
-  'online-library:copy-to-board': Call<unknown, unknown>;
-  'online-library:materialize-reference': Call<unknown, unknown>;
-  'online-library:download-file': Call<unknown, unknown>;
+  'online-library:favorites-list': Unbuilt;
+  'online-library:favorites-set': Unbuilt;
+  'online-library:favorites-import': Unbuilt;
+  'online-library:browse': Unbuilt;
+  'online-library:list-folders': Unbuilt;
+  'online-library:list-items': Unbuilt;
+  'online-library:item-counts': Unbuilt;
+  'online-library:detail': Unbuilt;
+  'online-library:manifest': Unbuilt;
+  'online-library:cache-media': Unbuilt;
+  'online-library:request-copy-to-board': Unbuilt;
+  'online-library:copy-to-board': Unbuilt;
+  'online-library:materialize-reference': Unbuilt;
+  'online-library:download-file': Unbuilt;
 }
 
 export interface OnlineLibraryEvents {

@@ -1,7 +1,7 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface OrphanCalls {
-  'orphan:info': Call<unknown, unknown>;
-  'orphan:scan': Call<unknown, unknown>;
-  'orphan:clean': Call<unknown, unknown>;
+  'orphan:info': Unbuilt;
+  'orphan:scan': Unbuilt;
+  'orphan:clean': Unbuilt;
 }

@@ -1,24 +1,24 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface PagesCalls {
-  'pages:upload-image': Call<unknown, unknown>;
-  'pages:list': Call<unknown, unknown>;
-  'pages:list-recent': Call<unknown, unknown>;
-  'pages:create': Call<unknown, unknown>;
-  'pages:rename': Call<unknown, unknown>;
-  'pages:update-icon': Call<unknown, unknown>;
-  'pages:reorder': Call<unknown, unknown>;
-  'pages:soft-delete': Call<unknown, unknown>;
-  'pages:get': Call<unknown, unknown>;
-  'pages:update-content': Call<unknown, unknown>;
-  'pages:acquire-edit': Call<unknown, unknown>;
-  'pages:renew-edit': Call<unknown, unknown>;
-  'pages:release-edit': Call<unknown, unknown>;
-  'pages:edit-status': Call<unknown, unknown>;
-  'pages:note-card-pending': Call<unknown, unknown>;
-  'pages:note-card-mark-placed': Call<unknown, unknown>;
-  'pages:mobile-photo-pending': Call<unknown, unknown>;
-  'pages:mobile-photo-mark-placed': Call<unknown, unknown>;
-  'pages:get-business-profile': Call<unknown, unknown>;
-  'pages:save-business-profile': Call<unknown, unknown>;
+  'pages:upload-image': Unbuilt;
+  'pages:list': Unbuilt;
+  'pages:list-recent': Unbuilt;
+  'pages:create': Unbuilt;
+  'pages:rename': Unbuilt;
+  'pages:update-icon': Unbuilt;
+  'pages:reorder': Unbuilt;
+  'pages:soft-delete': Unbuilt;
+  'pages:get': Unbuilt;
+  'pages:update-content': Unbuilt;
+  'pages:acquire-edit': Unbuilt;
+  'pages:renew-edit': Unbuilt;
+  'pages:release-edit': Unbuilt;
+  'pages:edit-status': Unbuilt;
+  'pages:note-card-pending': Unbuilt;
+  'pages:note-card-mark-placed': Unbuilt;
+  'pages:mobile-photo-pending': Unbuilt;
+  'pages:mobile-photo-mark-placed': Unbuilt;
+  'pages:get-business-profile': Unbuilt;
+  'pages:save-business-profile': Unbuilt;
 }

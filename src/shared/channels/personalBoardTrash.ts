@@ -1,9 +1,9 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface PersonalBoardTrashCalls {
-  'personal-board-trash:list': Call<unknown, unknown>;
-  'personal-board-trash:context': Call<unknown, unknown>;
-  'personal-board-trash:trash': Call<unknown, unknown>;
-  'personal-board-trash:restore': Call<unknown, unknown>;
-  'personal-board-trash:empty': Call<unknown, unknown>;
+  'personal-board-trash:list': Unbuilt;
+  'personal-board-trash:context': Unbuilt;
+  'personal-board-trash:trash': Unbuilt;
+  'personal-board-trash:restore': Unbuilt;
+  'personal-board-trash:empty': Unbuilt;
 }

@@ -1,7 +1,7 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface PresetLibraryCalls {
-  'preset-library:list-for-page': Call<unknown, unknown>;
-  'preset-library:list-all': Call<unknown, unknown>;
-  'preset-library:detail': Call<unknown, unknown>;
+  'preset-library:list-for-page': Unbuilt;
+  'preset-library:list-all': Unbuilt;
+  'preset-library:detail': Unbuilt;
 }

@@ -1,25 +1,25 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ProjectCalls {
-  'project:create-catalog': Call<unknown, unknown>;
-  'project:get-all': Call<unknown, unknown>;
-  'project:get-by-id': Call<unknown, unknown>;
-  'project:get-board-detail': Call<unknown, unknown>;
-  'project:create-board-canvas': Call<unknown, unknown>;
-  'project:rename-board-canvas': Call<unknown, unknown>;
-  'project:reorder-board-canvases': Call<unknown, unknown>;
-  'project:trash-board-canvas': Call<unknown, unknown>;
-  'project:read-board-canvas-thumbnails': Call<unknown, unknown>;
-  'project:copy-board-canvas': Call<unknown, unknown>;
-  'project:duplicate': Call<unknown, unknown>;
-  'project:list-deleted-board-ids': Call<unknown, unknown>;
-  'project:delete': Call<unknown, unknown>;
-  'project:delete-board': Call<unknown, unknown>;
-  'project:update-board-metadata': Call<unknown, unknown>;
-  'project:update-project-metadata': Call<unknown, unknown>;
-  'project:update-stats': Call<unknown, unknown>;
-  'project:migrate-from-localstorage': Call<unknown, unknown>;
-  'project:list-summaries': Call<unknown, unknown>;
+  'project:create-catalog': Unbuilt;
+  'project:get-all': Unbuilt;
+  'project:get-by-id': Unbuilt;
+  'project:get-board-detail': Unbuilt;
+  'project:create-board-canvas': Unbuilt;
+  'project:rename-board-canvas': Unbuilt;
+  'project:reorder-board-canvases': Unbuilt;
+  'project:trash-board-canvas': Unbuilt;
+  'project:read-board-canvas-thumbnails': Unbuilt;
+  'project:copy-board-canvas': Unbuilt;
+  'project:duplicate': Unbuilt;
+  'project:list-deleted-board-ids': Unbuilt;
+  'project:delete': Unbuilt;
+  'project:delete-board': Unbuilt;
+  'project:update-board-metadata': Unbuilt;
+  'project:update-project-metadata': Unbuilt;
+  'project:update-stats': Unbuilt;
+  'project:migrate-from-localstorage': Unbuilt;
+  'project:list-summaries': Unbuilt;
 }
 
 export interface ProjectEvents {

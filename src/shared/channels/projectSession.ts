@@ -1,11 +1,11 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ProjectSessionCalls {
-  'project-session:get': Call<unknown, unknown>;
-  'project-session:upsert': Call<unknown, unknown>;
+  'project-session:get': Unbuilt;
+  'project-session:upsert': Unbuilt;
 }
 
 export interface ProjectSessionSyncCalls {
-  'project-session:get-local-sync': Call<unknown, unknown>;
-  'project-session:upsert-local-sync': Call<unknown, unknown>;
+  'project-session:get-local-sync': Unbuilt;
+  'project-session:upsert-local-sync': Unbuilt;
 }

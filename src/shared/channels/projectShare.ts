@@ -1,13 +1,13 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ProjectShareCalls {
-  'project-share:search-users': Call<unknown, unknown>;
-  'project-share:list-inbox': Call<unknown, unknown>;
-  'project-share:list-members': Call<unknown, unknown>;
-  'project-share:list-profiles': Call<unknown, unknown>;
-  'project-share:create-invite': Call<unknown, unknown>;
-  'project-share:respond-invite': Call<unknown, unknown>;
-  'project-share:leave-access': Call<unknown, unknown>;
-  'project-share:revoke-access': Call<unknown, unknown>;
-  'project-share:update-role': Call<unknown, unknown>;
+  'project-share:search-users': Unbuilt;
+  'project-share:list-inbox': Unbuilt;
+  'project-share:list-members': Unbuilt;
+  'project-share:list-profiles': Unbuilt;
+  'project-share:create-invite': Unbuilt;
+  'project-share:respond-invite': Unbuilt;
+  'project-share:leave-access': Unbuilt;
+  'project-share:revoke-access': Unbuilt;
+  'project-share:update-role': Unbuilt;
 }

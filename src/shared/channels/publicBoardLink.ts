@@ -1,12 +1,12 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface PublicBoardLinkCalls {
-  'public-board-link:state': Call<unknown, unknown>;
-  'public-board-link:list': Call<unknown, unknown>;
-  'public-board-link:enable': Call<unknown, unknown>;
-  'public-board-link:disable': Call<unknown, unknown>;
-  'public-board-link:create': Call<unknown, unknown>;
-  'public-board-link:update': Call<unknown, unknown>;
-  'public-board-link:revoke': Call<unknown, unknown>;
-  'public-board-link:guest-presence': Call<unknown, unknown>;
+  'public-board-link:state': Unbuilt;
+  'public-board-link:list': Unbuilt;
+  'public-board-link:enable': Unbuilt;
+  'public-board-link:disable': Unbuilt;
+  'public-board-link:create': Unbuilt;
+  'public-board-link:update': Unbuilt;
+  'public-board-link:revoke': Unbuilt;
+  'public-board-link:guest-presence': Unbuilt;
 }

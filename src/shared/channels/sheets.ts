@@ -1,17 +1,17 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface SheetsCalls {
-  'sheets:create': Call<unknown, unknown>;
-  'sheets:get': Call<unknown, unknown>;
-  'sheets:save': Call<unknown, unknown>;
-  'sheets:rename': Call<unknown, unknown>;
-  'sheets:acquire-edit': Call<unknown, unknown>;
-  'sheets:renew-edit': Call<unknown, unknown>;
-  'sheets:release-edit': Call<unknown, unknown>;
-  'sheets:pending-placements': Call<unknown, unknown>;
-  'sheets:mark-placed': Call<unknown, unknown>;
-  'sheets:list': Call<unknown, unknown>;
-  'sheets:states': Call<unknown, unknown>;
-  'sheets:card-targets-deleted': Call<unknown, unknown>;
-  'sheets:delete': Call<unknown, unknown>;
+  'sheets:create': Unbuilt;
+  'sheets:get': Unbuilt;
+  'sheets:save': Unbuilt;
+  'sheets:rename': Unbuilt;
+  'sheets:acquire-edit': Unbuilt;
+  'sheets:renew-edit': Unbuilt;
+  'sheets:release-edit': Unbuilt;
+  'sheets:pending-placements': Unbuilt;
+  'sheets:mark-placed': Unbuilt;
+  'sheets:list': Unbuilt;
+  'sheets:states': Unbuilt;
+  'sheets:card-targets-deleted': Unbuilt;
+  'sheets:delete': Unbuilt;
 }

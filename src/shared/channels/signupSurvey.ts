@@ -1,7 +1,7 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface SignupSurveyCalls {
-  'signup-survey:get': Call<unknown, unknown>;
-  'signup-survey:save': Call<unknown, unknown>;
-  'signup-survey:clear': Call<unknown, unknown>;
+  'signup-survey:get': Unbuilt;
+  'signup-survey:save': Unbuilt;
+  'signup-survey:clear': Unbuilt;
 }

@@ -1,5 +1,5 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface SupabaseCalls {
-  'supabase:get-config': Call<unknown, unknown>;
+  'supabase:get-config': Unbuilt;
 }

@@ -1,8 +1,8 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface SupportInquiryCalls {
-  'support-inquiry:list': Call<unknown, unknown>;
-  'support-inquiry:detail': Call<unknown, unknown>;
-  'support-inquiry:create': Call<unknown, unknown>;
-  'support-inquiry:message': Call<unknown, unknown>;
+  'support-inquiry:list': Unbuilt;
+  'support-inquiry:detail': Unbuilt;
+  'support-inquiry:create': Unbuilt;
+  'support-inquiry:message': Unbuilt;
 }

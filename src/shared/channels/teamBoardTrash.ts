@@ -1,9 +1,9 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface TeamBoardTrashCalls {
-  'team-board-trash:list': Call<unknown, unknown>;
-  'team-board-trash:context': Call<unknown, unknown>;
-  'team-board-trash:trash': Call<unknown, unknown>;
-  'team-board-trash:restore': Call<unknown, unknown>;
-  'team-board-trash:empty': Call<unknown, unknown>;
+  'team-board-trash:list': Unbuilt;
+  'team-board-trash:context': Unbuilt;
+  'team-board-trash:trash': Unbuilt;
+  'team-board-trash:restore': Unbuilt;
+  'team-board-trash:empty': Unbuilt;
 }

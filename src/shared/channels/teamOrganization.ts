@@ -1,20 +1,20 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface TeamOrganizationCalls {
-  'team-organization:create-folder': Call<unknown, unknown>;
-  'team-organization:create-board': Call<unknown, unknown>;
-  'team-organization:rename-folder': Call<unknown, unknown>;
-  'team-organization:move-board': Call<unknown, unknown>;
-  'team-organization:rename-board': Call<unknown, unknown>;
-  'team-organization:delete-folder': Call<unknown, unknown>;
-  'team-organization:read-membership': Call<unknown, unknown>;
-  'team-organization:search-members': Call<unknown, unknown>;
-  'team-organization:invite-member': Call<unknown, unknown>;
-  'team-organization:accept-invite': Call<unknown, unknown>;
-  'team-organization:update-name': Call<unknown, unknown>;
-  'team-organization:change-role': Call<unknown, unknown>;
-  'team-organization:revoke-member': Call<unknown, unknown>;
-  'team-organization:request-owner-transfer': Call<unknown, unknown>;
-  'team-organization:cancel-owner-transfer': Call<unknown, unknown>;
-  'team-organization:accept-owner-transfer': Call<unknown, unknown>;
+  'team-organization:create-folder': Unbuilt;
+  'team-organization:create-board': Unbuilt;
+  'team-organization:rename-folder': Unbuilt;
+  'team-organization:move-board': Unbuilt;
+  'team-organization:rename-board': Unbuilt;
+  'team-organization:delete-folder': Unbuilt;
+  'team-organization:read-membership': Unbuilt;
+  'team-organization:search-members': Unbuilt;
+  'team-organization:invite-member': Unbuilt;
+  'team-organization:accept-invite': Unbuilt;
+  'team-organization:update-name': Unbuilt;
+  'team-organization:change-role': Unbuilt;
+  'team-organization:revoke-member': Unbuilt;
+  'team-organization:request-owner-transfer': Unbuilt;
+  'team-organization:cancel-owner-transfer': Unbuilt;
+  'team-organization:accept-owner-transfer': Unbuilt;
 }

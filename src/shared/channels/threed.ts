@@ -1,15 +1,15 @@
-import type { Call } from './form.ts';
+import type { Unbuilt } from './form.ts';
 
 export interface ThreedCalls {
-  'download-plugin': Call<unknown, unknown>;
-  'download-to-temp': Call<unknown, unknown>;
-  'save-glb-local': Call<unknown, unknown>;
-  'delete-glb-local': Call<unknown, unknown>;
-  'get-glb-local-path': Call<unknown, unknown>;
-  'convert-and-save': Call<unknown, unknown>;
-  'check-converted': Call<unknown, unknown>;
-  'threed:resolve-model-asset': Call<unknown, unknown>;
-  'check-sketchup': Call<unknown, unknown>;
-  'send-to-sketchup': Call<unknown, unknown>;
-  'threed:server-status': Call<unknown, unknown>;
+  'download-plugin': Unbuilt;
+  'download-to-temp': Unbuilt;
+  'save-glb-local': Unbuilt;
+  'delete-glb-local': Unbuilt;
+  'get-glb-local-path': Unbuilt;
+  'convert-and-save': Unbuilt;
+  'check-converted': Unbuilt;
+  'threed:resolve-model-asset': Unbuilt;
+  'check-sketchup': Unbuilt;
+  'send-to-sketchup': Unbuilt;
+  'threed:server-status': Unbuilt;
 }

@@ -1,20 +1,59 @@
-import type { Call } from './form.ts';
+import type { Call, Refusal } from './form.ts';
+
+/** What the page measured of its own top bar, so that the window's buttons stand in the same colours. */
+export interface TitleBarInput {
+  theme: 'light' | 'dark';
+  color?: string;
+  symbolColor?: string;
+  height?: number;
+}
+
+export interface RendererReadySession {
+  boardId: string;
+  documentId: string | null;
+  sessionEpoch: number;
+  connectionGeneration: number | null;
+  sessionKey: string | null;
+  connectionId: string | null;
+  providerGeneration: number | null;
+  providerSessionKey: string | null;
+}
+
+/** Which state the page froze before a close, and until when it keeps it frozen. */
+export interface RendererReadyFence {
+  kind: 'board-session-renderer-ready-v1';
+  accountUserId: string | null;
+  accountGeneration: number;
+  sessionIncarnation: number;
+  deadlineAt: number;
+  sessions: RendererReadySession[];
+}
+
+export type NativeCloseResponse =
+  | { requestId: string; ready: true; mainLeaseFence: RendererReadyFence }
+  | { requestId: string; ready: false; error: string };
+
+export type NativeCloseAnswer =
+  { ok: true; closing: true; closed: false; requestId: string } | { ok: boolean; closed: false; error: string };
 
 export interface WindowCalls {
-  'window-minimize': Call<unknown, unknown>;
-  'window-maximize': Call<unknown, unknown>;
-  'window-close': Call<unknown, unknown>;
-  'window:native-close-response': Call<unknown, unknown>;
-  'window:force-preserve-response': Call<unknown, unknown>;
-  'window-set-theme': Call<unknown, unknown>;
+  'window-minimize': Call<void, void>;
+  'window-maximize': Call<void, void>;
+  'window-close': Call<void, void>;
+  'window:native-close-response': Call<NativeCloseResponse, NativeCloseAnswer>;
+  'window:force-preserve-response': Call<
+    { requestId: string; ok: boolean },
+    { ok: true; preserved: boolean } | Refusal<'window_force_preserve_request_stale'>
+  >;
+  'window-set-theme': Call<TitleBarInput | 'light' | 'dark', { ok: boolean }>;
 }
 
 export interface WindowMessages {
-  'library-window-minimize': unknown;
-  'library-window-close': unknown;
+  'library-window-minimize': void;
+  'library-window-close': void;
 }
 
 export interface WindowEvents {
-  'window:native-close-request': unknown;
-  'window:force-preserve-request': unknown;
+  'window:native-close-request': { requestId: string };
+  'window:force-preserve-request': { requestId: string };
 }

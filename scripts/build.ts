@@ -1,0 +1,63 @@
+/** Builds the pages and the main process into one folder, unless they are there already and nothing has changed since. */
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { build } from 'vite';
+
+export const root = resolve(import.meta.dirname, '..');
+const SOURCES = ['src', 'server', 'package-lock.json', 'vite.config.ts', 'scripts/build.ts'];
+/** Read at run time from the bundle's folder, so they must stay files of their own. */
+const ENTRIES = { main: join(root, 'src/main/index.ts') };
+
+export async function buildProgram(folder = join(root, 'dist')): Promise<string> {
+  const mark = join(folder, 'built-from');
+  const sources = await digest(SOURCES);
+  if (existsSync(mark) && (await readFile(mark, 'utf8')) === sources) return folder;
+  const staging = `${folder}.${process.pid}.building`;
+  await mkdir(staging, { recursive: true });
+  await Promise.all([buildPages(join(staging, 'pages')), buildMain(join(staging, 'main'))]);
+  await writeFile(join(staging, 'built-from'), sources);
+  await rm(folder, { recursive: true, force: true });
+  await rename(staging, folder);
+  return folder;
+}
+
+function buildPages(outDir: string) {
+  return build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', build: { outDir, emptyOutDir: true } });
+}
+
+function buildMain(outDir: string) {
+  return build({
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    publicDir: false,
+    build: {
+      outDir,
+      ssr: true,
+      target: 'node24',
+      minify: false,
+      rolldownOptions: {
+        input: ENTRIES,
+        output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js', keepNames: true },
+      },
+    },
+  });
+}
+
+/** Names, sizes and times of the sources: enough to notice every edit, quick enough to ask at every start. */
+async function digest(paths: string[]): Promise<string> {
+  const hash = createHash('sha256');
+  const add = async (path: string): Promise<void> => {
+    const facts = await stat(join(root, path)).catch(() => null);
+    if (!facts) return;
+    if (!facts.isDirectory()) {
+      hash.update(`${path}:${facts.size}:${facts.mtimeMs}\n`);
+      return;
+    }
+    for (const name of (await readdir(join(root, path))).sort()) await add(`${path}/${name}`);
+  };
+  for (const path of paths) await add(path);
+  return hash.digest('hex');
+}

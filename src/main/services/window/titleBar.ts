@@ -1,0 +1,53 @@
+import type { AppWindow, TitleBar } from '../../../desktop/contract.ts';
+
+export type WindowTheme = 'light' | 'dark';
+
+/** The height is that of the page's top bar, 52, less its one-pixel bottom line. */
+export const TITLE_BAR_THEMES: Record<WindowTheme, TitleBar> = {
+  dark: { color: '#101112', symbolColor: '#eeeae2', height: 51 },
+  light: { color: '#f8f7f4', symbolColor: '#2c2a27', height: 51 },
+};
+
+const HEX_COLOR = /^#[0-9a-f]{6}$/i;
+const HEIGHT = { least: 24, most: 96 };
+
+const themes = new WeakMap<AppWindow, WindowTheme>();
+
+/** Prompts that belong to a window are drawn in its theme. */
+export function windowTheme(window: AppWindow): WindowTheme {
+  return themes.get(window) ?? 'dark';
+}
+
+export function applyTitleBarTheme(window: AppWindow, input: unknown = 'dark'): boolean {
+  const theme = themeOf(input);
+  themes.set(window, theme);
+  try {
+    window.setTitleBar({ ...TITLE_BAR_THEMES[theme], ...overridesOf(input) });
+    return true;
+  } catch (error) {
+    console.debug('[window] titleBarOverlay theme sync skipped:', error instanceof Error ? error.message : error);
+    return false;
+  }
+}
+
+function themeOf(input: unknown): WindowTheme {
+  const name = isRecord(input) ? input.theme : input;
+  return name === 'light' ? 'light' : 'dark';
+}
+
+/** The page measures its own top bar; what does not fit is left to the preset. */
+function overridesOf(input: unknown): Partial<TitleBar> {
+  if (!isRecord(input)) return {};
+  const { color, symbolColor, height } = input;
+  return {
+    ...(typeof color === 'string' && HEX_COLOR.test(color) && { color }),
+    ...(typeof symbolColor === 'string' && HEX_COLOR.test(symbolColor) && { symbolColor }),
+    ...(Number.isInteger(height) &&
+      Number(height) >= HEIGHT.least &&
+      Number(height) <= HEIGHT.most && { height: Number(height) }),
+  };
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}

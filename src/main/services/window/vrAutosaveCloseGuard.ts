@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto';
+import type { AppWindow, Dialogs } from '../../../desktop/contract.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
+
+export const VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS = 12_000;
+
+const FLUSH_FAILED = 'vr_autosave_flush_failed';
+
+const SAVE_UNCONFIRMED_BOX = {
+  type: 'warning',
+  title: 'VR 저장 확인',
+  message: '저장 완료를 아직 확인하지 못했습니다.',
+  detail: '작업 창을 유지합니다. 저장 상태를 확인한 뒤 다시 닫아주세요.',
+  buttons: ['확인'],
+  defaultId: 0,
+  cancelId: 0,
+} as const;
+
+export type FlushResult = { success: true } | { success: false; error: string };
+
+/** Holds the VR builder window open until its page has saved what it would lose. */
+export function installVrAutosaveCloseGuard(window: AppWindow, registry: AppChannels, dialogs: Dialogs): void {
+  let closeAllowed = false;
+  let flushPending = false;
+  window.on('close', (request) => {
+    if (closeAllowed) return;
+    request.prevent();
+    if (!flushPending) void flushThenClose();
+  });
+
+  async function flushThenClose(): Promise<void> {
+    flushPending = true;
+    try {
+      const flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
+      if (flushed.success) {
+        closeAllowed = true;
+        window.destroy();
+      } else if (!window.destroyed) {
+        await dialogs.message({ window, ...SAVE_UNCONFIRMED_BOX, buttons: [...SAVE_UNCONFIRMED_BOX.buttons] });
+      }
+    } catch (error) {
+      console.warn('[window] VR autosave notice failed:', error instanceof Error ? error.message : error);
+    } finally {
+      flushPending = false;
+    }
+  }
+}
+
+export function requestVrAutosaveFlushBeforeClose(window: AppWindow, registry: AppChannels): Promise<FlushResult> {
+  if (window.destroyed || window.page.destroyed) {
+    return Promise.resolve({ success: false, error: 'vr_autosave_window_unavailable' });
+  }
+  return new Promise((resolve) => {
+    const requestId = randomUUID();
+    const settle = (result: FlushResult): void => {
+      clearTimeout(timer);
+      stopListening();
+      resolve(result);
+    };
+    const timer = setTimeout(
+      () => settle({ success: false, error: 'vr_autosave_flush_timeout' }),
+      VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS,
+    );
+    const stopListening = registry.on(IPC_CHANNELS.VR_BUILDER.FLUSH_AUTOSAVE_RESPONSE, (answer, event) => {
+      if (event.sender !== window.page || answer?.requestId !== requestId) return;
+      settle(answer.success === true ? { success: true } : { success: false, error: answer.error || FLUSH_FAILED });
+    });
+    try {
+      sendEvent(window.page, IPC_CHANNELS.VR_BUILDER.FLUSH_AUTOSAVE_REQUEST, { requestId, reason: 'before-quit' });
+    } catch (error) {
+      settle({ success: false, error: errorText(error) || FLUSH_FAILED });
+    }
+  });
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error && error.message ? error.message : String(error ?? '');
+}

@@ -1,0 +1,62 @@
+import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { closeOnAccountChange } from './accountFollow.ts';
+import { installVrAutosaveCloseGuard } from './vrAutosaveCloseGuard.ts';
+
+export type VrBuilderOpened = { ok: true; reused: boolean } | { ok: false; error: string };
+type CloseHandler = () => unknown;
+
+interface VrBuilderWindowParts {
+  desktop: Pick<Desktop, 'windows' | 'dialogs'>;
+  registry: AppChannels;
+  windowOptions: () => WindowOptions;
+  load: (window: AppWindow, query: Record<string, string>) => Promise<void>;
+  findMainWindow: () => AppWindow | null;
+}
+
+/** The one VR builder window. Whoever opened it is told when it has closed, so that sources can be released. */
+export function createVrBuilderWindowKeeper() {
+  let current: { window: AppWindow; closeHandlers: Set<CloseHandler> } | null = null;
+
+  return {
+    isVrBuilderWindow(window: AppWindow | null | undefined): boolean {
+      if (!window || window.destroyed) return false;
+      return window === current?.window || window.page.url.includes('mode=vr-builder');
+    },
+
+    async open(parts: VrBuilderWindowParts, onClosed?: CloseHandler): Promise<VrBuilderOpened> {
+      if (current && !current.window.destroyed) {
+        if (onClosed) current.closeHandlers.add(onClosed);
+        current.window.focus();
+        return { ok: true, reused: true };
+      }
+      const parent = parts.findMainWindow();
+      const window = parts.desktop.windows.create({ ...parts.windowOptions(), ...(parent && { parent }) });
+      const closeHandlers = new Set(onClosed ? [onClosed] : []);
+      current = { window, closeHandlers };
+      installVrAutosaveCloseGuard(window, parts.registry, parts.desktop.dialogs);
+      closeOnAccountChange(window);
+      window.once('closed', () => {
+        current = null;
+        for (const handler of closeHandlers) runApart(handler);
+      });
+      try {
+        await parts.load(window, { mode: 'vr-builder' });
+      } catch (error) {
+        const message =
+          (error instanceof Error ? error.message : String(error ?? '')) || 'vr_builder_window_open_failed';
+        console.error('[window] failed to open VR Builder window:', message);
+        window.destroy();
+        return { ok: false, error: message };
+      }
+      window.focus();
+      return { ok: true, reused: false };
+    },
+  };
+}
+
+function runApart(handler: CloseHandler): void {
+  Promise.resolve()
+    .then(handler)
+    .catch(() => console.warn('[window] VR source release failed after close'));
+}

@@ -1,0 +1,133 @@
+/** The program's own windows: how they are built, loaded and found, and the channels that steer them. */
+import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { isAuxiliaryWindowUrl, PATHS } from '../../bootstrap/appPaths.ts';
+import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { rendererWindowPreferences } from '../../security/rendererBridgePolicy.ts';
+import { applyTitleBarTheme, TITLE_BAR_THEMES } from './titleBar.ts';
+import { createVrBuilderWindowKeeper, type VrBuilderOpened } from './vrBuilderWindow.ts';
+
+const WINDOW_BACKGROUND = '#0D0D0D';
+const MAIN_WINDOW = { width: 1400, height: 900, minWidth: 1000, minHeight: 600 };
+const VR_BUILDER_WINDOW = { title: 'VR Builder', width: 1540, height: 960, minWidth: 1120, minHeight: 720 };
+const SPLASH_WINDOW: WindowOptions = {
+  width: 240,
+  height: 240,
+  resizable: false,
+  frame: false,
+  transparent: true,
+  alwaysOnTop: true,
+  skipTaskbar: true,
+  backgroundColor: '#00000000',
+  show: false,
+};
+
+export interface WindowServiceParts {
+  desktop: Desktop;
+  /** Address of the development server that stands in for the built pages, or null. */
+  developmentServer: string | null;
+  env?: NodeJS.ProcessEnv;
+}
+
+export type WindowService = ReturnType<typeof createWindowService>;
+
+export function createWindowService({ desktop, developmentServer, env = process.env }: WindowServiceParts) {
+  const vrBuilder = createVrBuilderWindowKeeper();
+  let mainWindow: AppWindow | null = null;
+
+  function create({ show = true }: { show?: boolean } = {}): AppWindow {
+    const window = desktop.windows.create({
+      ...MAIN_WINDOW,
+      ...appWindowLook(),
+      ...rendererWindowPreferences('main'),
+      show,
+    });
+    mainWindow = window;
+    installDevToolsShortcut(window);
+    return window;
+  }
+
+  async function load(window: AppWindow, query: Record<string, string> = {}): Promise<void> {
+    window.page.on('did-finish-load', () => {
+      window.focus();
+      window.page.focus();
+    });
+    if (developmentServer && opensDevTools(env)) window.page.once('did-finish-load', () => window.page.openDevTools());
+    await window.page.load(developmentServer ?? PATHS.DIST_HTML, query);
+  }
+
+  function findMainWindow(): AppWindow | null {
+    if (mainWindow && !mainWindow.destroyed) return mainWindow;
+    return desktop.windows.all().find(isMainLike) ?? null;
+  }
+
+  function isMainLike(window: AppWindow): boolean {
+    if (window.destroyed || vrBuilder.isVrBuilderWindow(window)) return false;
+    return window.page.url !== '' && !isAuxiliaryWindowUrl(window.page.url);
+  }
+
+  return {
+    create,
+    load,
+    findMainWindow,
+    isVrBuilderWindow: vrBuilder.isVrBuilderWindow,
+
+    createVrBuilderWindow(registry: AppChannels, onClosed?: () => unknown): Promise<VrBuilderOpened> {
+      const windowOptions = () => ({
+        ...VR_BUILDER_WINDOW,
+        ...appWindowLook(),
+        ...rendererWindowPreferences('vrBuilder'),
+      });
+      const loadBuilder = (window: AppWindow, query: Record<string, string>) => {
+        installDevToolsShortcut(window);
+        return window.page.load(developmentServer ?? PATHS.DIST_HTML, query);
+      };
+      return vrBuilder.open({ desktop, registry, windowOptions, load: loadBuilder, findMainWindow }, onClosed);
+    },
+
+    createSplash(): AppWindow {
+      const splash = desktop.windows.create(SPLASH_WINDOW);
+      splash.once('ready-to-show', () => {
+        if (!splash.destroyed) splash.show();
+      });
+      const frames = PATHS.LOADING_IMAGE_PATHS.map((path, index) => [`frame${index + 1}`, path]);
+      splash.page.load(PATHS.SPLASH_HTML, Object.fromEntries(frames)).catch((error) => {
+        console.warn('[splash] failed to load:', error);
+        if (!splash.destroyed) splash.destroy();
+      });
+      return splash;
+    },
+
+    /** Serves the window channels for the main window. */
+    register(registry: AppChannels, window: AppWindow): void {
+      mainWindow = window;
+      registerWindowChannels(registry, desktop, window);
+    },
+  };
+}
+
+function appWindowLook(): Pick<WindowOptions, 'backgroundColor' | 'titleBar'> {
+  return { backgroundColor: WINDOW_BACKGROUND, titleBar: TITLE_BAR_THEMES.dark };
+}
+
+function opensDevTools(env: NodeJS.ProcessEnv): boolean {
+  return env.OPEN_DEVTOOLS === '1' || env.SORN_OPEN_DEVTOOLS === '1';
+}
+
+function registerWindowChannels(registry: AppChannels, desktop: Desktop, mainWindow: AppWindow): void {
+  const { APP, WINDOW } = IPC_CHANNELS;
+  registry.handle(APP.GET_VERSION, () => ({ ok: true, version: desktop.application.version }));
+  registry.handle(APP.OPEN_THIRD_PARTY_NOTICES, async () => {
+    const failure = await desktop.shell.openPath(PATHS.THIRD_PARTY_NOTICES);
+    return failure ? { ok: false, error: 'third_party_notices_unavailable' } : { ok: true };
+  });
+  registry.handle(WINDOW.MINIMIZE, () => mainWindow.minimize());
+  registry.handle(WINDOW.MAXIMIZE, () => (mainWindow.maximized ? mainWindow.unmaximize() : mainWindow.maximize()));
+  registry.handle(WINDOW.CLOSE, () => mainWindow.close());
+  registry.handle(WINDOW.SET_THEME, (theme, event) => ({
+    ok: applyTitleBarTheme(desktop.windows.fromPage(event.sender) ?? mainWindow, theme),
+  }));
+  registry.on(WINDOW.LIBRARY_MINIMIZE, (_, event) => desktop.windows.fromPage(event.sender)?.minimize());
+  registry.on(WINDOW.LIBRARY_CLOSE, (_, event) => desktop.windows.fromPage(event.sender)?.close());
+}
