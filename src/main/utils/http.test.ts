@@ -1,0 +1,93 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer as createHttpServer, type IncomingMessage } from 'node:http';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { createConnectionPool, httpFetch } from './http.ts';
+
+/** Signs itself, for "assets.account.objects.example" alone. */
+const KEY = `-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgw8p6tM0eyuWHy6Q9
+qWgwdD97G9NwLXMgVPBugtt2dGehRANCAATRb66cMW0qpambXznHESXy0/Ynuaoa
+TSb0GE/ebegeo1Kw1QIn+qaMnKDN4iXDWX+Y3W3nvVQygs8LTHvzQ/xp
+-----END PRIVATE KEY-----`;
+const CERTIFICATE = `-----BEGIN CERTIFICATE-----
+MIIBgjCCASigAwIBAgIBATAKBggqhkjOPQQDAjAaMRgwFgYDVQQDDA9vYmplY3Rz
+LmV4YW1wbGUwIBcNMjAwMTAxMDAwMDAwWhgPMjEyMDAxMDEwMDAwMDBaMBoxGDAW
+BgNVBAMMD29iamVjdHMuZXhhbXBsZTBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IA
+BNFvrpwxbSqlqZtfOccRJfLT9ie5qhpNJvQYT95t6B6jUrDVAif6poycoM3iJcNZ
+f5jdbee9VDKCzwtMe/ND/GmjXTBbMCkGA1UdEQQiMCCCHmFzc2V0cy5hY2NvdW50
+Lm9iamVjdHMuZXhhbXBsZTAPBgNVHRMBAf8EBTADAQH/MB0GA1UdDgQWBBRS+unI
+cX78vzWBfq2d6XpCzeOjMjAKBggqhkjOPQQDAgNIADBFAiEAvFY3hk7HUeQmhjqr
+uhWgQs+xX+AbPoWQ4XQqZ7Nwxr8CIAskjjHVDP3VaLf4o68tMrjzaK2iC+6qBaEx
+M8lArl5j
+-----END CERTIFICATE-----`;
+
+const seen: { host?: string; length?: string; body: string }[] = [];
+const objects = createServer({ key: KEY, cert: CERTIFICATE }, (request, response) => {
+  void readBody(request).then((body) => {
+    seen.push({ host: request.headers.host, length: request.headers['content-length'], body });
+    response.end('stored');
+  });
+});
+
+beforeAll(() => new Promise<void>((listening) => objects.listen(0, '127.0.0.1', listening)));
+afterAll(() => void objects.close());
+afterEach(() => void vi.unstubAllEnvs());
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  let body = '';
+  for await (const chunk of request) body += chunk;
+  return body;
+}
+
+function mapObjects() {
+  const authority = join(mkdtempSync(join(tmpdir(), 'http-')), 'authority.pem');
+  writeFileSync(authority, CERTIFICATE);
+  vi.stubEnv('TARVEXBRD_HOST_AUTHORITY', authority);
+  vi.stubEnv(
+    'TARVEXBRD_HOST_MAP',
+    `other=127.0.0.1:1, *.objects.example=127.0.0.1:${(objects.address() as AddressInfo).port}`,
+  );
+}
+
+test('a mapped host keeps its name, its certificate check and the length of a streamed body', async () => {
+  mapObjects();
+  const body = new Blob(['picture']).stream();
+  const answer = await httpFetch('https://assets.account.objects.example/key?signature=1', {
+    method: 'PUT',
+    headers: { 'content-length': '7' },
+    body,
+  });
+  expect(await answer.text()).toBe('stored');
+  expect(seen).toEqual([{ host: 'assets.account.objects.example', length: '7', body: 'picture' }]);
+
+  await expect(httpFetch('https://vr.account.objects.example/key')).rejects.toMatchObject({
+    cause: { code: 'ERR_TLS_CERT_ALTNAME_INVALID' },
+  });
+});
+
+test('the authority is trusted for mapped hosts only', async () => {
+  mapObjects();
+  const { port } = objects.address() as AddressInfo;
+  await expect(httpFetch(`https://localhost:${port}/`)).rejects.toMatchObject({
+    cause: { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' },
+  });
+});
+
+test('a pool keeps to its number of connections', async () => {
+  let open = 0;
+  const server = createHttpServer((_request, response) => void setTimeout(() => response.end(), 20));
+  server.on('connection', () => {
+    open += 1;
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const pool = createConnectionPool({ connections: 2, keepAliveMs: 1_000 });
+  await Promise.all(Array.from({ length: 8 }, async () => (await httpFetch(address, { pool })).text()));
+  expect(open).toBe(2);
+  await pool.close();
+  server.close();
+});
