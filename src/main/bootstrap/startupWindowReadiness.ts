@@ -16,7 +16,7 @@ interface TimingLog {
 }
 
 export interface ReadinessParts {
-  registry: AppChannels;
+  channels: AppChannels;
   mainWindow: AppWindow;
   closeSplashWindow: () => void;
   dialogs: Pick<Dialogs, 'message'>;
@@ -27,7 +27,7 @@ export interface ReadinessParts {
 }
 
 export function createStartupWindowReadiness(parts: ReadinessParts) {
-  const { registry, mainWindow, timingLog, timeoutMs = STARTUP_UI_READY_TIMEOUT_MS } = parts;
+  const { channels, mainWindow, timingLog, timeoutMs = STARTUP_UI_READY_TIMEOUT_MS } = parts;
   let installed = false;
   let generation = 0;
   let revealed = false;
@@ -103,7 +103,7 @@ export function createStartupWindowReadiness(parts: ReadinessParts) {
     clearTimeout(deadline);
     if (!installed) return false;
     installed = false;
-    for (const channel of [GET_STARTUP_NAVIGATION, RENDERER_UI_READY, STARTUP_MARK]) registry.removeHandler(channel);
+    for (const channel of [GET_STARTUP_NAVIGATION, RENDERER_UI_READY, STARTUP_MARK]) channels.removeHandler(channel);
     return true;
   }
 
@@ -111,14 +111,14 @@ export function createStartupWindowReadiness(parts: ReadinessParts) {
     install(): boolean {
       if (installed) return false;
       installed = true;
-      registry.handle(GET_STARTUP_NAVIGATION, (_, event) => {
+      channels.handle(GET_STARTUP_NAVIGATION, (_, event) => {
         if (!isTrusted(event)) return refused('startup_ui_ready_sender_rejected');
         return generation === 0
           ? refused('startup_ui_ready_navigation_unavailable')
           : { ok: true, navigationGeneration: generation };
       });
-      registry.handle(RENDERER_UI_READY, judgeReport);
-      registry.handle(STARTUP_MARK, takeMark);
+      channels.handle(RENDERER_UI_READY, judgeReport);
+      channels.handle(STARTUP_MARK, takeMark);
       // Only the first load of the page itself can leave the window without a first screen.
       mainWindow.page.on('did-fail-load', ({ code, mainFrame }) => {
         if (mainFrame && !revealed) showAnyway(`startup_renderer_load_failed_${code}`);

@@ -49,8 +49,8 @@ export interface WindowCalls {
 }
 
 export interface WindowMessages {
-  'library-window-minimize': void;
-  'library-window-close': void;
+  'library-window-minimize': undefined;
+  'library-window-close': undefined;
 }
 
 export interface WindowEvents {
