@@ -1,0 +1,88 @@
+/** ZIP archives held in memory. */
+import { buffer } from 'node:stream/consumers';
+import { crc32 } from 'node:zlib';
+import yauzl from 'yauzl';
+import yazl from 'yazl';
+
+export interface ZipEntry {
+  readonly name: string;
+  readonly folder: boolean;
+  /** Uncompressed, as the header declares it. Reading fails when the content turns out longer or shorter. */
+  readonly size: number;
+  bytes(): Promise<Uint8Array>;
+  text(): Promise<string>;
+}
+
+export interface ZipArchive {
+  /** In archive order. */
+  entries(): readonly ZipEntry[];
+  entry(name: string): ZipEntry | null;
+  /** Replaces an entry in its place, or adds it at the end. */
+  set(name: string, content: string | Uint8Array): void;
+  remove(name: string): boolean;
+}
+
+export interface ZipOptions {
+  /** 0 stores, 9 packs hardest. */
+  compressionLevel?: number;
+  /** Written as the time of every entry; a fixed one makes equal archives equal in every byte. */
+  modified?: Date;
+}
+
+export function createZipArchive(entries: Iterable<ZipEntry> = []): ZipArchive {
+  const byName = new Map([...entries].map((entry) => [entry.name, entry]));
+  return {
+    entries: () => [...byName.values()],
+    entry: (name) => byName.get(name) ?? null,
+    set: (name, content) => void byName.set(name, heldEntry(name, content)),
+    remove: (name) => byName.delete(name),
+  };
+}
+
+/** Lists the archive without inflating anything. Names that lead out of the archive are refused. */
+export async function loadZipArchive(bytes: Uint8Array): Promise<ZipArchive> {
+  const file = await yauzl.fromBufferPromise(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), {
+    lazyEntries: true,
+  });
+  const entries: ZipEntry[] = [];
+  for await (const entry of file.eachEntry()) entries.push(packedEntry(file, entry));
+  return createZipArchive(entries);
+}
+
+export async function generateZip(archive: ZipArchive, options: ZipOptions = {}): Promise<Buffer> {
+  const { compressionLevel = 9, modified: mtime = new Date() } = options;
+  const file = new yazl.ZipFile();
+  const output = buffer(file.outputStream);
+  for (const entry of archive.entries()) {
+    if (entry.folder) file.addEmptyDirectory(entry.name, { mtime });
+    else file.addBuffer(Buffer.from(await entry.bytes()), entry.name, { mtime, compressionLevel });
+  }
+  file.end();
+  return output;
+}
+
+function heldEntry(name: string, content: string | Uint8Array): ZipEntry {
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+  return {
+    name,
+    folder: false,
+    size: bytes.byteLength,
+    bytes: async () => bytes,
+    text: async () => Buffer.from(bytes).toString('utf8'),
+  };
+}
+
+function packedEntry(file: yauzl.ZipFile, entry: yauzl.Entry): ZipEntry {
+  const bytes = async (): Promise<Buffer> => {
+    const content = await buffer(await file.openReadStreamPromise(entry));
+    if (crc32(content) !== entry.crc32) throw new Error(`zip entry is damaged: ${entry.fileName}`);
+    return content;
+  };
+  return {
+    name: entry.fileName,
+    folder: entry.fileName.endsWith('/'),
+    size: entry.uncompressedSize,
+    bytes,
+    text: async () => (await bytes()).toString('utf8'),
+  };
+}
