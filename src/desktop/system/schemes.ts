@@ -1,0 +1,118 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { basename, extname } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { SchemeAnswer, SchemeRequest, Schemes } from '../contract.ts';
+import { answerWithFile } from './fileAnswer.ts';
+
+export interface SchemeServer extends Schemes {
+  /**
+   * Answers a request to the program's own address when it belongs to a scheme or a published file. False leaves
+   * the response untouched. The caller has made sure that one of the program's pages asks.
+   */
+  answer(request: IncomingMessage, response: ServerResponse): Promise<boolean>;
+}
+
+const SCHEMES_PATH = '/_schemes/';
+const FILES_PATH = '/_files/';
+
+/** What pages show or play. Anything else is plain bytes, so that no published file runs as a page. */
+const CONTENT_TYPES: Record<string, string> = {
+  '.avif': 'image/avif',
+  '.bmp': 'image/bmp',
+  '.gif': 'image/gif',
+  '.jpeg': 'image/jpeg',
+  '.jpg': 'image/jpeg',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.webp': 'image/webp',
+  '.m4a': 'audio/mp4',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.wav': 'audio/wav',
+  '.m4v': 'video/mp4',
+  '.mov': 'video/quicktime',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.glb': 'model/gltf-binary',
+  '.gltf': 'model/gltf+json',
+  '.json': 'application/json',
+  '.pdf': 'application/pdf',
+  '.txt': 'text/plain; charset=utf-8',
+};
+
+export function createSchemes({ origin }: { origin: string }): SchemeServer {
+  const handlers = new Map<string, (request: SchemeRequest) => Promise<SchemeAnswer>>();
+  const files = new Map<string, string>();
+
+  async function answerScheme(rest: string, request: SchemeRequest): Promise<SchemeAnswer> {
+    const [, scheme = '', address = ''] = /^([^/]*)\/(.*)$/s.exec(rest) ?? [];
+    const handler = handlers.get(scheme);
+    return handler ? handler({ ...request, url: `${scheme}://${address}` }) : { status: 404 };
+  }
+
+  async function answerFile(rest: string, request: SchemeRequest): Promise<SchemeAnswer> {
+    const path = files.get(rest.slice(0, rest.indexOf('/')));
+    if (!path) return { status: 404 };
+    return answerWithFile(path, request, CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream');
+  }
+
+  return {
+    handle(scheme, handler) {
+      handlers.set(scheme, handler);
+    },
+    pageAddress: (url) => `${origin}${SCHEMES_PATH}${url.replace('://', '/')}`,
+    publishFile(path) {
+      const id = randomBytes(24).toString('hex');
+      files.set(id, path);
+      return `${origin}${FILES_PATH}${id}/${encodeURIComponent(basename(path))}`;
+    },
+    withdrawFile(address) {
+      const [id = ''] = address.slice(`${origin}${FILES_PATH}`.length).split('/');
+      files.delete(id);
+    },
+    async answer(request, response) {
+      const url = request.url ?? '';
+      const area = [
+        { path: SCHEMES_PATH, find: answerScheme },
+        { path: FILES_PATH, find: answerFile },
+      ].find(({ path }) => url.startsWith(path));
+      if (!area) return false;
+
+      const asked = { url, method: request.method ?? 'GET', headers: plainHeaders(request) };
+      const answer = await area.find(url.slice(area.path.length), asked).catch((error: unknown) => {
+        console.error('[schemes] A handler failed:', error);
+        return { status: 500 };
+      });
+      await send(answer, asked.method, response);
+      return true;
+    },
+  };
+}
+
+async function send({ status, headers = {}, body }: SchemeAnswer, method: string, response: ServerResponse) {
+  const sent = new Headers(headers);
+  // Everything here shares the origin of the program's pages: a document among it must not reach their bridge.
+  if (/html|xml/i.test(sent.get('Content-Type') ?? '') && !sent.has('Content-Security-Policy')) {
+    sent.set('Content-Security-Policy', 'sandbox');
+  }
+  if (!sent.has('X-Content-Type-Options')) sent.set('X-Content-Type-Options', 'nosniff');
+  response.statusCode = status;
+  response.setHeaders(sent);
+
+  if (!body || typeof body === 'string' || body instanceof Uint8Array) {
+    response.end(method === 'HEAD' ? undefined : body);
+    return;
+  }
+  // A player that seeks drops the connection; the pipeline then closes the file, and nobody is left to be told.
+  await pipeline(body, response).catch(() => response.destroy());
+}
+
+function plainHeaders(request: IncomingMessage): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(request.headers).map(([name, value]) => [
+      name,
+      Array.isArray(value) ? value.join(', ') : `${value}`,
+    ]),
+  );
+}
