@@ -1,7 +1,11 @@
 /**
  * What the parts of the local cloud know of each other. A route family is a folder below `cloud/api` that exports one
- * `RouteFamily`; a table is a file below `cloud/schema`. Neither needs more than what stands here.
+ * `RouteFamily` as `family` and stands in the list of `cloud/api/families.ts`; a table is a file below `cloud/schema`.
+ * Neither needs more than what stands here, and `cloud/api/refusal.ts` for refusing a request.
  */
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+
 export interface CloudUser {
   id: string;
   email: string;
@@ -22,19 +26,24 @@ export interface ApiRequest {
 }
 
 export interface ApiAnswer {
+  /** 200 when absent. */
   status?: number;
   headers?: Record<string, string>;
+  /** Sent as JSON, but bytes go out as they are, with the "content-type" of `headers`. */
   body?: unknown;
 }
 
 export type RouteHandler = (request: ApiRequest & { user: CloudUser }, cloud: Cloud) => ApiAnswer | Promise<ApiAnswer>;
 export type PublicRouteHandler = (request: ApiRequest, cloud: Cloud) => ApiAnswer | Promise<ApiAnswer>;
+export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer, cloud: Cloud) => void;
 
 export interface RouteFamily {
   name: string;
   /** "POST /api/account/write-lease/acquire" → handler. Without a valid token: 401 `{ error: 'not_authenticated' }`. */
   routes: Record<string, RouteHandler>;
   publicRoutes?: Record<string, PublicRouteHandler>;
+  /** WebSockets by path; the handler checks who speaks. */
+  upgrades?: Record<string, UpgradeHandler>;
   /** Starts what runs beside the requests (timers, jobs); answers how to stop it. */
   start?: (cloud: Cloud) => () => void | Promise<void>;
 }
@@ -55,16 +64,47 @@ export interface StoredObject {
   sha256: string;
 }
 
+/** A signed upload. The client sends exactly these headers; "content-length" may be left to its HTTP layer. */
+export interface SignedPut {
+  url: string;
+  headers: Record<string, string>;
+  /** The whole second that the signature begins at, in milliseconds. */
+  signedAt: number;
+}
+
 export interface ObjectStore {
+  /** Lives 60 seconds unless told otherwise. */
   presignGet(bucket: string, key: string, options?: { expiresSeconds?: number; fileName?: string }): string;
+  /**
+   * Signs "cache-control", "content-length", "content-type", "if-none-match" and, with `sha256`, "x-amz-checksum-sha256".
+   * An object that stands under the key already is never replaced: the store answers 412. Lives 300 seconds.
+   */
   presignPut(
     bucket: string,
     key: string,
-    options: { contentType: string; size: number; sha256?: string; expiresSeconds?: number },
-  ): { url: string; headers: Record<string, string> };
+    options: { contentType: string; size: number; sha256?: string; cacheControl?: string; expiresSeconds?: number },
+  ): SignedPut;
+  /** One piece of a large file: signs "content-length" and "content-md5" (Base64) alone; sent again, it replaces itself. */
+  presignPart(
+    bucket: string,
+    key: string,
+    options: { size: number; md5: string; expiresSeconds?: number },
+  ): SignedPut;
+  /** The lasting address of an object of the public bucket. */
+  publicAddress(key: string): string;
   head(bucket: string, key: string): Promise<StoredObject | null>;
   read(bucket: string, key: string): Promise<Uint8Array | null>;
-  write(bucket: string, key: string, bytes: Uint8Array, contentType: string): Promise<StoredObject>;
+  /** For objects too large for memory. Ends as a failure when the object does not stand. */
+  stream(bucket: string, key: string): AsyncIterable<Uint8Array>;
+  /** Replaces an object of the same key. */
+  write(
+    bucket: string,
+    key: string,
+    bytes: Uint8Array | AsyncIterable<Uint8Array>,
+    contentType: string,
+  ): Promise<StoredObject>;
+  /** Costs no disk space. Null when there is nothing to copy. */
+  copy(bucket: string, from: string, to: string): Promise<StoredObject | null>;
   remove(bucket: string, key: string): Promise<void>;
 }
 
@@ -73,10 +113,16 @@ export interface Cloud {
   readonly folder: string;
   readonly database: Database;
   readonly objects: ObjectStore;
-  readonly buckets: { assets: string; vr: string };
+  readonly buckets: { assets: string; vr: string; public: string };
   /** The address that programs reach the API server at. */
   readonly apiAddress: string;
+  /** Switches and limits by name ("TARVEXBRD_WRITE_LEASE_SECONDS"), which tests set when they start a cloud. */
+  readonly settings: Readonly<Record<string, string | undefined>>;
   now(): number;
+  /** 32 secret bytes for one purpose, the same in every run: for signing what clients hand back later. */
+  secretKey(purpose: string): Buffer;
+  /** The user of a valid access token; for sockets, since routes get theirs with the request. */
+  verifyToken(token: string): Promise<CloudUser | null>;
   /** Puts a mail into the outbox that tests and the sign-in screen can read. */
   sendMail(mail: { to: string; subject: string; text: string; link?: string }): Promise<void>;
   /** Tells subscribers of a realtime channel. */
@@ -100,4 +146,49 @@ export interface CloudEnvironment {
   TARVEXBRD_HOST_AUTHORITY: string;
   /** Folder of the cloud that runs on this computer; absent with a configured server. */
   TARVEXBRD_LOCAL_CLOUD: string;
+}
+
+export interface LoggedRequest {
+  method: string;
+  /** With its query. */
+  path: string;
+  /** Names in lower case. */
+  headers: Record<string, string>;
+  /** Parsed JSON, else the text; null for none and for files. */
+  body: unknown;
+  /** Null while it runs, and when no answer reached the client. */
+  status: number | null;
+  /** When it arrived, in milliseconds. */
+  time: number;
+}
+
+/** `path` is a prefix. */
+export interface RequestFilter {
+  path?: string;
+  method?: string;
+}
+
+export interface Fault extends RequestFilter {
+  path: string;
+  /** How many requests it strikes; without it every one until it is lifted. */
+  times?: number;
+  /**
+   * "refuse": nothing is done, the connection breaks. "drop-answer": everything is done, the connection breaks.
+   * "delay": done after `ms`. "status": nothing is done, the answer is `status` with `body`.
+   */
+  effect: 'refuse' | 'drop-answer' | 'delay' | 'status';
+  status?: number;
+  body?: unknown;
+  ms?: number;
+}
+
+/** A running cloud as tests see it, in this process or in another. */
+export interface CloudControl {
+  readonly environment: CloudEnvironment;
+  /** Oldest first. */
+  requests(filter?: RequestFilter): Promise<LoggedRequest[]>;
+  /** Answers how to lift it. */
+  fault(fault: Fault): Promise<() => Promise<void>>;
+  sql<Row = Record<string, unknown>>(text: string, values?: readonly unknown[]): Promise<Row[]>;
+  stop(): Promise<void>;
 }
