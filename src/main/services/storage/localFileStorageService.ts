@@ -222,13 +222,13 @@ export const localFileStorageService = Object.freeze({
 function readFile(file: string, encoding: BufferEncoding): Promise<string>;
 function readFile(file: string): Promise<Buffer>;
 async function readFile(file: string, encoding?: BufferEncoding): Promise<string | Buffer> {
-  return fs.promises.readFile(required(file, 'filePath'), encoding ?? null);
+  return fs.promises.readFile(required(file, 'filePath'), { encoding });
 }
 
 function readFileSync(file: string, encoding: BufferEncoding): string;
 function readFileSync(file: string): Buffer;
 function readFileSync(file: string, encoding?: BufferEncoding): string | Buffer {
-  return fs.readFileSync(required(file, 'filePath'), encoding ?? null);
+  return fs.readFileSync(required(file, 'filePath'), { encoding });
 }
 
 function readDir(folder: string, options: { withFileTypes: true }): Promise<Dirent[]>;

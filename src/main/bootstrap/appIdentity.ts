@@ -1,0 +1,92 @@
+/** Settles, before anything else starts, the program's name and the one folder that holds its data. */
+import type { Application } from '../../desktop/contract.ts';
+import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
+import { bindAppPaths } from '../utils/appPaths.ts';
+import { type LaunchInput, resolveDevProfileSuffix } from './devProfile.ts';
+import {
+  APP_DISPLAY_NAME,
+  APP_USER_DATA_DIR,
+  type AppIdentityPaths,
+  assertManagedPath,
+  type MigrationOutcome,
+  migrateUserData,
+  pathKind,
+  resolveAppIdentityPaths,
+} from './userDataMigration.ts';
+
+export interface AppIdentity extends AppIdentityPaths {
+  appName: string;
+  /** The folder in force. */
+  userDataPath: string;
+  migration:
+    | MigrationOutcome
+    | { status: 'dev_user_data_override'; reason: string }
+    | { status: 'migration_failed_fallback_legacy'; error: string };
+  /** Only while a development profile is in force. */
+  devUserDataSuffix?: string;
+}
+
+/** Throws for a bad development profile only; a failed migration ends on a usable folder. */
+export function configureAppIdentity(app: Application, options: Partial<LaunchInput> = {}): AppIdentity {
+  const { argv = app.argv, defaultApp = app.developmentLaunch, env = process.env } = options;
+  const paths = resolveAppIdentityPaths(app.folder('appData'));
+  app.setName(APP_DISPLAY_NAME);
+  const suffix = resolveDevProfileSuffix({ argv, defaultApp, env });
+  const chosen = suffix ? openDevProfile(paths, suffix) : chooseUserDataFolder(paths);
+  app.setUserDataFolder(chosen.userDataPath);
+  bindAppPaths(app);
+  const identity: AppIdentity = { ...paths, appName: APP_DISPLAY_NAME, ...chosen };
+  logIdentity(identity);
+  return identity;
+}
+
+type Choice = Pick<AppIdentity, 'userDataPath' | 'migration' | 'devUserDataSuffix'>;
+
+function openDevProfile({ appDataPath }: AppIdentityPaths, suffix: string): Choice {
+  const userDataPath = files.join(appDataPath, `${APP_USER_DATA_DIR}-${suffix}`);
+  assertManagedPath(appDataPath, userDataPath, 'devUserDataPath');
+  files.ensureDirSync(userDataPath);
+  const migration = { status: 'dev_user_data_override', reason: 'VR_DEV_USERDATA_SUFFIX set' } as const;
+  return { userDataPath, migration, devUserDataSuffix: suffix };
+}
+
+function chooseUserDataFolder(paths: AppIdentityPaths): Choice {
+  const { legacyUserDataPath, targetUserDataPath } = paths;
+  try {
+    return { userDataPath: targetUserDataPath, migration: migrateUserData(paths) };
+  } catch (cause) {
+    const error = cause instanceof Error ? cause.message : String(cause);
+    const userDataPath = fallbackFolder(paths);
+    console.error('[appIdentity] userData migration failed:', {
+      error,
+      legacyUserDataPath,
+      targetUserDataPath,
+      selectedUserDataPath: userDataPath,
+    });
+    return { userDataPath, migration: { status: 'migration_failed_fallback_legacy', error } };
+  }
+}
+
+/** Wherever the user's data is. Without an older folder it can only be in the current one, however the step failed. */
+function fallbackFolder({ legacyUserDataPath, targetUserDataPath }: AppIdentityPaths): string {
+  const legacy = pathKind(legacyUserDataPath);
+  if (legacy === 'folder') return legacyUserDataPath;
+  const targetBlocked = pathKind(targetUserDataPath) === 'other';
+  return targetBlocked && legacy === 'missing' ? legacyUserDataPath : targetUserDataPath;
+}
+
+function logIdentity({ migration, ...identity }: AppIdentity): void {
+  const summary = 'summary' in migration ? migration.summary : null;
+  console.info('[appIdentity] configured:', {
+    appName: identity.appName,
+    userDataPath: identity.userDataPath,
+    legacyUserDataPath: identity.legacyUserDataPath,
+    targetUserDataPath: identity.targetUserDataPath,
+    migrationStatus: migration.status,
+    migrationReason: 'reason' in migration ? migration.reason : null,
+    copiedFiles: summary?.files ?? null,
+    copiedDirectories: summary?.directories ?? null,
+    skippedEntries: summary?.skipped ?? [],
+    ...(identity.devUserDataSuffix && { devUserDataSuffix: identity.devUserDataSuffix }),
+  });
+}

@@ -1,0 +1,152 @@
+/** Brings an older installation's user-data folder over, once. The older folder is copied and never changed. */
+import { DatabaseSync } from 'node:sqlite';
+import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
+
+export const APP_DISPLAY_NAME = 'tarvexbrd';
+export const APP_USER_DATA_DIR = 'tarvexbrd';
+export const LEGACY_USER_DATA_DIR = 'sorn-app';
+export const STAGING_SUFFIX = '.__migration_tmp__';
+export const MIGRATION_MARKER_FILE = '.tarvexbrd-userdata-migration.json';
+/** Of a running program, at the top of its user-data folder. */
+export const ROOT_TRANSIENT_ENTRY_NAMES = Object.freeze(['SingletonCookie', 'SingletonLock', 'SingletonSocket']);
+
+const LOCK_SUFFIX = '.__migration_lock__';
+/** A folder of many gigabytes takes its time. */
+const LOCK_PATIENCE_MS = 60 * 60 * 1000;
+
+export interface AppIdentityPaths {
+  appDataPath: string;
+  legacyUserDataPath: string;
+  targetUserDataPath: string;
+  stagingUserDataPath: string;
+}
+
+export interface CopySummary {
+  files: number;
+  directories: number;
+  /** Relative, with "/" as separator. */
+  skipped: string[];
+}
+
+export type MigrationOutcome =
+  | { status: 'fresh_user_data_root'; markerPath: string }
+  | { status: 'target_non_empty_skip'; reason: string }
+  | { status: 'migrated_from_legacy_user_data'; markerPath: string; summary: CopySummary };
+
+export function resolveAppIdentityPaths(appDataPath: string): AppIdentityPaths {
+  return {
+    appDataPath,
+    legacyUserDataPath: files.join(appDataPath, LEGACY_USER_DATA_DIR),
+    targetUserDataPath: files.join(appDataPath, APP_USER_DATA_DIR),
+    stagingUserDataPath: files.join(appDataPath, `${APP_USER_DATA_DIR}${STAGING_SUFFIX}`),
+  };
+}
+
+export function migrateUserData(paths: AppIdentityPaths): MigrationOutcome {
+  const { appDataPath, legacyUserDataPath: legacy, targetUserDataPath: target } = paths;
+  assertManagedPath(appDataPath, target, 'targetUserDataPath');
+  if (pathKind(target) === 'other') throw new Error(`[appIdentity] target userData path is not a directory: ${target}`);
+  if (pathKind(legacy) === 'missing') {
+    files.ensureDirSync(target);
+    return { status: 'fresh_user_data_root', markerPath: writeMarker(paths, target, 'fresh_user_data_root') };
+  }
+  if (pathKind(legacy) === 'other') throw new Error(`[appIdentity] legacy userData path is not a directory: ${legacy}`);
+  if (holdsData(target)) return TARGET_NON_EMPTY;
+  return alone(paths, () => (holdsData(target) ? TARGET_NON_EMPTY : copyIntoPlace(paths)));
+}
+
+export function assertManagedPath(appDataPath: string, path: string, label: string): void {
+  const root = files.resolve(appDataPath).toLowerCase();
+  const tested = files.resolve(path).toLowerCase();
+  if (tested === root || tested.startsWith(`${root}/`) || tested.startsWith(`${root}\\`)) return;
+  throw new Error(`[appIdentity] ${label} must stay under appData: ${path}`);
+}
+
+export function pathKind(path: string): 'missing' | 'folder' | 'other' {
+  if (!files.existsSync(path)) return 'missing';
+  return files.statSync(path).isDirectory() ? 'folder' : 'other';
+}
+
+const TARGET_NON_EMPTY = Object.freeze({
+  status: 'target_non_empty_skip',
+  reason: 'target userData already contains data',
+} as const);
+
+function holdsData(folder: string): boolean {
+  return files.existsSync(folder) && files.readDirSync(folder).length > 0;
+}
+
+/**
+ * Two first starts may come together, and the instance lock lies in the folder that is only being chosen. The second
+ * start waits here and then finds the work done. A database's lock serves because the system frees it when its holder
+ * dies.
+ */
+function alone<Result>({ appDataPath }: AppIdentityPaths, work: () => Result): Result {
+  const lockPath = files.join(appDataPath, `${APP_USER_DATA_DIR}${LOCK_SUFFIX}`);
+  const lock = new DatabaseSync(lockPath, { timeout: LOCK_PATIENCE_MS });
+  let result: Result;
+  try {
+    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
+    result = work();
+  } finally {
+    lock.close();
+  }
+  removeQuietly(lockPath);
+  return result;
+}
+
+function removeQuietly(path: string): void {
+  try {
+    files.removeFileSync(path);
+  } catch {
+    // Where another start still has it open: an empty file is left over, not a lock.
+  }
+}
+
+function copyIntoPlace(paths: AppIdentityPaths): MigrationOutcome {
+  const { appDataPath, legacyUserDataPath: legacy, targetUserDataPath: target, stagingUserDataPath: staging } = paths;
+  assertManagedPath(appDataPath, staging, 'stagingUserDataPath');
+  files.removeDirSync(staging);
+  const summary = copyDirectorySync(legacy, staging);
+  writeMarker(paths, staging, 'migrated_from_legacy_user_data', summary);
+  files.removeDirSync(target, { recursive: false });
+  files.renameSync(staging, target);
+  return {
+    status: 'migrated_from_legacy_user_data',
+    markerPath: files.join(target, MIGRATION_MARKER_FILE),
+    summary,
+  };
+}
+
+function copyDirectorySync(source: string, destination: string, below = ''): CopySummary {
+  files.ensureDirSync(destination);
+  const summary: CopySummary = { files: 0, directories: 1, skipped: [] };
+  for (const entry of files.readDirSync(source, { withFileTypes: true })) {
+    const [from, to] = [files.join(source, entry.name), files.join(destination, entry.name)];
+    const relative = `${below}${entry.name}`;
+    const transient = below === '' && ROOT_TRANSIENT_ENTRY_NAMES.includes(entry.name);
+    if (!transient && entry.isDirectory()) {
+      const inner = copyDirectorySync(from, to, `${relative}/`);
+      summary.files += inner.files;
+      summary.directories += inner.directories;
+      summary.skipped.push(...inner.skipped);
+    } else if (!transient && entry.isFile()) {
+      files.copyFileSync(from, to);
+      summary.files += 1;
+    } else {
+      summary.skipped.push(relative);
+    }
+  }
+  return summary;
+}
+
+/** A record for people; nothing reads it back. */
+function writeMarker(
+  { legacyUserDataPath: from, targetUserDataPath: to }: AppIdentityPaths,
+  folder: string,
+  status: MigrationOutcome['status'],
+  summary?: CopySummary,
+): string {
+  const marker = { appDisplayName: APP_DISPLAY_NAME, status, migratedAt: new Date().toISOString(), from, to, summary };
+  return files.writeFileSync(files.join(folder, MIGRATION_MARKER_FILE), `${JSON.stringify(marker, null, 2)}\n`);
+}

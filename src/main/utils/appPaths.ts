@@ -1,0 +1,65 @@
+/** Where the program's data and its own resources lie. */
+import fs from 'node:fs';
+import path from 'node:path';
+import type { Application } from '../../desktop/contract.ts';
+
+type Place = Pick<Application, 'userDataFolder' | 'resourcesPath' | 'packaged' | 'platform'>;
+
+let place: Place | null = null;
+
+/** Called by the identity step; no path can be asked before. */
+export function bindAppPaths(application: Place): void {
+  place = application;
+}
+
+/** Computed at each call, so that every path follows the user-data folder in force. Nothing is created here. */
+export const PATHS = Object.freeze({
+  ASSET_DIR: () => userData('assets', 'images'),
+  MODEL_DIR: () => userData('models'),
+  DB_DIR: () => userData('tarvexboard'),
+  DB_PATH: () => userData('tarvexboard', 'tarvex.db'),
+  HISTORY_DIR: () => userData('tarvexboard', 'history'),
+  LIBRARY_DIR: () => userData('library'),
+  LIBRARY_ASSETS: () => userData('library', 'assets'),
+  LIBRARY_THUMBS: () => userData('library', 'thumbnails'),
+  LIBRARY_DB_OLD: () => userData('library', 'library.db'),
+  TEMP_DIR: () => userData('temp'),
+  PLUGIN_PATH: () => resource('public', 'tarvexboard_bridge.rbz'),
+  DIST_HTML: () => resource('dist-renderer', 'index.html'),
+  SPLASH_HTML: () => resource('src', 'main', 'bootstrap', 'splash.html'),
+  LOADING_IMAGE_PATHS: () =>
+    [1, 2, 3, 4].map((frame) => resource('src', 'renderer', 'assets', 'loading imgs', `loading_${frame}.png`)),
+  THIRD_PARTY_NOTICES: () =>
+    bound().packaged
+      ? path.join(bound().resourcesPath, 'THIRD_PARTY_NOTICES.txt')
+      : resource('dist-third-party', 'THIRD_PARTY_NOTICES.txt'),
+  /** Null where windows show the program's own icon anyway. */
+  APP_WINDOW_ICON: () => {
+    const { packaged, platform } = bound();
+    if (packaged || platform === 'darwin') return null;
+    return resource('build', platform === 'win32' ? 'app-icon.ico' : 'app-icon.png');
+  },
+});
+
+/** The folder that holds "src", "dist-renderer", "public" and "build", whether this code runs bundled or not. */
+export const PROJECT_ROOT = findProjectRoot(import.meta.dirname);
+
+function findProjectRoot(folder: string): string {
+  const parent = path.dirname(folder);
+  return fs.existsSync(path.join(folder, 'package.json')) || parent === folder ? folder : findProjectRoot(parent);
+}
+
+function resource(...names: string[]): string {
+  return path.join(PROJECT_ROOT, ...names);
+}
+
+function userData(...names: string[]): string {
+  const folder = bound().userDataFolder;
+  if (!folder) throw new Error('[appPaths] the user-data folder is not settled yet');
+  return path.join(folder, ...names);
+}
+
+function bound(): Place {
+  if (!place) throw new Error('[appPaths] asked before the application identity was settled');
+  return place;
+}
