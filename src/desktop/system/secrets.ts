@@ -1,0 +1,128 @@
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
+import { link, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import type { Secrets } from '../contract.ts';
+
+export interface PreparedSecrets extends Secrets {
+  /** Fetches the key, once at start; everything else is synchronous. Never fails. */
+  prepare(): Promise<void>;
+}
+
+/** The one entry of the system's keyring that holds the key. */
+export interface Keyring {
+  read(): Promise<Uint8Array | null>;
+  write(key: Uint8Array): Promise<void>;
+}
+
+const KEY_BYTES = 32;
+const FORM = 1;
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+const HEAD_BYTES = 1 + IV_BYTES + TAG_BYTES;
+/** A locked keyring asks for its password first; a start doesn't wait for that any longer. */
+const KEY_WAIT_MS = 30_000;
+
+/**
+ * Texts sealed with one random key: that of the named key file, else that of the system's keyring. The key file
+ * comes first, so that what it sealed stays readable when a keyring appears, and test runs leave the keyring alone.
+ */
+export function createSecrets({
+  keyFile = process.env.TARVEXBRD_SECRETS_KEYFILE,
+  keyring = openKeyring,
+}: {
+  keyFile?: string;
+  keyring?: () => Promise<Keyring>;
+} = {}): PreparedSecrets {
+  let key: Uint8Array | null = null;
+
+  function requireKey() {
+    if (!key) throw secretsError('secrets_unavailable');
+    return key;
+  }
+
+  return {
+    async prepare() {
+      const fetched = (keyFile ? readKeyFile(keyFile) : keyring().then(readKeyring)).then(
+        (found) => {
+          key = found;
+        },
+        (error: Error) => console.warn('[secrets] Nothing secret is kept in this run:', error.message),
+      );
+      await Promise.race([fetched, setTimeout(KEY_WAIT_MS, undefined, { ref: false })]);
+    },
+    available: () => key !== null,
+    encrypt(text) {
+      const iv = randomBytes(IV_BYTES);
+      const cipher = createCipheriv('aes-256-gcm', requireKey(), iv);
+      const sealed = [cipher.update(text, 'utf8'), cipher.final()];
+      return Buffer.concat([Buffer.of(FORM), iv, cipher.getAuthTag(), ...sealed]);
+    },
+    decrypt(bytes) {
+      const known = requireKey();
+      if (bytes.length < HEAD_BYTES || bytes[0] !== FORM) throw secretsError('secret_unreadable');
+      const iv = bytes.subarray(1, 1 + IV_BYTES);
+      const decipher = createDecipheriv('aes-256-gcm', known, iv, { authTagLength: TAG_BYTES });
+      decipher.setAuthTag(bytes.subarray(1 + IV_BYTES, HEAD_BYTES));
+      try {
+        return Buffer.concat([decipher.update(bytes.subarray(HEAD_BYTES)), decipher.final()]).toString('utf8');
+      } catch {
+        // The library's message tells nothing that the code doesn't.
+        throw secretsError('secret_unreadable');
+      }
+    },
+  };
+}
+
+async function readKeyFile(path: string): Promise<Uint8Array> {
+  const exists = await stat(path).catch(() => null);
+  if (!exists) await createKeyFile(path);
+  const { mode } = exists ?? (await stat(path));
+  // Windows has no such modes; there the folder's rights decide.
+  if (process.platform !== 'win32' && mode & 0o077) throw new Error(`others may read the key file ${path}`);
+  return checkedKey(await readFile(path));
+}
+
+/** Appears whole or not at all, and never replaces a key that another start has just made. */
+async function createKeyFile(path: string) {
+  const staged = `${path}.${randomUUID()}`;
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  try {
+    await writeFile(staged, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true });
+    await link(staged, path).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error;
+    });
+  } finally {
+    await rm(staged, { force: true });
+  }
+}
+
+async function readKeyring(keyring: Keyring): Promise<Uint8Array> {
+  const stored = await keyring.read();
+  if (stored) return checkedKey(stored);
+  await keyring.write(randomBytes(KEY_BYTES));
+  // Read back: a keyring that forgets at once must not seal anything, and another start may have written last.
+  return checkedKey((await keyring.read()) ?? new Uint8Array());
+}
+
+function checkedKey(key: Uint8Array) {
+  if (key.length !== KEY_BYTES) throw new Error('the stored key is damaged');
+  return key;
+}
+
+async function openKeyring(): Promise<Keyring> {
+  const { AsyncEntry } = await import('@napi-rs/keyring');
+  // Without the pinned store Linux falls back to kernel memory, where the key would be lost at the next start.
+  const entry = new AsyncEntry('Tarvexbrd', 'encryption key', { linux: { store: 'secret-service' } });
+  return {
+    async read() {
+      const secret = await entry.getSecret();
+      return secret && Uint8Array.from(secret);
+    },
+    write: (key) => entry.setSecret(key),
+  };
+}
+
+function secretsError(code: 'secrets_unavailable' | 'secret_unreadable') {
+  return Object.assign(new Error(code), { code });
+}
