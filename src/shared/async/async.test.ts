@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { withDeadline } from './deadline.ts';
+import { createKeyedQueue } from './keyedQueue.ts';
+import { createSingleFlight } from './singleFlight.ts';
+
+describe('keyed queue', () => {
+  it('runs the tasks of one key in order, past a failed one, and other keys beside them', async () => {
+    const queue = createKeyedQueue();
+    const steps: string[] = [];
+    const gate = Promise.withResolvers<void>();
+    const first = queue.run('a', async () => {
+      steps.push('a1 starts');
+      await gate.promise;
+      steps.push('a1 fails');
+      throw new Error('a1');
+    });
+    const second = queue.run('a', () => steps.push('a2'));
+    await queue.run('b', () => steps.push('b1'));
+    gate.resolve();
+    await expect(first).rejects.toThrow('a1');
+    await second;
+    await queue.idle();
+    expect(steps).toEqual(['a1 starts', 'b1', 'a1 fails', 'a2']);
+  });
+});
+
+describe('single flight', () => {
+  it('shares the running task and starts anew once it has ended, badly too', async () => {
+    const flight = createSingleFlight<number>();
+    const load = vi.fn().mockRejectedValueOnce(new Error('down')).mockResolvedValue(7);
+    const joined = [flight.run('k', load), flight.run('k', load)];
+    await expect(Promise.all(joined)).rejects.toThrow('down');
+    expect(await flight.run('k', load)).toBe(7);
+    expect(load).toHaveBeenCalledTimes(2);
+  });
+});
+
+describe('deadline', () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  it('ends the wait and tells the task', async () => {
+    let told: unknown;
+    const wait = withDeadline(
+      (signal) => new Promise((_resolve) => signal.addEventListener('abort', () => (told = signal.reason))),
+      { ms: 500, code: 'too_slow' },
+    );
+    const outcome = expect(wait).rejects.toMatchObject({ code: 'too_slow', message: 'too_slow' });
+    await vi.advanceTimersByTimeAsync(500);
+    await outcome;
+    expect(told).toMatchObject({ code: 'too_slow' });
+  });
+
+  it('ends with the caller, too', async () => {
+    const caller = new AbortController();
+    const wait = withDeadline(() => new Promise(() => {}), { ms: 500, code: 'too_slow', signal: caller.signal });
+    caller.abort(new Error('closed'));
+    await expect(wait).rejects.toThrow('closed');
+    expect(vi.getTimerCount()).toBe(0);
+  });
+});

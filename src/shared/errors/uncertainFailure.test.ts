@@ -1,0 +1,51 @@
+import { describe, expect, it, vi } from 'vitest';
+import { codedError } from './codedError.ts';
+import { isDefinite, repeatWhenUncertain, uncertainFailure } from './uncertainFailure.ts';
+
+it.each([
+  [{ status: 403 }, true],
+  [{ status: 499 }, true],
+  [{ status: 500 }, false],
+  [{ status: 'timeout' }, false],
+  [{ status: null }, false],
+  [{ code: 'not_sent' }, true],
+  [new TypeError('fetch failed'), false],
+])('takes %j for a definite refusal: %s', (failure, expected) => {
+  expect(isDefinite(failure, ['not_sent'])).toBe(expected);
+});
+
+it('keeps only a status that the server gave', () => {
+  const cause = codedError('http_503', { status: 503 });
+  expect(uncertainFailure('save_uncertain', { cause, retryWithSameKey: true })).toMatchObject({
+    code: 'save_uncertain',
+    mutationUncertain: true,
+    status: 503,
+    retryWithSameKey: true,
+    cause,
+  });
+  expect(uncertainFailure('save_uncertain', { cause: { status: 'timeout' } })).not.toHaveProperty('status');
+});
+
+describe('repeating', () => {
+  const checkScope = vi.fn();
+
+  it('sends once more after an uncertain failure only', async () => {
+    const uncertain = uncertainFailure('x_uncertain');
+    expect(
+      await repeatWhenUncertain(vi.fn().mockRejectedValueOnce(uncertain).mockResolvedValue(1), { checkScope }),
+    ).toBe(1);
+    expect(checkScope).toHaveBeenCalledTimes(1);
+    const refused = vi.fn().mockRejectedValue(codedError('refused', { status: 409 }));
+    await expect(repeatWhenUncertain(refused, { checkScope })).rejects.toThrow('refused');
+    expect(refused).toHaveBeenCalledTimes(1);
+  });
+
+  it('sends nothing for an account that is gone', async () => {
+    const send = vi.fn().mockRejectedValue(uncertainFailure('x_uncertain'));
+    const moved = () => {
+      throw codedError('auth_account_changed');
+    };
+    await expect(repeatWhenUncertain(send, { checkScope: moved })).rejects.toThrow('auth_account_changed');
+    expect(send).toHaveBeenCalledTimes(1);
+  });
+});

@@ -1,0 +1,23 @@
+/** Value shapes that records of every area share. */
+import { z } from 'zod';
+
+/** Canonical lower-case form, versions 1 to 5. */
+export const uuid = z.string().regex(/^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
+export const sha256Hex = z.string().regex(/^[0-9a-f]{64}$/);
+/** Only the form that the time prints back as: UTC with milliseconds. */
+export const canonicalTime = z.string().refine(isCanonicalTime);
+/** The opaque key with which a write lease is handed back. */
+export const releaseCapability = z.string().regex(/^[A-Za-z0-9._~-]{64,1024}$/);
+
+export function wholeNumber(min = 0, max = Number.MAX_SAFE_INTEGER) {
+  return z.int().min(min).max(max);
+}
+
+export function isUuid(value: unknown): value is string {
+  return uuid.safeParse(value).success;
+}
+
+function isCanonicalTime(text: string): boolean {
+  const time = new Date(text);
+  return !Number.isNaN(time.getTime()) && time.toISOString() === text;
+}
