@@ -4,8 +4,8 @@ import type { AppChannels } from '../bridge/channels.ts';
 import type { WindowService } from '../services/window/windowService.ts';
 import { createLibraryPrewarmTrigger } from './libraryPrewarm.ts';
 import type { ProgramServices } from './services.ts';
-import type { StartupTimingLog } from './startupTimingLog.ts';
 import { startBackgroundStartupTask, withStartupDeadline } from './startupTasks.ts';
+import type { StartupTimingLog } from './startupTimingLog.ts';
 import { createStartupWindowReadiness } from './startupWindowReadiness.ts';
 
 export const AUTH_STARTUP_TIMEOUT_MS = 30_000;
@@ -40,7 +40,8 @@ export function createAppInitializer(parts: AppInitializerParts) {
   let splashStatus: SplashStatus | null = null;
 
   const libraryPrewarm = createLibraryPrewarmTrigger({
-    schedulePrewarm: () => services.library.schedulePrewarmWindow({ onStart: () => timingLog.mark('libraryPrewarmStart') }),
+    schedulePrewarm: () =>
+      services.library.schedulePrewarmWindow({ onStart: () => timingLog.mark('libraryPrewarmStart') }),
   });
 
   function showSplashWindow(): void {
@@ -64,9 +65,7 @@ export function createAppInitializer(parts: AppInitializerParts) {
     if (!splash || splash.destroyed) return;
     const { phase, percent } = splashStatus ?? {};
     const relayed = phase ? { phase, percent: Number.isInteger(percent) ? percent : null } : null;
-    splash.page
-      .evaluate(`globalThis.showTarvexbrdSplashStatus?.(${JSON.stringify(relayed)})`)
-      .catch(() => undefined); // The splash may be closing or not loaded yet; its load brings the status again.
+    splash.page.evaluate(`globalThis.showTarvexbrdSplashStatus?.(${JSON.stringify(relayed)})`).catch(() => undefined); // The splash may be closing or not loaded yet; its load brings the status again.
   }
 
   async function initializeAuth(): Promise<void> {

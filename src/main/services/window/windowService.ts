@@ -1,10 +1,13 @@
 /** The program's own windows: how they are built, loaded and found, and the channels that steer them. */
 import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
-import { isAuxiliaryWindowUrl, PATHS } from '../../bootstrap/appPaths.ts';
+import { PAGE_FILES, SPLASH_FRAMES } from '../../../shared/constants/pageFiles.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { rendererWindowPreferences } from '../../security/rendererBridgePolicy.ts';
+import { PATHS } from '../../utils/appPaths.ts';
+import { isAuxiliaryWindowUrl } from '../../utils/auxiliaryWindows.ts';
+import { type CloseProtectionPorts, installCloseProtection } from './closeProtection.ts';
 import { applyTitleBarTheme, TITLE_BAR_THEMES } from './titleBar.ts';
 import { createVrBuilderWindowKeeper, type VrBuilderOpened } from './vrBuilderWindow.ts';
 
@@ -27,12 +30,18 @@ export interface WindowServiceParts {
   desktop: Desktop;
   /** Address of the development server that stands in for the built pages, or null. */
   developmentServer: string | null;
+  closeProtection: CloseProtectionPorts;
   env?: NodeJS.ProcessEnv;
 }
 
 export type WindowService = ReturnType<typeof createWindowService>;
 
-export function createWindowService({ desktop, developmentServer, env = process.env }: WindowServiceParts) {
+export function createWindowService({
+  desktop,
+  developmentServer,
+  closeProtection,
+  env = process.env,
+}: WindowServiceParts) {
   const vrBuilder = createVrBuilderWindowKeeper();
   let mainWindow: AppWindow | null = null;
 
@@ -54,7 +63,7 @@ export function createWindowService({ desktop, developmentServer, env = process.
       window.page.focus();
     });
     if (developmentServer && opensDevTools(env)) window.page.once('did-finish-load', () => window.page.openDevTools());
-    await window.page.load(developmentServer ?? PATHS.DIST_HTML, query);
+    await window.page.load(developmentServer ?? PAGE_FILES.app, query);
   }
 
   function findMainWindow(): AppWindow | null {
@@ -81,7 +90,7 @@ export function createWindowService({ desktop, developmentServer, env = process.
       });
       const loadBuilder = (window: AppWindow, query: Record<string, string>) => {
         installDevToolsShortcut(window);
-        return window.page.load(developmentServer ?? PATHS.DIST_HTML, query);
+        return window.page.load(developmentServer ?? PAGE_FILES.app, query);
       };
       return vrBuilder.open({ desktop, registry, windowOptions, load: loadBuilder, findMainWindow }, onClosed);
     },
@@ -91,8 +100,8 @@ export function createWindowService({ desktop, developmentServer, env = process.
       splash.once('ready-to-show', () => {
         if (!splash.destroyed) splash.show();
       });
-      const frames = PATHS.LOADING_IMAGE_PATHS.map((path, index) => [`frame${index + 1}`, path]);
-      splash.page.load(PATHS.SPLASH_HTML, Object.fromEntries(frames)).catch((error) => {
+      const frames = SPLASH_FRAMES.map((path, index) => [`frame${index + 1}`, path]);
+      splash.page.load(PAGE_FILES.splash, Object.fromEntries(frames)).catch((error) => {
         console.warn('[splash] failed to load:', error);
         if (!splash.destroyed) splash.destroy();
       });
@@ -102,6 +111,7 @@ export function createWindowService({ desktop, developmentServer, env = process.
     /** Serves the window channels for the main window. */
     register(registry: AppChannels, window: AppWindow): void {
       mainWindow = window;
+      installCloseProtection(window, { desktop, channels: registry, ports: closeProtection, env });
       registerWindowChannels(registry, desktop, window);
     },
   };
@@ -119,7 +129,7 @@ function registerWindowChannels(registry: AppChannels, desktop: Desktop, mainWin
   const { APP, WINDOW } = IPC_CHANNELS;
   registry.handle(APP.GET_VERSION, () => ({ ok: true, version: desktop.application.version }));
   registry.handle(APP.OPEN_THIRD_PARTY_NOTICES, async () => {
-    const failure = await desktop.shell.openPath(PATHS.THIRD_PARTY_NOTICES);
+    const failure = await desktop.shell.openPath(PATHS.THIRD_PARTY_NOTICES());
     return failure ? { ok: false, error: 'third_party_notices_unavailable' } : { ok: true };
   });
   registry.handle(WINDOW.MINIMIZE, () => mainWindow.minimize());

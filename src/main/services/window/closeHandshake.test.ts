@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createNativeWindowCloseHandshake } from './closeHandshake.ts';
+import { createFakeChannels, createFakeWindow } from './fakeWindow.ts';
+
+const FENCE = {
+  kind: 'board-session-renderer-ready-v1',
+  accountUserId: null,
+  accountGeneration: 0,
+  sessionIncarnation: 0,
+  deadlineAt: 4_000_000_000_000,
+  sessions: [],
+};
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function setUp(overrides: Record<string, unknown> = {}) {
+  const fake = createFakeWindow();
+  const { channels, call } = createFakeChannels();
+  const prompts: { code: string; canRetry: boolean; answer: (choice: string) => void }[] = [];
+  const exits: unknown[] = [];
+  const handshake = createNativeWindowCloseHandshake({
+    channels,
+    prepareClose: () => ({ ready: true }),
+    confirmClose: () => true,
+    showBlockedDialog: ({ code, canRetry, signal }) =>
+      new Promise((resolve) => {
+        prompts.push({ code, canRetry, answer: resolve as never });
+        signal.addEventListener('abort', () => resolve('cancel'));
+      }),
+    emergencyExit: (input) => exits.push(input),
+    prepareForcedExit: () => undefined,
+    hasUnconfirmedTeamChanges: () => false,
+    ...overrides,
+  });
+  handshake.install(fake.window);
+  const lastRequest = () => (fake.sent.at(-1)?.payload as { requestId: string }).requestId;
+  const respond = (answer: Record<string, unknown>) =>
+    call('window:native-close-response', { requestId: lastRequest(), ...answer }, fake.page);
+  const close = async () => {
+    fake.window.close();
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  return { ...fake, call, prompts, exits, respond, close, lastRequest, handshake };
+}
+
+test('closes once the page and the main side agree', async () => {
+  const { window, close, respond } = setUp();
+  await close();
+  expect(window.destroyed).toBe(false);
+  expect(await respond({ ready: true, mainLeaseFence: FENCE })).toMatchObject({ ok: true, closing: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.destroyed).toBe(true);
+});
+
+test.each([
+  ['the page refuses', { ready: false, error: 'close_local_write_failed' }, 'close_local_write_failed'],
+  ['the code is not fit to show', { ready: false, error: 'no way!' }, 'window_close_renderer_not_ready'],
+  [
+    'the fence is malformed',
+    { ready: true, mainLeaseFence: { ...FENCE, kind: 'x' } },
+    'window_close_renderer_fence_invalid',
+  ],
+  [
+    'two sessions share a key',
+    { ready: true, mainLeaseFence: { ...FENCE, sessions: [session('a'), session('a')] } },
+    'window_close_renderer_fence_invalid',
+  ],
+])('asks the person when %s', async (_case, answer, code) => {
+  const { window, close, respond, prompts } = setUp();
+  await close();
+  expect(await respond(answer)).toMatchObject({ ok: true, closed: false, error: code });
+  expect(prompts).toMatchObject([{ code, canRetry: true }]);
+  expect(window.destroyed).toBe(false);
+});
+
+test('three clicks during a slow drain show one prompt, and a late answer changes nothing', async () => {
+  const { close, respond, prompts, window } = setUp();
+  await close();
+  await close();
+  await close();
+  expect(prompts).toHaveLength(0);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(prompts).toMatchObject([{ code: 'window_close_check_pending' }]);
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(prompts).toHaveLength(1);
+  expect(await respond({ ready: true, mainLeaseFence: FENCE })).toMatchObject({ error: 'window_close_request_stale' });
+  expect(window.destroyed).toBe(false);
+});
+
+test('a page that dies while the person is closing lets the window close, after going back it does not', async () => {
+  const dying = setUp();
+  await dying.close();
+  dying.emitFromPage('gone', { reason: 'crashed', exitCode: 1 });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(dying.window.destroyed).toBe(true);
+
+  const staying = setUp();
+  await staying.close();
+  await staying.respond({ ready: false, error: 'x' });
+  staying.prompts[0]?.answer('cancel');
+  await vi.advanceTimersByTimeAsync(0);
+  staying.emitFromPage('gone', { reason: 'crashed', exitCode: 1 });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(staying.window.destroyed).toBe(false);
+});
+
+test('a forced exit waits for the page to preserve, but never longer than its one timer', async () => {
+  const { close, respond, prompts, exits, sent } = setUp({ prepareForcedExit: () => new Promise(() => undefined) });
+  await close();
+  await respond({ ready: false, error: 'x' });
+  prompts[0]?.answer('emergency-restart');
+  await vi.advanceTimersByTimeAsync(2_999);
+  expect(sent.at(-1)?.channel).toBe('window:force-preserve-request');
+  expect(exits).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(exits).toEqual([{ restart: true }]);
+});
+
+test('"Wait and try again" closes anew after three seconds', async () => {
+  const { close, respond, prompts, sent } = setUp();
+  await close();
+  await respond({ ready: false, error: 'x' });
+  prompts[0]?.answer('retry');
+  await vi.advanceTimersByTimeAsync(3_001);
+  expect(sent).toHaveLength(2);
+});
+
+function session(key: string) {
+  return {
+    boardId: 'board_1',
+    documentId: 'd',
+    sessionEpoch: 1,
+    connectionGeneration: 1,
+    sessionKey: key,
+    connectionId: 'c',
+    providerGeneration: 1,
+    providerSessionKey: key,
+  };
+}

@@ -1,0 +1,167 @@
+/** Joins the main window's close handshake and page recovery with everybody who has something to lose by a close. */
+import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
+import type { RendererReadyFence } from '../../../shared/channels/window.ts';
+import { promptLanguage } from '../../../shared/constants/closePromptTexts.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { type CloseLifecycle, type ClosePreparation, createNativeWindowCloseHandshake } from './closeHandshake.ts';
+import {
+  type CloseRecoveryChoice,
+  showCloseRecoveryMessageBox,
+  showRendererRecoveryMessageBox,
+} from './messageBoxes.ts';
+import { showCloseRecoveryDialog, showRendererRecoveryDialog } from './promptWindow.ts';
+import {
+  createRendererRecovery,
+  installDevRecoveryTest,
+  parseDevRecoveryTest,
+  type RecoveryEvent,
+} from './rendererRecovery.ts';
+import { windowTheme } from './titleBar.ts';
+
+/** The exit code by which a managed development restart asks its runner to start the program again. */
+const MANAGED_RESTART_EXIT_CODE = 75;
+
+export interface CloseProtectionPorts {
+  fileLibrary: {
+    movingUploads(): number;
+    prepareForShutdown(lifecycle: CloseLifecycle): Promise<ClosePreparation>;
+  };
+  writeLeases: {
+    isRendererLifecycleFenceCurrent(fence: RendererReadyFence): boolean;
+    prepareForShutdown(input: { reason: 'completed' } & CloseLifecycle): Promise<ClosePreparation>;
+    markHeldLeasesReleasingForForcedExit(input: { reason: 'failed' }): Promise<unknown> | unknown;
+  };
+  hasUnconfirmedTeamChanges(): boolean;
+  updates: {
+    noteCloseChoice(choice: CloseRecoveryChoice | null, input: { aborted: boolean }): void;
+    suspendInstallOnQuit(): boolean;
+  };
+  errorLog: {
+    persist(entry: {
+      source: 'main';
+      level: 'error' | 'warn';
+      message: string;
+      context: Record<string, unknown>;
+    }): unknown;
+  };
+}
+
+export function installCloseProtection(
+  window: AppWindow,
+  {
+    desktop,
+    channels,
+    ports,
+    env = process.env,
+  }: {
+    desktop: Desktop;
+    channels: AppChannels;
+    ports: CloseProtectionPorts;
+    env?: NodeJS.ProcessEnv;
+  },
+): void {
+  const { application, dialogs, windows } = desktop;
+  const managedRestart = !application.packaged && env.TARVEXBRD_DEV_RUNNER_MANAGED_RESTART === '1';
+  const prepareForcedExit = () => ports.writeLeases.markHeldLeasesReleasingForForcedExit({ reason: 'failed' });
+
+  async function prepareClose(lifecycle: CloseLifecycle): Promise<ClosePreparation> {
+    const { mainLeaseFence: fence } = lifecycle;
+    const current = ports.writeLeases.isRendererLifecycleFenceCurrent(fence) && Date.now() < fence.deadlineAt;
+    if (current) {
+      const library = await ports.fileLibrary.prepareForShutdown(lifecycle);
+      if (!library.ready) return library;
+    }
+    // A stale fence goes straight here: the lease step refuses it with the code that says why.
+    return ports.writeLeases.prepareForShutdown({ reason: 'completed', ...lifecycle });
+  }
+
+  async function confirmClose({ window: closing }: { window: AppWindow }): Promise<boolean> {
+    const moving = closing === window ? ports.fileLibrary.movingUploads() : 0;
+    return moving === 0 || (await dialogs.message(uploadsMovingBox(closing, moving, application.locale))) === 1;
+  }
+
+  function emergencyExit({ restart }: { restart: boolean }): void {
+    if (restart && managedRestart) application.exit(MANAGED_RESTART_EXIT_CODE);
+    // A macOS update that already took over installs at this exit and starts the new version itself.
+    if (restart && ports.updates.suspendInstallOnQuit()) application.relaunch();
+    application.exit(0);
+  }
+
+  const handshake = createNativeWindowCloseHandshake({
+    channels,
+    prepareClose,
+    confirmClose,
+    emergencyExit,
+    prepareForcedExit,
+    hasUnconfirmedTeamChanges: ports.hasUnconfirmedTeamChanges,
+    async showBlockedDialog(input) {
+      let choice: CloseRecoveryChoice | null = null;
+      try {
+        choice = await showCloseRecoveryDialog({
+          ...input,
+          windows,
+          locale: application.locale,
+          theme: windowTheme(input.window),
+          showNativeMessageBox: (box) => showCloseRecoveryMessageBox(dialogs, box),
+        });
+        return choice;
+      } finally {
+        ports.updates.noteCloseChoice(choice, { aborted: input.signal.aborted });
+      }
+    },
+  });
+  handshake.install(window);
+
+  createRendererRecovery({
+    showDialog: (input) =>
+      showRendererRecoveryDialog({
+        ...input,
+        windows,
+        locale: application.locale,
+        theme: windowTheme(input.window),
+        showNativeMessageBox: (box) => showRendererRecoveryMessageBox(dialogs, box),
+      }),
+    showDetailCode: !application.packaged,
+    isCloseInProgress: handshake.isCloseInProgress,
+    hasUnconfirmedTeamChanges: ports.hasUnconfirmedTeamChanges,
+    prepareForcedExit,
+    exitApp: emergencyExit,
+    logEvent: (event) => ports.errorLog.persist(recoveryLogEntry(event)),
+  }).install(window);
+
+  if (!application.packaged) installDevRecoveryTest(window, parseDevRecoveryTest(env.TARVEXBRD_DEV_RECOVERY_TEST));
+}
+
+const UPLOADS_MOVING = {
+  ko: {
+    message: (count: number) => `파일 ${count}개를 올리는 중입니다.`,
+    detail: '닫으면 멈추고, 다음에 열 때 이어서 올립니다.',
+    buttons: ['계속 올리기', '닫기'],
+  },
+  en: {
+    message: (count: number) => `${count} file(s) are uploading.`,
+    detail: 'Closing pauses them. They continue the next time you open the app.',
+    buttons: ['Keep uploading', 'Close'],
+  },
+};
+
+function uploadsMovingBox(window: AppWindow, count: number, locale: string) {
+  const { message, detail, buttons } = UPLOADS_MOVING[promptLanguage(locale)];
+  return { window, type: 'question', message: message(count), detail, buttons, defaultId: 0, cancelId: 0 } as const;
+}
+
+function recoveryLogEntry(event: RecoveryEvent) {
+  const gone = event.kind === 'gone';
+  const { reason, exitCode, looping } = gone ? event : { reason: null, exitCode: null, looping: false };
+  const messages = {
+    gone: `screen process gone: ${reason}`,
+    'unresponsive-reload': 'screen unresponsive: reloaded by the person',
+    unresponsive: 'screen unresponsive',
+  };
+  return {
+    source: 'main',
+    level: gone ? 'error' : 'warn',
+    message: messages[event.kind],
+    context: { type: gone ? 'render-process-gone' : 'renderer-unresponsive', reason, exitCode, looping },
+  } as const;
+}

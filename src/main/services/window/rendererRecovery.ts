@@ -1,0 +1,260 @@
+/** Brings the main window's page back when it stops answering or its process dies. What was stored before survives. */
+import type { AppWindow } from '../../../desktop/contract.ts';
+import type { RendererRecoveryMode } from './messageBoxes.ts';
+
+export const DEFAULT_HANG_PROMPT_DELAY_MS = 3_000;
+export const DEFAULT_HANG_REPROMPT_DELAY_MS = 20_000;
+export const DEFAULT_CRASH_LOOP_WINDOW_MS = 60_000;
+export const DEFAULT_CRASH_LOOP_LIMIT = 3;
+export const DEFAULT_RELOADED_NOTICE_MS = 8_000;
+
+export type RecoveryEvent =
+  | { kind: 'unresponsive' | 'unresponsive-reload' }
+  | { kind: 'gone'; reason: string; exitCode: number | null; looping: boolean };
+
+export interface RendererRecoveryParts {
+  showDialog: (input: {
+    window: AppWindow;
+    mode: RendererRecoveryMode;
+    signal: AbortSignal;
+    team?: boolean;
+    detail?: string;
+  }) => Promise<string>;
+  logEvent?: (event: RecoveryEvent) => void;
+  hasUnconfirmedTeamChanges?: () => boolean;
+  isCloseInProgress?: (window: AppWindow) => boolean;
+  exitApp?: (input: { restart: boolean }) => void;
+  prepareForcedExit?: () => Promise<unknown> | unknown;
+  showDetailCode?: boolean;
+  hangPromptDelayMs?: number;
+  hangRepromptDelayMs?: number;
+  crashLoopWindowMs?: number;
+  crashLoopLimit?: number;
+  reloadedNoticeMs?: number;
+  now?: () => number;
+}
+
+interface RecoveryState {
+  window: AppWindow;
+  hung: boolean;
+  hangTimer: NodeJS.Timeout | undefined;
+  prompt: { mode: RendererRecoveryMode; withdraw: AbortController } | null;
+  /** Set while a frozen page is ended here, so that its loss is neither counted nor announced. */
+  expectedLoss: boolean;
+  crashTimes: number[];
+  closed: boolean;
+}
+
+export function createRendererRecovery(parts: RendererRecoveryParts) {
+  if (typeof parts.showDialog !== 'function') throw new TypeError('renderer_recovery_dependencies_invalid');
+  const {
+    hangPromptDelayMs = DEFAULT_HANG_PROMPT_DELAY_MS,
+    hangRepromptDelayMs = DEFAULT_HANG_REPROMPT_DELAY_MS,
+    crashLoopWindowMs = DEFAULT_CRASH_LOOP_WINDOW_MS,
+    crashLoopLimit = DEFAULT_CRASH_LOOP_LIMIT,
+    reloadedNoticeMs = DEFAULT_RELOADED_NOTICE_MS,
+    isCloseInProgress = () => false,
+    now = Date.now,
+  } = parts;
+  const installed = new WeakSet<AppWindow>();
+
+  async function ask(
+    state: RecoveryState,
+    mode: RendererRecoveryMode,
+    extra: { team?: boolean; detail?: string } = {},
+  ): Promise<string> {
+    state.prompt?.withdraw.abort();
+    const prompt = { mode, withdraw: new AbortController() };
+    state.prompt = prompt;
+    const { signal } = prompt.withdraw;
+    const choice = await parts.showDialog({ window: state.window, mode, signal, ...extra }).catch(() => 'cancel');
+    if (state.prompt === prompt) state.prompt = null;
+    return signal.aborted ? 'cancel' : choice;
+  }
+
+  function armHangTimer(state: RecoveryState, delay: number): void {
+    clearTimeout(state.hangTimer);
+    state.hangTimer = setTimeout(() => void onHangDue(state), delay);
+  }
+
+  function clearHang(state: RecoveryState): void {
+    state.hung = false;
+    clearTimeout(state.hangTimer);
+  }
+
+  async function onHangDue(state: RecoveryState): Promise<void> {
+    if (isGone(state) || !state.hung || state.prompt) return;
+    if (isCloseInProgress(state.window)) return armHangTimer(state, hangRepromptDelayMs);
+    log({ kind: 'unresponsive' });
+    const choice = await ask(state, 'hang', { team: unconfirmedTeamChanges() });
+    if (isGone(state)) return;
+    if (choice === 'reload') reloadFrozenPage(state);
+    else if (state.hung) armHangTimer(state, hangRepromptDelayMs);
+  }
+
+  function reloadFrozenPage(state: RecoveryState): void {
+    clearHang(state);
+    log({ kind: 'unresponsive-reload' });
+    state.expectedLoss = true;
+    try {
+      state.window.page.crash();
+    } catch (error) {
+      state.expectedLoss = false;
+      warn('frozen screen could not be ended:', error);
+    }
+    tryReload(state);
+  }
+
+  function onGone(state: RecoveryState, reason: string, exitCode: number | null): void {
+    if (reason === 'clean-exit') return;
+    clearHang(state);
+    if (state.expectedLoss) {
+      state.expectedLoss = false;
+      return;
+    }
+    state.prompt?.withdraw.abort();
+    const time = now();
+    state.crashTimes = [...state.crashTimes.filter((earlier) => time - earlier < crashLoopWindowMs), time];
+    const looping = state.crashTimes.length >= crashLoopLimit;
+    log({ kind: 'gone', reason, exitCode, looping });
+    // The close handshake watches the same loss and reacts first: a window that is closing needs no page.
+    setImmediate(() => {
+      if (isGone(state) || isCloseInProgress(state.window)) return;
+      const detail = parts.showDetailCode ? `render_gone_${reason}` : '';
+      void (looping ? offerExit(state, detail) : reloadAndTell(state, detail));
+    });
+  }
+
+  async function offerExit(state: RecoveryState, detail: string): Promise<void> {
+    state.crashTimes = [];
+    const choice = await ask(state, 'failed', { detail });
+    if (choice !== 'restart' && choice !== 'exit') return;
+    if (!parts.exitApp) return;
+    try {
+      await parts.prepareForcedExit?.();
+    } catch (error) {
+      warn('forced exit preparation failed:', error);
+    }
+    parts.exitApp({ restart: choice === 'restart' });
+  }
+
+  async function reloadAndTell(state: RecoveryState, detail: string): Promise<void> {
+    if (!tryReload(state)) return;
+    const answered = ask(state, 'reloaded', { detail });
+    const notice = state.prompt;
+    const timer = setTimeout(() => {
+      if (state.prompt === notice) notice?.withdraw.abort();
+    }, reloadedNoticeMs);
+    await answered;
+    clearTimeout(timer);
+  }
+
+  function unconfirmedTeamChanges(): boolean {
+    try {
+      return parts.hasUnconfirmedTeamChanges?.() === true;
+    } catch {
+      // The prompt is worth more than its extra line.
+      return false;
+    }
+  }
+
+  function log(event: RecoveryEvent): void {
+    try {
+      parts.logEvent?.(event);
+    } catch {
+      // The log never stops the recovery.
+    }
+  }
+
+  return Object.freeze({
+    install(window: AppWindow): boolean {
+      if (
+        typeof window?.on !== 'function' ||
+        typeof window.page?.on !== 'function' ||
+        typeof window.page.reload !== 'function'
+      ) {
+        throw new TypeError('renderer_recovery_window_invalid');
+      }
+      if (installed.has(window)) return false;
+      installed.add(window);
+      const state: RecoveryState = {
+        window,
+        hung: false,
+        hangTimer: undefined,
+        prompt: null,
+        expectedLoss: false,
+        crashTimes: [],
+        closed: false,
+      };
+      window.on('unresponsive', () => {
+        if (isGone(state) || state.hung) return;
+        state.hung = true;
+        armHangTimer(state, hangPromptDelayMs);
+      });
+      window.on('responsive', () => {
+        clearHang(state);
+        if (state.prompt?.mode === 'hang') state.prompt.withdraw.abort();
+      });
+      window.page.on('gone', ({ reason, exitCode }) => onGone(state, reason || 'unknown', exitCode));
+      window.page.on('did-finish-load', () => {
+        state.expectedLoss = false;
+      });
+      window.once('closed', () => {
+        state.closed = true;
+        clearHang(state);
+        state.prompt?.withdraw.abort();
+      });
+      return true;
+    },
+  });
+}
+
+const DEV_TEST = /^(crash|crash-loop|hang)(?:@(\d{1,3}))?$/;
+const DEV_TEST_DELAY_SECONDS = 20;
+const DEV_HANG_MS = 45_000;
+
+export interface DevRecoveryTest {
+  kind: string;
+  delayMs: number;
+}
+
+/** A developer's way to see the prompts: "crash", "crash-loop" or "hang", with "@" and the seconds to wait. */
+export function parseDevRecoveryTest(value: unknown): DevRecoveryTest | null {
+  const [, kind, seconds] = DEV_TEST.exec(String(value ?? '').trim()) ?? [];
+  return kind ? { kind, delayMs: Number(seconds ?? DEV_TEST_DELAY_SECONDS) * 1000 } : null;
+}
+
+export function installDevRecoveryTest(window: AppWindow, test: DevRecoveryTest | null): boolean {
+  if (!test || !window?.page) return false;
+  const subscribe = test.kind === 'crash-loop' ? window.page.on : window.page.once;
+  subscribe.call(window.page, 'did-finish-load', () => {
+    setTimeout(() => {
+      if (window.destroyed || window.page.destroyed) return;
+      console.warn(`[dev] recovery test: ${test.kind}`);
+      if (test.kind !== 'hang') window.page.crash();
+      else {
+        const busyLoop = `{ const end = Date.now() + ${DEV_HANG_MS}; while (Date.now() < end); }`;
+        window.page.evaluate(busyLoop).catch(() => undefined); // The page may be ended while it hangs.
+      }
+    }, test.delayMs);
+  });
+  return true;
+}
+
+function tryReload(state: RecoveryState): boolean {
+  try {
+    state.window.page.reload();
+    return true;
+  } catch (error) {
+    warn('screen reload failed:', error);
+    return false;
+  }
+}
+
+function isGone({ window, closed }: RecoveryState): boolean {
+  return closed || window.destroyed;
+}
+
+function warn(text: string, error: unknown): void {
+  console.warn(`[window] ${text}`, error instanceof Error ? error.message : error);
+}
