@@ -34,7 +34,7 @@ function setUp(overrides: Record<string, unknown> = {}) {
     ...overrides,
   });
   handshake.install(fake.window);
-  const lastRequest = () => (fake.sent.at(-1)?.payload as { requestId: string }).requestId;
+  const lastRequest = () => (fake.sent.at(-1)!.payload as { requestId: string }).requestId;
   const respond = (answer: Record<string, unknown>) =>
     call('window:native-close-response', { requestId: lastRequest(), ...answer }, fake.page);
   const close = async () => {

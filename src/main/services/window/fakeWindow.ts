@@ -33,7 +33,9 @@ export function createFakeWindow() {
     url: 'http://app.localhost/index.html',
     reloads: 0,
     send: (channel: string, payload: unknown) => void sent.push({ channel, payload }),
-    reload: () => void (page.reloads += 1),
+    reload: () => {
+      page.reloads += 1;
+    },
     crash: () => pageEvents.emit('gone', { reason: 'killed', exitCode: null }),
     focus: () => undefined,
     on: pageEvents.on,
@@ -43,11 +45,16 @@ export function createFakeWindow() {
     page,
     destroyed: false,
     visible: false,
-    show: () => void (window.visible = true),
+    show: () => {
+      window.visible = true;
+    },
     focus: () => undefined,
     close: () => {
       let held = false;
-      windowEvents.emit('close', { prevent: () => void (held = true) });
+      const prevent = () => {
+        held = true;
+      };
+      windowEvents.emit('close', { prevent });
       if (!held) window.destroy();
     },
     destroy: () => {

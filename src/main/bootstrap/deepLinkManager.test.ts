@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Application } from '../../desktop/contract.ts';
+import { createFakeWindow } from '../services/window/fakeWindow.ts';
+import { type ConsumedTokens, createDeepLinkManager } from './deepLinkManager.ts';
+import { parseLinkInviteDeepLink, parseOAuthDeepLink } from './deepLinks.ts';
+
+const TOKENS = 'access_token=a&refresh_token=r';
+const PAIR = { access_token: 'a', refresh_token: 'r' };
+const INVITE = 'A'.repeat(43);
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue(undefined);
+});
+afterEach(() => vi.restoreAllMocks());
+
+test.each([
+  ['fragment', `tarvexboard://auth/callback#${TOKENS}&type=signup`, { ...PAIR, type: 'signup' }],
+  ['query', `tarvexboard://auth/callback?${TOKENS}&type=signup`, { ...PAIR, type: 'signup' }],
+  [
+    'type in the fragment, tokens in the query',
+    `tarvexboard://auth/?${TOKENS}#type=recovery`,
+    { ...PAIR, type: 'recovery' },
+  ],
+  [
+    'an error in the fragment hides the query',
+    `tarvexboard://auth/?${TOKENS}#error=no`,
+    { error: 'no', error_code: null, type: null },
+  ],
+  ['half a pair', 'tarvexboard://auth/#access_token=a', null],
+  ['provider token in the query alone', `tarvexboard://auth/?${TOKENS}&provider_token=p`, { ...PAIR, type: null }],
+  ['another host', `tarvexboard://other/#${TOKENS}`, null],
+  ['no address', 'x', null],
+])('sign-in callback: %s', (_case, link, expected) => {
+  expect(parseOAuthDeepLink(link)).toEqual(expected);
+});
+
+test.each([
+  [`tarvexboard://invite/${INVITE}`, true],
+  [`tarvexboard://invite/${INVITE}/`, false],
+  [`tarvexboard://invite/${INVITE}A`, false],
+  [`tarvexboard://invite/${INVITE}?a=1`, false],
+  [`tarvexboard://user@invite/${INVITE}`, false],
+])('invite link %s', (link, valid) => {
+  expect(parseLinkInviteDeepLink(link)).toEqual(valid ? { token: INVITE } : null);
+});
+
+function setUp(consume: () => Promise<ConsumedTokens>) {
+  const { window, sent } = createFakeWindow();
+  const listeners = new Map<string, (...args: never[]) => void>();
+  const application = {
+    argv: [],
+    on: (event: string, listener: never) => listeners.set(event, listener),
+  } as unknown as Application;
+  const consumeOAuthTokens = vi.fn(consume);
+  const manager = createDeepLinkManager({
+    application,
+    auth: { consumeOAuthTokens, consumePendingReauthOAuth: () => null },
+    linkInvites: { setPendingToken: () => true },
+    getMainWindow: () => window,
+  });
+  manager.registerEarlyHandlers();
+  return {
+    manager,
+    sent,
+    consumeOAuthTokens,
+    emit: (event: string, argument: unknown) => listeners.get(event)?.(argument as never),
+  };
+}
+
+test('links wait for the page in arrival order, the own command line last', async () => {
+  const { manager, sent, emit } = setUp(async () => ({ ok: true, passwordRecovery: true, recoveryId: 'x' }));
+  emit('second-instance', ['app', `tarvexboard://invite/${INVITE}`]);
+  manager.handleInitialArgv([`tarvexboard://auth/#${TOKENS}`]);
+  expect(manager.hasPendingDeepLinks()).toBe(true);
+  expect(sent).toEqual([]);
+  manager.flushPendingDeepLinks();
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent.map(({ channel }) => channel)).toEqual(['link-invite:opened', 'auth:oauth-complete']);
+});
+
+test('a callback counts once, but may be opened again after a refusal that did not use it up', async () => {
+  const spent = setUp(async () => ({ ok: false, error: 'account_banned' }));
+  await Promise.all([1, 2].map(() => spent.manager.handleDeepLink(`tarvexboard://auth/#${TOKENS}`)));
+  expect(spent.consumeOAuthTokens).toHaveBeenCalledTimes(1);
+  expect(spent.sent.at(-1)?.payload).toEqual({ error: 'account_banned', reauth: false });
+
+  const refused = setUp(async () => ({ ok: false, error: 'account_switch_requires_signout' }));
+  for (const _ of [1, 2]) await refused.manager.handleDeepLink(`tarvexboard://auth/#${TOKENS}`);
+  expect(refused.consumeOAuthTokens).toHaveBeenCalledTimes(2);
+  expect(refused.sent.at(-1)?.payload).toEqual({
+    error: 'oauth_failed',
+    message: 'account_switch_requires_signout',
+    reauth: false,
+  });
+});
+
+test('an expired mail link says so without the raw message', async () => {
+  const { manager, sent } = setUp(async () => ({ ok: false }));
+  await manager.handleDeepLink('tarvexboard://auth/#error=access_denied&error_code=otp_expired');
+  expect(sent[0]?.payload).toEqual({ error: 'auth_email_link_invalid_or_expired', reauth: false });
+});

@@ -1,0 +1,207 @@
+/** Catches the links that bring a user back from the browser and hands each to its service once the page can hear it. */
+import { createHash } from 'node:crypto';
+import type { Application, AppWindow } from '../../desktop/contract.ts';
+import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
+import { sendEvent } from '../bridge/channels.ts';
+import {
+  findDeepLinkArg,
+  type OAuthCallbackError,
+  type OAuthCallbackTokens,
+  PROTOCOL,
+  parseLinkInviteDeepLink,
+  parseOAuthDeepLink,
+} from './deepLinks.ts';
+
+const OAUTH_CALLBACK_REPLAY_WINDOW_MS = 10 * 60_000;
+/** The page words these itself; any other refusal reaches it as a failed sign-in with a message. */
+const WORDED_REFUSALS: readonly string[] = [
+  'password_recovery_signout_required',
+  'password_recovery_in_progress',
+  'auth_transition_in_progress',
+  'reauth_account_mismatch',
+];
+/** After these the token is used up: opening the link again could only repeat the answer. */
+const SPENDING_REFUSALS: readonly string[] = ['account_deletion_in_progress', 'account_banned'];
+
+export type ConsumedTokens =
+  | { ok: true; passwordRecovery: true; recoveryId: string }
+  | {
+      ok: true;
+      passwordRecovery?: false;
+      session: unknown;
+      user: { id: string };
+      userChanged: boolean;
+      sessionIncarnation: number;
+      reauth: boolean;
+    }
+  | { ok: false; error?: string; reauth?: boolean };
+
+export interface DeepLinkParts {
+  application: Application;
+  auth: {
+    consumeOAuthTokens(tokens: OAuthCallbackTokens): Promise<ConsumedTokens>;
+    /** Ends the expectation that the account screen set before it sent the user to the browser. */
+    consumePendingReauthOAuth(): unknown;
+  };
+  linkInvites: { setPendingToken(token: string): boolean };
+  getMainWindow: () => AppWindow | null;
+  now?: () => number;
+}
+
+export type DeepLinkManager = ReturnType<typeof createDeepLinkManager>;
+
+export function createDeepLinkManager({
+  application,
+  auth,
+  linkInvites,
+  getMainWindow,
+  now = Date.now,
+}: DeepLinkParts) {
+  const pendingLinks: string[] = [];
+  const recentOAuthCallbacks = new Map<string, number>();
+  let rendererReady = false;
+
+  function liveMainWindow(): AppWindow | null {
+    const window = getMainWindow();
+    return window && !window.destroyed ? window : null;
+  }
+
+  function bringForward(window = liveMainWindow(), { show = true } = {}): void {
+    if (!window) return;
+    if (window.minimized) window.restore();
+    if (show) window.show();
+    window.focus();
+  }
+
+  function tellPage(channel: 'auth:oauth-complete' | 'auth:oauth-error' | 'link-invite:opened', payload: object): void {
+    const window = liveMainWindow();
+    if (window) sendEvent(window.page, channel, Object.freeze(payload) as never);
+  }
+
+  function receive(link: string): void {
+    if (rendererReady) void handleDeepLink(link);
+    else pendingLinks.push(link);
+  }
+
+  async function handleDeepLink(link: string): Promise<void> {
+    const invite = parseLinkInviteDeepLink(link);
+    if (!invite) return handleOAuthDeepLink(link);
+    console.log('[LinkInvite] Invite link received');
+    if (linkInvites.setPendingToken(invite.token)) tellPage(IPC_CHANNELS.LINK_INVITE.OPENED, {});
+    bringForward();
+  }
+
+  async function handleOAuthDeepLink(link: string): Promise<void> {
+    const callback = parseOAuthDeepLink(link);
+    if (!callback) {
+      console.warn('[Auth/OAuth] Deep link parse 실패 (invalid URL or not OAuth callback)');
+      return;
+    }
+    if ('error' in callback) tellErrorLink(callback);
+    else if (!(await takeTokens(callback))) return;
+    bringForward();
+  }
+
+  function tellErrorLink({ error, error_code, type }: OAuthCallbackError): void {
+    console.warn('[Auth/OAuth] Deep link error:', error, `(type: ${type ?? 'unknown'})`);
+    const reauth = Boolean(auth.consumePendingReauthOAuth());
+    tellPage(
+      IPC_CHANNELS.AUTH.OAUTH_ERROR,
+      error_code === 'otp_expired'
+        ? { error: 'auth_email_link_invalid_or_expired', reauth }
+        : { error: 'oauth_provider_error', message: error, reauth },
+    );
+  }
+
+  /** Answers whether the window is to come forward. A failure of the sign-in service itself is left to its caller. */
+  async function takeTokens(tokens: OAuthCallbackTokens): Promise<boolean> {
+    const claim = claimOAuthCallback(tokens.access_token);
+    if (!claim) {
+      console.log('[Auth/OAuth] Same callback delivered again — ignored');
+      return true;
+    }
+    console.log('[Auth/OAuth] Deep link tokens received (content redacted)', { type: tokens.type ?? 'unknown' });
+    let result: ConsumedTokens;
+    try {
+      result = await auth.consumeOAuthTokens(tokens);
+    } catch (error) {
+      recentOAuthCallbacks.delete(claim);
+      throw error;
+    }
+    if (!result.ok && !SPENDING_REFUSALS.includes(result.error ?? '')) recentOAuthCallbacks.delete(claim);
+    tellOutcome(result);
+    return true;
+  }
+
+  function tellOutcome(result: ConsumedTokens): void {
+    if (!result.ok) {
+      console.warn('[Auth/OAuth] consumeOAuthTokens failed:', result.error);
+      const refusal = refusalForPage(result.error);
+      if (refusal) tellPage(IPC_CHANNELS.AUTH.OAUTH_ERROR, { ...refusal, reauth: result.reauth === true });
+      return;
+    }
+    if (result.passwordRecovery) {
+      console.log('[Auth/OAuth] consumeOAuthTokens OK', { flow: 'password-recovery' });
+      tellPage(IPC_CHANNELS.AUTH.OAUTH_COMPLETE, { ok: true, passwordRecovery: true, recoveryId: result.recoveryId });
+      return;
+    }
+    const { session, user, userChanged, sessionIncarnation, reauth } = result;
+    console.log('[Auth/OAuth] consumeOAuthTokens OK', { user: user.id.slice(0, 8), userChanged });
+    tellPage(IPC_CHANNELS.AUTH.OAUTH_COMPLETE, {
+      ok: true,
+      session,
+      user,
+      userChanged,
+      sessionIncarnation,
+      passwordRecovery: false,
+      reauth,
+    });
+  }
+
+  /** The token itself is never kept, only its fingerprint; a restart forgets it. */
+  function claimOAuthCallback(accessToken: string): string | null {
+    for (const [fingerprint, claimedAt] of recentOAuthCallbacks) {
+      if (now() - claimedAt > OAUTH_CALLBACK_REPLAY_WINDOW_MS) recentOAuthCallbacks.delete(fingerprint);
+    }
+    const fingerprint = createHash('sha256').update(accessToken).digest('hex');
+    if (recentOAuthCallbacks.has(fingerprint)) return null;
+    recentOAuthCallbacks.set(fingerprint, now());
+    return fingerprint;
+  }
+
+  return {
+    /** A refusal costs only the links from outside, so it never ends the start. */
+    async registerProtocolClient(): Promise<boolean> {
+      const registered = await application.registerProtocol(PROTOCOL);
+      if (!registered) console.warn('[Auth/OAuth] protocol registration failed');
+      return registered;
+    },
+    registerEarlyHandlers(): void {
+      application.on('second-instance', (argv) => {
+        const link = findDeepLinkArg(argv);
+        if (link) receive(link);
+        // A main window that the readiness handshake still hides stays hidden.
+        const window = liveMainWindow();
+        if (window?.visible || window?.minimized) bringForward(window, { show: false });
+      });
+      application.on('open-url', receive);
+    },
+    handleDeepLink,
+    handleInitialArgv(argv: readonly string[] = application.argv): void {
+      const link = findDeepLinkArg(argv);
+      if (link) receive(link);
+    },
+    hasPendingDeepLinks: () => pendingLinks.length > 0,
+    flushPendingDeepLinks(): void {
+      rendererReady = true;
+      for (const link of pendingLinks.splice(0)) void handleDeepLink(link);
+    },
+  };
+}
+
+function refusalForPage(error = 'OAuth failed'): { error: string; message?: string } | null {
+  // The sign-in service has already told the page that the account is going.
+  if (error === 'account_deletion_in_progress') return null;
+  if (error === 'account_banned' || WORDED_REFUSALS.includes(error)) return { error };
+  return { error: 'oauth_failed', message: error };
+}
