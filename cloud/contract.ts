@@ -85,11 +85,7 @@ export interface ObjectStore {
     options: { contentType: string; size: number; sha256?: string; cacheControl?: string; expiresSeconds?: number },
   ): SignedPut;
   /** One piece of a large file: signs "content-length" and "content-md5" (Base64) alone; sent again, it replaces itself. */
-  presignPart(
-    bucket: string,
-    key: string,
-    options: { size: number; md5: string; expiresSeconds?: number },
-  ): SignedPut;
+  presignPart(bucket: string, key: string, options: { size: number; md5: string; expiresSeconds?: number }): SignedPut;
   /** The lasting address of an object of the public bucket. */
   publicAddress(key: string): string;
   head(bucket: string, key: string): Promise<StoredObject | null>;
@@ -170,7 +166,7 @@ export interface RequestFilter {
 
 export interface Fault extends RequestFilter {
   path: string;
-  /** How many requests it strikes; without it every one until it is lifted. */
+  /** How many requests it strikes; without it every one until the faults are cleared. */
   times?: number;
   /**
    * "refuse": nothing is done, the connection breaks. "drop-answer": everything is done, the connection breaks.
@@ -187,8 +183,8 @@ export interface CloudControl {
   readonly environment: CloudEnvironment;
   /** Oldest first. */
   requests(filter?: RequestFilter): Promise<LoggedRequest[]>;
-  /** Answers how to lift it. */
-  fault(fault: Fault): Promise<() => Promise<void>>;
+  fault(fault: Fault): Promise<void>;
+  clearFaults(): Promise<void>;
   sql<Row = Record<string, unknown>>(text: string, values?: readonly unknown[]): Promise<Row[]>;
   stop(): Promise<void>;
 }

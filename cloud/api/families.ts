@@ -1,0 +1,19 @@
+import type { RouteFamily } from '../contract.ts';
+
+/** Every route family, in the order in which they start. */
+const families: Record<string, () => Promise<{ family: RouteFamily }>> = {};
+
+/** One by one, so that a family that cannot be loaded leaves the others standing. */
+export async function loadFamilies(): Promise<RouteFamily[]> {
+  const loaded = await Promise.all(
+    Object.entries(families).map(async ([name, load]) => {
+      try {
+        return [(await load()).family];
+      } catch (error) {
+        console.error(`[cloud] The routes of ${name} could not be loaded:`, error);
+        return [];
+      }
+    }),
+  );
+  return loaded.flat();
+}

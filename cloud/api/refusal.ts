@@ -1,0 +1,23 @@
+/** How a route says no: it throws a refusal, and the router answers `{ error: code, … }`. */
+import type { ZodType } from 'zod';
+
+export class Refusal extends Error {
+  readonly status: number;
+  readonly code: string;
+  readonly details: Record<string, unknown>;
+
+  constructor(status: number, code: string, details: Record<string, unknown> = {}) {
+    super(code);
+    this.status = status;
+    this.code = code;
+    this.details = details;
+  }
+}
+
+/** The body in the shape that the route needs; otherwise 400 with the given code, and a message that names the field. */
+export function requireBody<Body>(shape: ZodType<Body>, body: unknown, code = 'request_invalid'): Body {
+  const parsed = shape.safeParse(body);
+  if (parsed.success) return parsed.data;
+  const [issue] = parsed.error.issues;
+  throw new Refusal(400, code, { message: `${issue?.path.join('.') || 'body'}: ${issue?.message}` });
+}

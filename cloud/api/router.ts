@@ -1,0 +1,111 @@
+/** Leads a request to the route that answers it. A family that fails harms nobody else. */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import type { ApiAnswer, Cloud, PublicRouteHandler, RouteFamily, RouteHandler } from '../contract.ts';
+import { headersOf, readBody } from '../http/request.ts';
+import { Refusal } from './refusal.ts';
+
+interface Route {
+  /** The method first, then the pieces of the path. */
+  segments: string[];
+  handle: PublicRouteHandler;
+}
+
+/** Boards and documents travel as JSON; files never do. */
+const MAX_BODY_BYTES = 32 * 1024 * 1024;
+
+export function createApi(families: readonly RouteFamily[], cloud: Cloud) {
+  const routes = families.flatMap(routesOf);
+  const upgrades = new Map(families.flatMap((family) => Object.entries(family.upgrades ?? {})));
+
+  async function answer(request: IncomingMessage): Promise<ApiAnswer> {
+    const method = request.method ?? '';
+    const { pathname, searchParams } = addressOf(request);
+    const body = await readBody(request, MAX_BODY_BYTES);
+    const found = findRoute(routes, [method, ...pathname.split('/').slice(1)]);
+    if (!found) throw new Refusal(404, 'not_found');
+    const headers = headersOf(request);
+    const token = /^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1];
+    const user = token ? await cloud.verifyToken(token) : null;
+    const { params, handle } = found;
+    return handle({ method, path: pathname, params, query: searchParams, headers, body: parseJson(body), user }, cloud);
+  }
+
+  return {
+    async handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
+      const { status = 200, headers = {}, body } = await answer(request).catch(refusalAnswer);
+      if (body instanceof Uint8Array) return void response.writeHead(status, headers).end(body);
+      response.writeHead(status, { 'content-type': 'application/json', ...headers });
+      response.end(body === undefined ? undefined : JSON.stringify(body));
+    },
+
+    /** Answers whether a family takes the socket. */
+    handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
+      const handle = upgrades.get(addressOf(request).pathname);
+      handle?.(request, socket, head, cloud);
+      return handle !== undefined;
+    },
+  };
+}
+
+function routesOf({ routes, publicRoutes = {} }: RouteFamily): Route[] {
+  const signedIn = Object.entries(routes).map(([name, handle]) => [name, requireUser(handle)] as const);
+  return [...signedIn, ...Object.entries(publicRoutes)].map(([name, handle]) => {
+    const [method = '', path = ''] = name.split(' ');
+    return { segments: [method, ...path.split('/').slice(1)], handle };
+  });
+}
+
+function requireUser(handle: RouteHandler): PublicRouteHandler {
+  return (request, cloud) => {
+    if (!request.user) throw new Refusal(401, 'not_authenticated');
+    return handle({ ...request, user: request.user }, cloud);
+  };
+}
+
+/** An exact route wins over one with named pieces. */
+function findRoute(routes: readonly Route[], asked: readonly string[]) {
+  const matching = routes.filter(
+    ({ segments }) =>
+      segments.length === asked.length &&
+      segments.every((segment, index) => segment === asked[index] || (isNamed(segment) && asked[index])),
+  );
+  const route = matching.find(({ segments }) => !segments.some(isNamed)) ?? matching[0];
+  if (!route) return null;
+  const named = route.segments.flatMap((segment, index) =>
+    isNamed(segment) ? [[segment.slice(1), decode(asked[index] ?? '')]] : [],
+  );
+  return { handle: route.handle, params: Object.fromEntries(named) as Record<string, string> };
+}
+
+function isNamed(segment: string): boolean {
+  return segment.startsWith(':');
+}
+
+function decode(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    throw new Refusal(400, 'path_invalid');
+  }
+}
+
+function addressOf(request: IncomingMessage): URL {
+  return new URL(`http://api${request.url}`);
+}
+
+function parseJson(body: Buffer | null): unknown {
+  if (!body) throw new Refusal(413, 'request_too_large');
+  if (body.length === 0) return null;
+  try {
+    return JSON.parse(body.toString('utf8'));
+  } catch {
+    throw new Refusal(400, 'request_not_json');
+  }
+}
+
+/** Anything but a refusal is a fault of the family and goes on to the front, which answers 500. */
+function refusalAnswer(error: unknown): ApiAnswer {
+  if (!(error instanceof Refusal)) throw error;
+  return { status: error.status, body: { error: error.code, ...error.details } };
+}

@@ -1,0 +1,122 @@
+/**
+ * The way into a running cloud from another process, open to whoever can read the cloud's folder. Programs hold a line to
+ * it for as long as they live; tests look on, disturb and ask. Calls travel in the platform's own serialisation, so that
+ * dates and bytes stay what they are.
+ */
+import { timingSafeEqual } from 'node:crypto';
+import { type IncomingMessage, request as requestHttp, type ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import { deserialize, serialize } from 'node:v8';
+import type { CloudControl } from './contract.ts';
+import { type CloudAddress, isFolderFree, readAddress } from './folder.ts';
+import { readBody } from './http/request.ts';
+
+export interface ControlOptions {
+  secret: string;
+  operations: Omit<CloudControl, 'environment'>;
+  /** Called when no program has held a line for so long. */
+  onUnused?: () => void;
+  unusedAfterMs: number;
+}
+
+const PATH = '/_control';
+const SECRET_HEADER = 'x-cloud-secret';
+const MAX_CALL_BYTES = 64 * 1024 * 1024;
+const CALLS = ['requests', 'fault', 'clearFaults', 'sql'] as const satisfies (keyof CloudControl)[];
+
+export function createControlServer({ secret, operations, onUnused, unusedAfterMs }: ControlOptions) {
+  const lines = new Set<ServerResponse>();
+  let unused = setTimeout(() => onUnused?.(), unusedAfterMs);
+
+  function keepLine(response: ServerResponse): void {
+    lines.add(response);
+    clearTimeout(unused);
+    response.flushHeaders();
+    response.once('close', () => {
+      lines.delete(response);
+      if (lines.size === 0) unused = setTimeout(() => onUnused?.(), unusedAfterMs);
+    });
+  }
+
+  async function answerCall(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const body = await readBody(request, MAX_CALL_BYTES);
+    const [name, ...values]: unknown[] = body ? deserialize(body) : [];
+    const call = CALLS.find((known) => known === name);
+    if (!call) return void response.writeHead(400).end();
+    try {
+      response.end(serialize(await Reflect.apply(operations[call], operations, values)));
+    } catch (error) {
+      response.writeHead(500).end(String(error instanceof Error ? error.message : error));
+    }
+  }
+
+  return {
+    /** Answers false when the request is for somebody else. */
+    handleRequest(request: IncomingMessage, response: ServerResponse): boolean {
+      if (request.url !== PATH) return false;
+      if (!sameText(String(request.headers[SECRET_HEADER]), secret)) response.writeHead(403).end();
+      else if (request.method === 'GET') keepLine(response);
+      else if (request.method === 'DELETE') response.end(() => void operations.stop());
+      else void answerCall(request, response);
+      return true;
+    },
+
+    close(): void {
+      for (const line of lines) line.removeAllListeners('close').end();
+      clearTimeout(unused);
+    },
+  };
+}
+
+/** The cloud that runs on the folder, as a test sees it. */
+export async function connectCloud(folder: string): Promise<CloudControl> {
+  const address = await readAddress(folder);
+  if (!address) throw new Error(`No cloud has run on ${folder}.`);
+  const { environment, secret } = address;
+
+  async function send(method: string, body?: BodyInit): Promise<Buffer> {
+    const headers = { [SECRET_HEADER]: secret };
+    const answer = await fetch(environment.PAID_AI_SERVER_BASE_URL + PATH, { method, headers, body });
+    if (!answer.ok) throw new Error(await answer.text());
+    return Buffer.from(await answer.arrayBuffer());
+  }
+
+  async function call<Answer>(name: (typeof CALLS)[number], ...values: unknown[]): Promise<Answer> {
+    return deserialize(await send('POST', new Uint8Array(serialize([name, ...values]))));
+  }
+
+  return {
+    environment,
+    requests: (filter) => call('requests', filter),
+    fault: (fault) => call('fault', fault),
+    clearFaults: () => call('clearFaults'),
+    sql: (text, values) => call('sql', text, values),
+    async stop() {
+      await send('DELETE');
+      while (!isFolderFree(folder)) await wait(20);
+    },
+  };
+}
+
+/** Null when no cloud answers there. The line holds neither this process nor, once that has ended, the cloud. */
+export function holdLine({ environment, secret }: CloudAddress): Promise<{ leave(): void } | null> {
+  return new Promise((held) => {
+    const request = requestHttp(environment.PAID_AI_SERVER_BASE_URL + PATH, {
+      agent: false,
+      headers: { [SECRET_HEADER]: secret },
+    });
+    request.on('error', () => held(null));
+    request.on('response', (response) => {
+      if (response.statusCode !== 200) return held(null);
+      response.resume().on('error', () => {}); // the cloud has ended before the program
+      request.socket?.unref();
+      held({ leave: () => void request.destroy() });
+    });
+    request.end();
+  });
+}
+
+function sameText(given: string, expected: string): boolean {
+  const [one, other] = [Buffer.from(given), Buffer.from(expected)];
+  return one.length === other.length && timingSafeEqual(one, other);
+}

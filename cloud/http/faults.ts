@@ -1,0 +1,55 @@
+/** Failures that a test wants the next requests to meet. */
+
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Fault } from '../contract.ts';
+import { drain } from './request.ts';
+import { matches } from './requestLog.ts';
+
+export type Faults = ReturnType<typeof createFaults>;
+
+export function createFaults() {
+  const active = new Set<{ fault: Fault; left: number }>();
+  return {
+    add(fault: Fault): void {
+      active.add({ fault, left: fault.times ?? Number.POSITIVE_INFINITY });
+    },
+
+    clear(): void {
+      active.clear();
+    },
+
+    /** The oldest fault that the request meets, counted as met. */
+    take(request: { method: string; path: string }): Fault | null {
+      for (const entry of active) {
+        if (!matches(entry.fault, request)) continue;
+        entry.left -= 1;
+        if (entry.left <= 0) active.delete(entry);
+        return entry.fault;
+      }
+      return null;
+    },
+  };
+}
+
+/** Answers whether the request still has to be handled. */
+export async function strike(fault: Fault, request: IncomingMessage, response: ServerResponse): Promise<boolean> {
+  switch (fault.effect) {
+    case 'refuse':
+      await drain(request);
+      response.destroy();
+      return false;
+    case 'status':
+      await drain(request);
+      response.writeHead(fault.status ?? 500, { 'content-type': 'application/json' });
+      response.end(fault.body === undefined ? undefined : JSON.stringify(fault.body));
+      return false;
+    case 'delay':
+      await wait(fault.ms ?? 0);
+      return true;
+    case 'drop-answer':
+      response.write = () => true;
+      response.end = () => response.destroy();
+      return true;
+  }
+}

@@ -1,0 +1,64 @@
+/** What every server of the cloud does before a request is handled: pages of this computer may ask, tests may look on and disturb. */
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type Faults, strike } from './faults.ts';
+import type { RequestLog } from './requestLog.ts';
+
+export interface Observers {
+  log: RequestLog;
+  faults: Faults;
+}
+
+type Handler = (request: IncomingMessage, response: ServerResponse) => Promise<void>;
+type Upgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
+
+export function observeRequests({ log, faults }: Observers, handle: Handler): RequestListener {
+  async function pass(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    allowPages(request, response);
+    if (request.method === 'OPTIONS') return void response.writeHead(204).end();
+    const logged = log.record(request, response);
+    const fault = faults.take(logged);
+    if (!fault || (await strike(fault, request, response))) await handle(request, response);
+  }
+
+  return (request, response) => {
+    pass(request, response).catch((error: unknown) => {
+      // A client that left in the middle is no fault of ours.
+      if (request.destroyed && !request.complete) return;
+      if (response.destroyed) return;
+      console.error(`[cloud] ${request.method} ${request.url?.split('?')[0]} failed:`, error);
+      if (response.headersSent) return void response.destroy();
+      response.writeHead(500, { 'content-type': 'application/json' }).end('{"error":"internal_error"}');
+    });
+  };
+}
+
+/** A socket meets a fault as a broken connection, whatever its effect, except for a delay. */
+export function observeUpgrades({ log, faults }: Observers, handle: Upgrade): Upgrade {
+  return (request, socket, head) => {
+    const logged = log.record(request);
+    const fault = faults.take(logged);
+    if (fault && fault.effect !== 'delay') return void socket.destroy();
+    logged.status = 101;
+    setTimeout(() => handle(request, socket, head), fault?.ms ?? 0);
+  };
+}
+
+/** The program's pages demand the resource policy of everything that they show, since they are isolated. */
+function allowPages(request: IncomingMessage, response: ServerResponse): void {
+  response.setHeader('cross-origin-resource-policy', 'cross-origin');
+  const { origin } = request.headers;
+  if (!origin || !isLocal(origin)) return;
+  response.setHeader('access-control-allow-origin', origin);
+  response.setHeader('access-control-expose-headers', '*');
+  response.setHeader('vary', 'Origin');
+  if (request.method !== 'OPTIONS') return;
+  response.setHeader('access-control-allow-methods', 'GET, HEAD, POST, PUT, PATCH, DELETE');
+  response.setHeader('access-control-allow-headers', request.headers['access-control-request-headers'] ?? '');
+  response.setHeader('access-control-max-age', '86400');
+}
+
+function isLocal(origin: string): boolean {
+  const host = URL.parse(origin)?.hostname ?? '';
+  return host === '127.0.0.1' || host === 'localhost' || host.endsWith('.localhost');
+}

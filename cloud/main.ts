@@ -1,0 +1,16 @@
+/** The cloud as a process of its own: `node cloud/main.ts <folder>`. It ends by itself once no program uses it. */
+import { FolderTaken } from './folder.ts';
+import { startCloud } from './start.ts';
+
+const [folder] = process.argv.slice(2);
+if (!folder) throw new Error('The folder of the cloud is missing.');
+const cloud = await startCloud({ folder, settings: process.env, onUnused: stop }).catch((error: unknown) => {
+  if (error instanceof FolderTaken) process.exit(0); // another start was quicker
+  throw error;
+});
+process.once('SIGTERM', stop);
+process.once('SIGINT', stop);
+
+function stop(): void {
+  void cloud.stop();
+}

@@ -1,0 +1,109 @@
+/** Signed and public addresses of objects: made for clients, and read back when a client uses one. */
+import type { ObjectStore, SignedPut } from '../contract.ts';
+import { checkQuery, encodeComponent, type SignatureCheck, type Signer, signQuery } from './signature.ts';
+
+export interface ObjectHosts {
+  /** The domain below which every host of the store stands. */
+  domain: string;
+  /** 32 hexadecimal digits. */
+  account: string;
+  publicBucket: string;
+}
+
+/** What a request is for, and whether it may. */
+export interface ObjectRequest {
+  bucket: string;
+  key: string;
+  access: SignatureCheck;
+  /** The "content-disposition" that the address asks for. */
+  disposition: string | null;
+}
+
+export interface ArrivedRequest {
+  method: string;
+  headers: Record<string, string>;
+  /** Path and query as they stand in the request. */
+  target: string;
+}
+
+type Addresses = Pick<ObjectStore, 'presignGet' | 'presignPut' | 'presignPart' | 'publicAddress'> & {
+  /** Null for a host or a path that names no object. */
+  resolve(request: ArrivedRequest): ObjectRequest | null;
+};
+
+const READ_SECONDS = 60;
+const WRITE_SECONDS = 300;
+const IMMUTABLE = 'public, max-age=31536000, immutable';
+
+export function createAddresses(hosts: ObjectHosts, signer: Signer, now: () => number): Addresses {
+  const accountDomain = `.${hosts.account}.${hosts.domain}`;
+  const publicHost = `public.${hosts.domain}`;
+
+  function signPut(bucket: string, key: string, headers: Record<string, string>, expiresSeconds: number): SignedPut {
+    const request = { method: 'PUT', host: bucket + accountDomain, path: pathOf(key), headers };
+    const signedAt = Math.floor(now() / 1000) * 1000;
+    const parameters = { 'X-Amz-Content-Sha256': 'UNSIGNED-PAYLOAD', 'x-id': 'PutObject' };
+    const query = signQuery(signer, request, { now: signedAt, expiresSeconds, parameters });
+    return { url: `https://${request.host}${request.path}?${query}`, headers, signedAt };
+  }
+
+  return {
+    presignGet(bucket, key, { expiresSeconds = READ_SECONDS, fileName } = {}) {
+      const request = { method: 'GET', host: bucket + accountDomain, path: pathOf(key), headers: {} };
+      const parameters: Record<string, string> = { 'X-Amz-Content-Sha256': 'UNSIGNED-PAYLOAD', 'x-id': 'GetObject' };
+      if (fileName) parameters['response-content-disposition'] = attachment(fileName);
+      return `https://${request.host}${request.path}?${signQuery(signer, request, { now: now(), expiresSeconds, parameters })}`;
+    },
+
+    presignPut(bucket, key, { contentType, size, sha256, cacheControl = IMMUTABLE, expiresSeconds = WRITE_SECONDS }) {
+      const headers: Record<string, string> = {
+        'cache-control': cacheControl,
+        'content-length': String(size),
+        'content-type': contentType,
+        'if-none-match': '*',
+      };
+      if (sha256) headers['x-amz-checksum-sha256'] = Buffer.from(sha256, 'hex').toString('base64');
+      return signPut(bucket, key, headers, expiresSeconds);
+    },
+
+    presignPart(bucket, key, { size, md5, expiresSeconds = WRITE_SECONDS }) {
+      return signPut(bucket, key, { 'content-length': String(size), 'content-md5': md5 }, expiresSeconds);
+    },
+
+    publicAddress(key) {
+      return `https://${publicHost}${pathOf(key)}`;
+    },
+
+    resolve({ method, headers, target }) {
+      const [path = '', search = ''] = target.split('?', 2);
+      const query = new URLSearchParams(search);
+      const disposition = query.get('response-content-disposition');
+      const host = (headers.host ?? '').replace(/:\d+$/, '').toLowerCase();
+      const key = keyOf(path);
+      if (!key) return null;
+      if (host === publicHost) {
+        return { bucket: hosts.publicBucket, key, access: method === 'GET' ? 'valid' : 'invalid', disposition: null };
+      }
+      if (!host.endsWith(accountDomain)) return null;
+      const access = checkQuery(signer, { method, host, path, headers }, query, now());
+      return { bucket: host.slice(0, -accountDomain.length), key, access, disposition };
+    },
+  };
+}
+
+function pathOf(key: string): string {
+  return `/${key.split('/').map(encodeComponent).join('/')}`;
+}
+
+function keyOf(path: string): string | null {
+  try {
+    return decodeURIComponent(path.slice(1)) || null;
+  } catch {
+    return null; // a percent sign that escapes nothing
+  }
+}
+
+/** The plain name for old readers, the exact one for the others. */
+function attachment(fileName: string): string {
+  return `attachment; filename="${fileName.replace(/[^\w .()-]/g, '_')}"; filename*=UTF-8''${encodeComponent(fileName)}`;
+}

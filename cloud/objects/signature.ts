@@ -1,0 +1,112 @@
+/**
+ * The signature in the query of an object's address, as every S3-compatible store makes it (AWS Signature Version 4 with an
+ * unsigned payload). The store signs the request that it allows, and signs the request that arrives again to compare.
+ */
+import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
+
+export interface Signer {
+  accessKeyId: string;
+  secretAccessKey: string;
+  region: string;
+}
+
+export interface SignedRequest {
+  method: string;
+  host: string;
+  /** Percent-encoded, with its leading "/". */
+  path: string;
+  /** Those that the client must send unchanged, names in lower case; "host" is always among them. */
+  headers: Record<string, string>;
+}
+
+export type SignatureCheck = 'valid' | 'expired' | 'invalid';
+
+const ALGORITHM = 'AWS4-HMAC-SHA256';
+
+/** The whole query, signature included. */
+export function signQuery(
+  signer: Signer,
+  request: SignedRequest,
+  options: { now: number; expiresSeconds: number; parameters?: Record<string, string> },
+): string {
+  const date = basicTime(options.now);
+  const query = new Map([
+    ['X-Amz-Algorithm', ALGORITHM],
+    ['X-Amz-Credential', `${signer.accessKeyId}/${scope(signer, date)}`],
+    ['X-Amz-Date', date],
+    ['X-Amz-Expires', String(options.expiresSeconds)],
+    ['X-Amz-SignedHeaders', ['host', ...Object.keys(request.headers)].sort().join(';')],
+    ...Object.entries(options.parameters ?? {}),
+  ]);
+  query.set('X-Amz-Signature', signatureOf(signer, request, query));
+  return canonicalQuery(query);
+}
+
+/** `headers` are all that arrived. */
+export function checkQuery(
+  signer: Signer,
+  request: SignedRequest,
+  query: URLSearchParams,
+  now: number,
+): SignatureCheck {
+  const parameters = new Map(query);
+  const given = Buffer.from(parameters.get('X-Amz-Signature') ?? '');
+  parameters.delete('X-Amz-Signature');
+  const signedHeaders = (parameters.get('X-Amz-SignedHeaders') ?? '').split(';');
+  const headers = Object.fromEntries(
+    signedHeaders.filter((name) => name !== 'host').map((name) => [name, request.headers[name] ?? '']),
+  );
+  const expected = Buffer.from(signatureOf(signer, { ...request, headers }, parameters));
+  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return 'invalid';
+  const signedAt = parseBasicTime(parameters.get('X-Amz-Date') ?? '');
+  return now <= signedAt + Number(parameters.get('X-Amz-Expires')) * 1000 ? 'valid' : 'expired';
+}
+
+/** Everything but letters, digits and "-", ".", "_", "~", as signatures demand. */
+export function encodeComponent(text: string): string {
+  return encodeURIComponent(text).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`);
+}
+
+function signatureOf(signer: Signer, request: SignedRequest, query: Map<string, string>): string {
+  const headers: [string, string][] = [...Object.entries(request.headers), ['host', request.host]];
+  headers.sort(([one], [other]) => (one < other ? -1 : 1));
+  const canonicalRequest = [
+    request.method,
+    request.path,
+    canonicalQuery(query),
+    ...headers.map(([name, value]) => `${name}:${value.trim()}`),
+    '',
+    headers.map(([name]) => name).join(';'),
+    'UNSIGNED-PAYLOAD',
+  ].join('\n');
+  const date = query.get('X-Amz-Date') ?? '';
+  const toSign = [ALGORITHM, date, scope(signer, date), createHash('sha256').update(canonicalRequest).digest('hex')];
+  const key = [date.slice(0, 8), signer.region, 's3', 'aws4_request'].reduce<string | Buffer>(
+    (secret, part) => hmac(secret, part),
+    `AWS4${signer.secretAccessKey}`,
+  );
+  return hmac(key, toSign.join('\n')).toString('hex');
+}
+
+function canonicalQuery(query: Map<string, string>): string {
+  return [...query]
+    .map(([name, value]) => `${encodeComponent(name)}=${encodeComponent(value)}`)
+    .sort()
+    .join('&');
+}
+
+function scope(signer: Signer, date: string): string {
+  return `${date.slice(0, 8)}/${signer.region}/s3/aws4_request`;
+}
+
+function hmac(key: string | Buffer, text: string): Buffer {
+  return createHmac('sha256', key).update(text).digest();
+}
+
+function basicTime(time: number): string {
+  return new Date(time).toISOString().replace(/[-:]|\.\d+/g, '');
+}
+
+function parseBasicTime(text: string): number {
+  return Date.parse(text.replace(/^(\d{4})(\d\d)(\d\dT\d\d)(\d\d)/, '$1-$2-$3:$4:'));
+}

@@ -1,0 +1,162 @@
+/** Starts a cloud in this process: the hosted back end, the API server and the object store on one folder. */
+import { hkdfSync, randomBytes } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { join, resolve } from 'node:path';
+import { loadFamilies } from './api/families.ts';
+import { createApi } from './api/router.ts';
+import type { Cloud, CloudControl, CloudEnvironment, RouteFamily } from './contract.ts';
+import { createControlServer } from './control.ts';
+import { FolderTaken, readAddress, readMasterKey, takeFolder, writeAddress } from './folder.ts';
+import { createHostedBackEnd } from './hosted/index.ts';
+import { createFaults } from './http/faults.ts';
+import { observeRequests, observeUpgrades } from './http/front.ts';
+import { createRequestLog } from './http/requestLog.ts';
+import { BUCKETS, openObjectStore } from './objects/index.ts';
+
+export interface CloudOptions {
+  folder: string;
+  /** See `Cloud.settings`. */
+  settings?: Cloud['settings'];
+  now?: () => number;
+  /** Called when no program has held a line to the cloud for a while. */
+  onUnused?: () => void;
+}
+
+const UNUSED_AFTER_MS = 10_000;
+/** Programs keep idle connections for up to a minute and must not meet one that just closed. */
+const KEEP_ALIVE_MS = 75_000;
+const LAST_REQUESTS_MS = 2_000;
+
+/** Fails with `FolderTaken` when another cloud has the folder. */
+export async function startCloud(options: CloudOptions): Promise<CloudControl> {
+  const running = new AsyncDisposableStack();
+  try {
+    return await start(options, running);
+  } catch (error) {
+    await running.disposeAsync();
+    throw error;
+  }
+}
+
+/** What a stop must undo goes onto the stack, and comes off in the opposite order. */
+async function start(options: CloudOptions, running: AsyncDisposableStack): Promise<CloudControl> {
+  const { settings = {}, now = Date.now } = options;
+  const folder = resolve(options.folder);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const release = takeFolder(folder);
+  if (!release) throw new FolderTaken(`Another cloud runs on ${folder}.`);
+  running.defer(release);
+
+  const masterKey = await readMasterKey(folder);
+  const secretKey = (purpose: string) => Buffer.from(hkdfSync('sha256', masterKey, '', purpose, 32));
+  const web = createServer({ keepAliveTimeout: KEEP_ALIVE_MS });
+  const webAddress = () => `http://127.0.0.1:${portOf(web)}`;
+
+  const hosted = await createHostedBackEnd({
+    folder: join(folder, 'hosted'),
+    address: webAddress,
+    now,
+    accessTokenSeconds: Number(settings.TARVEXBRD_ACCESS_TOKEN_SECONDS) || undefined,
+  });
+  running.defer(() => hosted.close());
+  const { database, verifyToken, sendMail, broadcast } = hosted;
+  const store = await openObjectStore({ folder: join(folder, 'objects'), database, secretKey, now });
+  const cloud: Cloud = {
+    folder,
+    database,
+    objects: store.objects,
+    buckets: BUCKETS,
+    get apiAddress() {
+      return webAddress();
+    },
+    settings,
+    now,
+    secretKey,
+    verifyToken,
+    sendMail,
+    broadcast,
+  };
+
+  const families = await loadFamilies();
+  const api = createApi(families, cloud);
+  const log = createRequestLog(now);
+  const faults = createFaults();
+  const operations: Omit<CloudControl, 'environment'> = {
+    requests: async (filter) => log.list(filter),
+    fault: async (fault) => faults.add(fault),
+    clearFaults: async () => faults.clear(),
+    sql: database.sql,
+    stop: () => running.disposeAsync(),
+  };
+  const secret = randomBytes(32).toString('hex');
+  const control = createControlServer({
+    secret,
+    operations,
+    onUnused: options.onUnused,
+    unusedAfterMs: Number(settings.TARVEXBRD_CLOUD_UNUSED_AFTER_MS) || UNUSED_AFTER_MS,
+  });
+
+  const answer = observeRequests({ log, faults }, async (request, response) => {
+    if (!(await hosted.handleRequest(request, response))) await api.handleRequest(request, response);
+  });
+  const upgrade = observeUpgrades({ log, faults }, (request, socket, head) => {
+    if (!hosted.handleUpgrade(request, socket, head) && !api.handleUpgrade(request, socket, head)) socket.destroy();
+  });
+  web.on('request', (request, response) => control.handleRequest(request, response) || answer(request, response));
+  web.on('upgrade', upgrade);
+  const secureWeb = createSecureServer({ ...store.tls, keepAliveTimeout: KEEP_ALIVE_MS });
+  secureWeb.on('request', observeRequests({ log, faults }, store.handleRequest));
+
+  const previous = await readAddress(folder);
+  const ports = {
+    web: await listen(web, previous?.ports.web),
+    objects: await listen(secureWeb, previous?.ports.objects),
+  };
+  for (const family of families) running.defer(startFamily(family, cloud));
+  running.defer(() => Promise.all([closeServer(web), closeServer(secureWeb)]).then(() => {}));
+  running.defer(control.close);
+
+  const environment: CloudEnvironment = {
+    SUPABASE_URL: webAddress(),
+    SUPABASE_ANON_KEY: hosted.anonKey,
+    PAID_AI_SERVER_BASE_URL: webAddress(),
+    ...store.environment(ports.objects),
+    TARVEXBRD_LOCAL_CLOUD: folder,
+  };
+  await writeAddress(folder, { environment, ports, secret });
+  return { environment, ...operations };
+}
+
+function startFamily(family: RouteFamily, cloud: Cloud): () => void | Promise<void> {
+  try {
+    return family.start?.(cloud) ?? (() => {});
+  } catch (error) {
+    console.error(`[cloud] The work of ${family.name} could not be started:`, error);
+    return () => {};
+  }
+}
+
+/** On the loopback address alone. Any free port will do when the wanted one is taken. */
+function listen(server: Server, wanted = 0): Promise<number> {
+  return new Promise((listening, failed) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'EADDRINUSE' && wanted) listening(listen(server));
+      else failed(error);
+    });
+    server.listen(wanted, '127.0.0.1', () => listening(portOf(server)));
+  });
+}
+
+function portOf(server: Server): number {
+  return (server.address() as AddressInfo).port;
+}
+
+function closeServer(server: Server): Promise<void> {
+  return new Promise((closed) => {
+    server.close(() => closed());
+    setTimeout(() => server.closeAllConnections(), LAST_REQUESTS_MS).unref();
+  });
+}
