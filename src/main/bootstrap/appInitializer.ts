@@ -4,18 +4,12 @@ import type { AppChannels } from '../bridge/channels.ts';
 import type { WindowService } from '../services/window/windowService.ts';
 import { createLibraryPrewarmTrigger } from './libraryPrewarm.ts';
 import type { ProgramServices } from './services.ts';
+import type { SplashStatus } from './splashStatus.ts';
 import { startBackgroundStartupTask, withStartupDeadline } from './startupTasks.ts';
 import type { StartupTimingLog } from './startupTimingLog.ts';
 import { createStartupWindowReadiness } from './startupWindowReadiness.ts';
 
 export const AUTH_STARTUP_TIMEOUT_MS = 30_000;
-
-/** A step of the update at launch, shown under the splash icon. */
-export interface SplashStatus {
-  phase: 'checking' | 'downloading' | 'installing';
-  version?: string;
-  percent?: number;
-}
 
 /** What the start needs of the links that reach the program from outside. */
 export interface StartLinks {
@@ -63,8 +57,10 @@ export function createAppInitializer(parts: AppInitializerParts) {
 
   function relaySplashStatus(): void {
     if (!splash || splash.destroyed) return;
-    const { phase, percent } = splashStatus ?? {};
-    const relayed = phase ? { phase, percent: Number.isInteger(percent) ? percent : null } : null;
+    const relayed = splashStatus && {
+      phase: splashStatus.phase,
+      percent: 'percent' in splashStatus ? splashStatus.percent : null,
+    };
     splash.page.evaluate(`globalThis.showTarvexbrdSplashStatus?.(${JSON.stringify(relayed)})`).catch(() => undefined); // The splash may be closing or not loaded yet; its load brings the status again.
   }
 

@@ -1,0 +1,114 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Application, Power, Updater } from '../../desktop/contract.ts';
+import { createFakeWindow } from '../services/window/fakeWindow.ts';
+import { createDesktopAutoUpdate, type LaunchOptions } from './desktopAutoUpdate.ts';
+import { createPendingUpdateStore, isNewerVersion } from './pendingUpdate.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue(undefined);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function setUp({ check, download }: Partial<Pick<Updater, 'check' | 'download'>> = {}, busy = false) {
+  const { window } = createFakeWindow();
+  const quitListeners: (() => void)[] = [];
+  const installs: unknown[] = [];
+  const updater: Updater = {
+    feed: 'https://updates.example',
+    check: check ?? (async () => ({ version: '1.1.0', size: 1 })),
+    download: download ?? (async (progress) => progress(100)),
+    installAfterExit: (options) => installs.push(options),
+    cancelInstall: () => undefined,
+  };
+  const application = {
+    on: (_event: string, listener: () => void) => quitListeners.push(listener),
+    quit: () => {
+      for (const listener of quitListeners) listener();
+    },
+  } as unknown as Application;
+  const folder = mkdtempSync(join(tmpdir(), 'update-'));
+  const pending = createPendingUpdateStore(() => folder);
+  const update = createDesktopAutoUpdate({
+    updater,
+    application,
+    power: { on: () => () => undefined } as Power,
+    pending,
+    getMainWindow: () => window,
+    isBusy: () => busy,
+    publish: () => undefined,
+  });
+  update.start();
+  const launch = (options: Partial<LaunchOptions> = {}) =>
+    update.updateAtLaunch({ onStatus: () => undefined, deferInstall: () => false, ...options });
+  return { update, launch, installs, pending, window, quit: application.quit };
+}
+
+test('a newer release installs at launch, once', async () => {
+  const { launch, installs, pending } = setUp();
+  const steps: unknown[] = [];
+  expect(await launch({ onStatus: (step) => steps.push(step) })).toBe(true);
+  expect(steps.at(-1)).toEqual({ phase: 'installing', version: '1.1.0' });
+  expect(installs).toEqual([{ relaunch: true }]);
+  expect(pending.read()).toEqual({ version: '1.1.0', launchInstalls: 1 });
+  expect(await launch()).toBe(false);
+});
+
+test.each<[string, Parameters<typeof setUp>[0], Partial<LaunchOptions>]>([
+  ['the feed is silent', { check: () => new Promise(() => undefined) }, {}],
+  ['the feed fails', { check: () => Promise.reject(new Error('offline')) }, {}],
+  ['there is nothing new', { check: async () => null }, {}],
+  ['the download stalls', { download: () => new Promise(() => undefined) }, {}],
+  ['the download is damaged', { download: () => Promise.reject(new Error('checksum')) }, {}],
+  ['a link waits', {}, { deferInstall: () => true }],
+])('the program starts normally when %s', async (_case, updater, options) => {
+  const { launch, installs } = setUp(updater);
+  const launched = launch(options);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await launched).toBe(false);
+  expect(installs).toEqual([]);
+});
+
+test('a requested restart goes through the close button, and an ordinary quit installs nothing', async () => {
+  const { update, installs, window, quit } = setUp();
+  expect(update.restartNow()).toEqual({ ok: false, reason: 'not_ready' });
+  update.checkNow();
+  await vi.advanceTimersByTimeAsync(1);
+  quit();
+  expect(installs).toEqual([]);
+  expect(update.restartNow()).toEqual({ ok: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.destroyed).toBe(true);
+  quit();
+  expect(installs).toEqual([{ relaunch: true }]);
+});
+
+test('"Go back" in the close prompt ends the restart; a busy board refuses it', async () => {
+  const { update, installs, quit } = setUp();
+  update.checkNow();
+  await vi.advanceTimersByTimeAsync(1);
+  update.restartNow();
+  update.noteCloseRecoveryChoice('cancel');
+  quit();
+  expect(installs).toEqual([]);
+
+  const busy = setUp({}, true);
+  busy.update.checkNow();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(busy.update.restartNow()).toEqual({ ok: false, reason: 'busy' });
+});
+
+test.each([
+  ['1.2.10', '1.2.9', true],
+  ['1.2.3-beta', '1.2.3', false],
+  ['1.2', '1.1.0', false],
+  ['2.0.0', '10.0.0', false],
+])('%s after %s: %s', (candidate, current, newer) => {
+  expect(isNewerVersion(candidate, current)).toBe(newer);
+});
