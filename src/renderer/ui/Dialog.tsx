@@ -1,0 +1,37 @@
+import { Modal } from '@mantine/core';
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton } from './Button.tsx';
+import styles from './Dialog.module.css';
+import { useEscape } from './escape.ts';
+
+export interface DialogProps {
+  open: boolean;
+  onClose: () => void;
+  title: string;
+  /** Buttons, the one that goes on last. */
+  actions?: ReactNode;
+  width?: number;
+  /** For a question that has to be answered: no cross, and a press beside it does nothing. Escape still cancels. */
+  insistent?: boolean;
+  children?: ReactNode;
+}
+
+export function Dialog({ open, onClose, title, actions, width = 420, insistent = false, children }: DialogProps) {
+  const { t } = useTranslation();
+  useEscape(open, onClose);
+  return (
+    <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={!insistent}>
+      <Modal.Overlay />
+      <Modal.Content className={styles.content} radius={10}>
+        <header className={styles.header}>
+          <Modal.Title className={styles.title}>{title}</Modal.Title>
+          {!insistent && <IconButton icon={X} size="sm" label={t('actions.close')} onClick={onClose} />}
+        </header>
+        {children && <Modal.Body className={styles.body}>{children}</Modal.Body>}
+        {actions && <footer className={styles.actions}>{actions}</footer>}
+      </Modal.Content>
+    </Modal.Root>
+  );
+}

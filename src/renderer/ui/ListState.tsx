@@ -1,0 +1,103 @@
+import type { LucideIcon } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button } from './Button.tsx';
+import styles from './ListState.module.css';
+
+export interface ListStateProps {
+  status: 'loading' | 'failed' | 'ready';
+  /** The list itself; shown when it is ready and not empty. */
+  children: ReactNode;
+  isEmpty: boolean;
+  /** One line, and the action that fills the list. */
+  empty: ReactNode;
+  onRetry: () => void;
+  /** What happened, where more is known than that the list did not come. */
+  failure?: string;
+  /** The form of what is coming. Rows unless told otherwise. */
+  skeleton?: ReactNode;
+}
+
+/** Every list goes through here, so that none is ever a blank space. */
+export function ListState({ status, children, isEmpty, empty, onRetry, failure, skeleton }: ListStateProps) {
+  const { t } = useTranslation();
+  if (status === 'loading') {
+    return (
+      <div role="status" aria-label={t('list.loading')}>
+        {skeleton ?? <SkeletonRows />}
+      </div>
+    );
+  }
+  if (status === 'failed') {
+    return (
+      <Message role="alert" title={failure ?? t('list.failed')}>
+        <Button onClick={onRetry}>{t('actions.retry')}</Button>
+      </Message>
+    );
+  }
+  return isEmpty ? empty : children;
+}
+
+export interface MessageProps {
+  title: string;
+  icon?: LucideIcon;
+  detail?: ReactNode;
+  role?: 'alert' | 'status';
+  /** The action that helps. */
+  children?: ReactNode;
+}
+
+/** A line and an action in the middle of an otherwise empty place. */
+export function Message({ title, icon: Icon, detail, role, children }: MessageProps) {
+  return (
+    <div className={styles.message} role={role}>
+      {Icon && <Icon size={24} strokeWidth={1.4} aria-hidden className={styles.icon} />}
+      <p className={styles.title}>{title}</p>
+      {detail && <p className={styles.detail}>{detail}</p>}
+      {children && <div className={styles.actions}>{children}</div>}
+    </div>
+  );
+}
+
+export function SkeletonRows({ count = 5 }: { count?: number }) {
+  return (
+    <div className={styles.rows} aria-hidden>
+      {Array.from({ length: count }, (_, row) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the rows are all alike
+        <div key={row} className={styles.row}>
+          <Skeleton width={32} height={32} />
+          <Skeleton width={`${62 - ((row * 17) % 30)}%`} height={10} />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+/** Pictures with a caption, in as many columns as fit. */
+export function SkeletonTiles({ count = 8, minWidth = 200 }: { count?: number; minWidth?: number }) {
+  return (
+    <div
+      className={styles.tiles}
+      style={{ gridTemplateColumns: `repeat(auto-fill, minmax(${minWidth}px, 1fr))` }}
+      aria-hidden
+    >
+      {Array.from({ length: count }, (_, tile) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the tiles are all alike
+        <div key={tile} className={styles.tile}>
+          <Skeleton height="auto" className={styles.picture} />
+          <Skeleton width="58%" height={10} />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+export interface SkeletonProps {
+  width?: number | string;
+  height?: number | string;
+  className?: string | undefined;
+}
+
+export function Skeleton({ width = '100%', height = 12, className = '' }: SkeletonProps) {
+  return <span className={`${styles.skeleton} ${className}`} style={{ width, height }} />;
+}

@@ -1,0 +1,38 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton } from './Button.tsx';
+import { useEscape } from './escape.ts';
+import styles from './SidePanel.module.css';
+
+export interface SidePanelProps {
+  open: boolean;
+  onClose: () => void;
+  title: string;
+  width?: number;
+  /** Beside the title, for example a menu. */
+  tools?: ReactNode;
+  footer?: ReactNode;
+  children: ReactNode;
+}
+
+/**
+ * Slides in from the right and takes room of its own: as the last child of a row it narrows what stands beside it,
+ * and so never covers a selection.
+ */
+export function SidePanel({ open, onClose, title, width = 320, tools, footer, children }: SidePanelProps) {
+  const { t } = useTranslation();
+  useEscape(open, onClose);
+  if (!open) return null;
+  return (
+    <aside className={styles.panel} style={{ width }} aria-label={title}>
+      <header className={styles.header}>
+        <h2 className={styles.title}>{title}</h2>
+        {tools}
+        <IconButton icon={X} size="sm" label={t('actions.close')} shortcut="Escape" onClick={onClose} />
+      </header>
+      <div className={styles.body}>{children}</div>
+      {footer && <footer className={styles.footer}>{footer}</footer>}
+    </aside>
+  );
+}

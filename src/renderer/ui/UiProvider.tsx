@@ -1,0 +1,26 @@
+import { MantineProvider } from '@mantine/core';
+import { Notifications } from '@mantine/notifications';
+import { type ReactNode, useLayoutEffect } from 'react';
+import { themeSetting } from './appearance.ts';
+import { ConfirmDialog } from './confirm.tsx';
+import { mantineTheme } from './mantineTheme.ts';
+import { useStoredChoice } from './storedChoice.ts';
+import './base.css';
+import './tokens.css';
+import './mantine.css';
+
+/** Wraps every window page once: theme, dialogs and notices. */
+export function UiProvider({ children }: { children: ReactNode }) {
+  const { value: theme } = useStoredChoice(themeSetting);
+  useLayoutEffect(() => {
+    document.documentElement.dataset.theme = theme;
+  }, [theme]);
+
+  return (
+    <MantineProvider theme={mantineTheme} forceColorScheme={theme} withCssVariables={false}>
+      {children}
+      <ConfirmDialog />
+      <Notifications position="bottom-center" zIndex={10_200} containerWidth={400} transitionDuration={160} limit={4} />
+    </MantineProvider>
+  );
+}

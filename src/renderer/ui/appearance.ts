@@ -1,0 +1,13 @@
+import { createStoredChoice } from './storedChoice.ts';
+
+export type Theme = 'dark' | 'light';
+
+const prefersLight = matchMedia('(prefers-color-scheme: light)');
+
+/** The key is also read in index.html, which sets the theme before anything is drawn. */
+export const themeSetting = createStoredChoice<Theme>({
+  key: 'sorn.theme',
+  values: ['dark', 'light'],
+  system: () => (prefersLight.matches ? 'light' : 'dark'),
+  watchSystem: (changed) => prefersLight.addEventListener('change', changed),
+});

@@ -1,0 +1,60 @@
+import { useTranslation } from 'react-i18next';
+import { create } from 'zustand';
+import { Button } from './Button.tsx';
+import { Dialog } from './Dialog.tsx';
+
+export interface Question {
+  title: string;
+  message?: string;
+  /** Names what happens: "Delete", not "OK". */
+  confirmLabel: string;
+  cancelLabel?: string;
+  danger?: boolean;
+}
+
+interface Asked extends Question {
+  answer: (agreed: boolean) => void;
+}
+
+const useQuestions = create<{ asked: Asked[] }>(() => ({ asked: [] }));
+
+/** Asks in a dialog. Questions that come at once are asked one after the other. */
+export function confirm(question: Question): Promise<boolean> {
+  return new Promise((resolve) => {
+    const asked: Asked = {
+      ...question,
+      answer(agreed) {
+        useQuestions.setState((state) => ({ asked: state.asked.filter((other) => other !== asked) }));
+        resolve(agreed);
+      },
+    };
+    useQuestions.setState((state) => ({ asked: [...state.asked, asked] }));
+  });
+}
+
+/** Stands once in every window page. */
+export function ConfirmDialog() {
+  const { t } = useTranslation();
+  const question = useQuestions((state) => state.asked[0]);
+  if (!question) return null;
+  const { title, message, confirmLabel, cancelLabel = t('actions.cancel'), danger = false, answer } = question;
+  return (
+    <Dialog
+      open
+      insistent
+      title={title}
+      width={400}
+      onClose={() => answer(false)}
+      actions={
+        <>
+          <Button onClick={() => answer(false)}>{cancelLabel}</Button>
+          <Button variant={danger ? 'danger' : 'primary'} data-autofocus onClick={() => answer(true)}>
+            {confirmLabel}
+          </Button>
+        </>
+      }
+    >
+      {message}
+    </Dialog>
+  );
+}

@@ -1,0 +1,36 @@
+import { useEffect, useRef } from 'react';
+
+interface Layer {
+  close(): void;
+}
+
+/** What lies open, the topmost last. */
+const layers: Layer[] = [];
+
+/** Escape closes the topmost open thing only; menus, lists and text compositions see the key before anything here. */
+export function useEscape(open: boolean, close: () => void): void {
+  const newest = useRef(close);
+  newest.current = close;
+  useEffect(() => {
+    if (!open) return;
+    const layer: Layer = { close: () => newest.current() };
+    layers.push(layer);
+    if (layers.length === 1) addEventListener('keydown', closeTopmost, { capture: true });
+    return () => {
+      layers.splice(layers.indexOf(layer), 1);
+      if (layers.length === 0) removeEventListener('keydown', closeTopmost, { capture: true });
+    };
+  }, [open]);
+}
+
+function closeTopmost(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.isComposing || isTakenByMenu(event)) return;
+  event.stopPropagation();
+  layers.at(-1)?.close();
+}
+
+function isTakenByMenu(event: KeyboardEvent): boolean {
+  return event
+    .composedPath()
+    .some((node) => node instanceof Element && node.matches('[data-mantine-escape-popover], [aria-expanded="true"]'));
+}

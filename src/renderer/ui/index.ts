@@ -1,0 +1,28 @@
+/**
+ * The component kit. Screens take their controls from here and their colours and sizes from tokens.css. What Mantine
+ * does whole comes straight from it, in the program's look; anything else of Mantine may be used beside it.
+ */
+export {
+  Checkbox,
+  NumberInput as NumberField,
+  Popover,
+  Radio,
+  SegmentedControl,
+  Select,
+  Slider,
+  Splitter as SplitView,
+  Switch,
+  Tabs,
+} from '@mantine/core';
+export { Button, type ButtonProps, IconButton, type IconButtonProps, Tip } from './Button.tsx';
+export { confirm } from './confirm.tsx';
+export { Dialog, type DialogProps } from './Dialog.tsx';
+export { useEscape } from './escape.ts';
+export { PasswordField, SearchField, TextArea, TextField, type TextFieldProps } from './fields.tsx';
+export { ListState, type ListStateProps, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
+export { Avatar, Badge, ColorSwatch } from './marks.tsx';
+export { ActionMenu, ContextMenu, type MenuAction, type MenuGroup } from './menus.tsx';
+export { Progress } from './Progress.tsx';
+export { Shortcut } from './Shortcut.tsx';
+export { SidePanel, type SidePanelProps } from './SidePanel.tsx';
+export { addToast, dismissToast, type Toast } from './toasts.tsx';

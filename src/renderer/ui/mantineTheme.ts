@@ -1,0 +1,33 @@
+import { createTheme } from '@mantine/core';
+
+/** Layers as in tokens.css; Mantine takes them as numbers. */
+const LAYER = { dialog: 10_000, popover: 10_100 };
+const floating = { zIndex: LAYER.popover, transitionProps: { transition: 'fade', duration: 120 } } as const;
+
+/** Sizes and colours come from mantine.css; here stands what Mantine reads in script. */
+export const mantineTheme = createTheme({
+  cursorType: 'default',
+  respectReducedMotion: true,
+  fontFamily: 'var(--sorn-font)',
+  components: {
+    Input: { defaultProps: { size: 'md' } },
+    InputWrapper: { defaultProps: { inputWrapperOrder: ['label', 'input', 'error', 'description'] } },
+    Modal: {
+      defaultProps: {
+        zIndex: LAYER.dialog,
+        centered: true,
+        closeOnEscape: false,
+        transitionProps: { transition: 'fade', duration: 120 },
+      },
+    },
+    Popover: { defaultProps: floating },
+    Combobox: { defaultProps: floating },
+    Menu: { defaultProps: { ...floating, offset: 4 } },
+    Tooltip: { defaultProps: { ...floating, openDelay: 500, offset: 6 } },
+    Slider: { defaultProps: { size: 4, thumbSize: 14 } },
+    Switch: { defaultProps: { size: 'sm', withThumbIndicator: false } },
+    Checkbox: { defaultProps: { size: 'xs' } },
+    Radio: { defaultProps: { size: 'xs' } },
+    SegmentedControl: { defaultProps: { size: 'sm', transitionDuration: 120, withItemsBorders: false } },
+  },
+});

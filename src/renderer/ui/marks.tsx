@@ -1,0 +1,65 @@
+import { Check } from 'lucide-react';
+import type { ReactNode } from 'react';
+import styles from './marks.module.css';
+
+export interface AvatarProps {
+  /** Also the accessible name. */
+  name: string;
+  picture?: string | null;
+  size?: 20 | 24 | 28 | 32 | 48;
+}
+
+export function Avatar({ name, picture, size = 28 }: AvatarProps) {
+  return (
+    <span
+      className={styles.avatar}
+      role="img"
+      aria-label={name}
+      style={{ width: size, height: size, fontSize: size * 0.44 }}
+    >
+      {picture ? <img src={picture} alt="" draggable={false} /> : initialOf(name)}
+    </span>
+  );
+}
+
+/** One letter says enough in either script; a name can begin with a sign that is more than one code unit. */
+function initialOf(name: string): string {
+  return [...name.trim()][0]?.toUpperCase() ?? '·';
+}
+
+export interface BadgeProps {
+  tone?: 'neutral' | 'accent' | 'success' | 'warning' | 'danger';
+  children: ReactNode;
+}
+
+export function Badge({ tone = 'neutral', children }: BadgeProps) {
+  return (
+    <span className={styles.badge} data-tone={tone}>
+      {children}
+    </span>
+  );
+}
+
+export interface ColorSwatchProps {
+  color: string;
+  /** What the colour is called, or its value. */
+  label: string;
+  selected?: boolean;
+  onClick?: () => void;
+}
+
+export function ColorSwatch({ color, label, selected = false, onClick }: ColorSwatchProps) {
+  return (
+    <button
+      type="button"
+      className={styles.swatch}
+      style={{ '--swatch': color } as React.CSSProperties}
+      aria-label={label}
+      aria-pressed={selected}
+      title={label}
+      onClick={onClick}
+    >
+      {selected && <Check size={14} strokeWidth={2.4} aria-hidden />}
+    </button>
+  );
+}

@@ -1,0 +1,79 @@
+import { Menu } from '@mantine/core';
+import { Check, type LucideIcon } from 'lucide-react';
+import { Fragment, type ReactNode, useState } from 'react';
+import { Shortcut } from './Shortcut.tsx';
+
+export interface MenuAction {
+  label: string;
+  run: () => void;
+  icon?: LucideIcon;
+  /** As in `Shortcut`; the menu only shows it. */
+  shortcut?: string;
+  danger?: boolean;
+  disabled?: boolean;
+  /** For one of several states: the current one carries a tick. */
+  checked?: boolean;
+}
+
+export interface MenuGroup {
+  heading?: string;
+  entries: (MenuAction | false | undefined)[];
+}
+
+interface MenuProps {
+  /** Groups are parted by a line. Read anew whenever the menu opens. */
+  groups: () => MenuGroup[];
+  /** The thing that the menu belongs to. */
+  children: ReactNode;
+  disabled?: boolean;
+}
+
+/** A menu under a button. */
+export function ActionMenu({ groups, children, align = 'end' }: MenuProps & { align?: 'start' | 'end' }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <Menu opened={open} onChange={setOpen} position={`bottom-${align}`}>
+      <Menu.Target>{children}</Menu.Target>
+      <Menu.Dropdown miw={180}>{open && <Groups groups={groups()} />}</Menu.Dropdown>
+    </Menu>
+  );
+}
+
+/** The same menu at the pointer, on a right press or the keyboard's menu key. */
+export function ContextMenu({ groups, children, disabled = false }: MenuProps) {
+  const [open, setOpen] = useState(false);
+  return (
+    <Menu opened={open} onChange={setOpen} position="bottom-start">
+      <Menu.ContextMenu disabled={disabled}>{children}</Menu.ContextMenu>
+      <Menu.Dropdown miw={180}>{open && <Groups groups={groups()} />}</Menu.Dropdown>
+    </Menu>
+  );
+}
+
+function Groups({ groups }: { groups: MenuGroup[] }) {
+  const filled = groups
+    .map(({ heading, entries }) => ({ heading, entries: entries.filter((entry) => !!entry) }))
+    .filter(({ entries }) => entries.length > 0);
+  return filled.map(({ heading, entries }, position) => (
+    <Fragment key={heading ?? entries[0]?.label}>
+      {position > 0 && <Menu.Divider />}
+      {heading && <Menu.Label>{heading}</Menu.Label>}
+      {entries.map(({ label, run, icon: Icon, shortcut, danger, disabled, checked }) => (
+        <Menu.Item
+          key={label}
+          onClick={run}
+          disabled={disabled}
+          data-danger={danger || undefined}
+          role={checked === undefined ? undefined : 'menuitemradio'}
+          aria-checked={checked}
+          leftSection={Icon && <Icon size={16} strokeWidth={1.6} aria-hidden />}
+          rightSection={
+            checked ? <Check size={16} strokeWidth={1.6} aria-hidden /> : shortcut && <Shortcut keys={shortcut} plain />
+          }
+        >
+          {label}
+        </Menu.Item>
+      ))}
+    </Fragment>
+  ));
+}

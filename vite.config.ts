@@ -1,0 +1,41 @@
+import { resolve } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+const pages = resolve(import.meta.dirname, 'src/renderer');
+const port = Number(process.env.TARVEXBRD_DEV_SERVER_PORT ?? 5173);
+
+/** The built program sends the same: in-page workers share memory only with an isolated page. */
+const isolation = {
+  'Cross-Origin-Opener-Policy': 'same-origin',
+  'Cross-Origin-Embedder-Policy': 'require-corp',
+  'Cross-Origin-Resource-Policy': 'same-origin',
+};
+
+export default defineConfig({
+  root: pages,
+  // Relative addresses: the pages folder may lie anywhere below the program's own address.
+  base: './',
+  plugins: [react()],
+  build: {
+    outDir: resolve(import.meta.dirname, 'dist/pages'),
+    emptyOutDir: true,
+    target: 'chrome130',
+    sourcemap: false,
+    modulePreload: { polyfill: false },
+    chunkSizeWarningLimit: 4096,
+    rolldownOptions: {
+      input: ['index', 'splash', 'closePrompt'].map((page) => resolve(pages, `${page}.html`)),
+      checks: { moduleLevelDirective: false },
+    },
+  },
+  worker: { format: 'es' },
+  server: {
+    host: '127.0.0.1',
+    port,
+    strictPort: true,
+    headers: isolation,
+    fs: { allow: [import.meta.dirname] },
+  },
+  preview: { host: '127.0.0.1', port, headers: isolation },
+});
