@@ -68,7 +68,12 @@ export interface Application {
   once<E extends keyof ApplicationEvents>(event: E, listener: ApplicationEvents[E]): Off;
 }
 
-export interface Rect { x: number; y: number; width: number; height: number }
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
 
 export interface WindowOptions {
   title?: string;
@@ -96,9 +101,15 @@ export interface WindowOptions {
   titleBar?: TitleBar;
 }
 
-export interface TitleBar { color: string; symbolColor: string; height: number }
+export interface TitleBar {
+  color: string;
+  symbolColor: string;
+  height: number;
+}
 
-export interface Prevent { prevent(): void }
+export interface Prevent {
+  prevent(): void;
+}
 
 export interface WindowEvents {
   /** The user or `close()` asks to close; `prevent` keeps the window open. */
@@ -224,7 +235,10 @@ export interface ChannelRegistry {
   handleSync(channel: string, handler: (event: ChannelEvent, ...args: never[]) => unknown): void;
 }
 
-export interface FileFilter { name: string; extensions: string[] }
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
 
 export interface Dialogs {
   open(options: {
@@ -235,7 +249,12 @@ export interface Dialogs {
     multiple?: boolean;
     filters?: FileFilter[];
   }): Promise<string[]>;
-  save(options: { window?: AppWindow | null; title?: string; defaultPath?: string; filters?: FileFilter[] }): Promise<string | null>;
+  save(options: {
+    window?: AppWindow | null;
+    title?: string;
+    defaultPath?: string;
+    filters?: FileFilter[];
+  }): Promise<string | null>;
   /** The position of the pressed button; Escape, the box's own close and an abort answer `cancelId`. */
   message(options: MessageBox): Promise<number>;
   /** A box that needs no window and no browser; used when the start itself failed. */
@@ -269,7 +288,11 @@ export interface Clipboard {
   writeText(window: AppWindow, text: string): Promise<void>;
 }
 
-export interface SchemeRequest { url: string; method: string; headers: Record<string, string> }
+export interface SchemeRequest {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+}
 export interface SchemeAnswer {
   status: number;
   headers?: Record<string, string>;
@@ -298,15 +321,24 @@ export interface Secrets {
 
 export interface Render {
   /** Draws a page that nobody sees: HTML text or a path below the pages folder. */
-  png(source: { html: string } | { path: string; query?: Record<string, string> }, size: { width: number; height: number; scale?: number }): Promise<Uint8Array>;
-  pdf(source: { html: string } | { path: string; query?: Record<string, string> }, options?: PdfOptions): Promise<Uint8Array>;
+  png(
+    source: { html: string } | { path: string; query?: Record<string, string> },
+    size: { width: number; height: number; scale?: number },
+  ): Promise<Uint8Array>;
+  pdf(
+    source: { html: string } | { path: string; query?: Record<string, string> },
+    options?: PdfOptions,
+  ): Promise<Uint8Array>;
 }
 
 export interface Power {
   on(event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen', listener: () => void): Off;
 }
 
-export interface UpdateRelease { version: string; size: number }
+export interface UpdateRelease {
+  version: string;
+  size: number;
+}
 
 /** A signed release feed. Nothing is installed whose signature and checksum do not match. */
 export interface Updater {
