@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { Off, Power } from '../contract.ts';
 
@@ -64,7 +65,7 @@ function watchMonitor({ command, args, readLine }: Monitor, report: Report, onGo
   createInterface({ input: monitor.stdout }).on('line', readLine(report));
   // Watching must not keep the program alive.
   monitor.unref();
-  (monitor.stdout as unknown as { unref(): void }).unref();
+  if (monitor.stdout instanceof Socket) monitor.stdout.unref();
   return stop;
 }
 

@@ -1,0 +1,21 @@
+import type { Dialogs, MessageBox } from '../../contract.ts';
+import type { ProgramRun } from '../program.ts';
+
+export type OpenOptions = Parameters<Dialogs['open']>[0];
+export type SaveOptions = Parameters<Dialogs['save']>[0];
+
+/** How one dialog is shown by a program of the system. Texts go as data, never as part of a script. */
+export interface DialogPlan<Answer> {
+  command: string;
+  args: string[];
+  environment?: Record<string, string>;
+  /** Undefined: the dialog was not shown. */
+  read(run: ProgramRun): Answer | undefined;
+}
+
+/** A default path that ends with a separator names a folder, any other a file in one. */
+export interface DialogProgram {
+  open(options: OpenOptions): DialogPlan<string[]>;
+  save(options: SaveOptions): DialogPlan<string | null>;
+  message(options: MessageBox): DialogPlan<number>;
+}

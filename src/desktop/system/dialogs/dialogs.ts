@@ -1,0 +1,73 @@
+import { statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join, resolve, sep } from 'node:path';
+import type { AppWindow, Dialogs, MessageBox, Off } from '../../contract.ts';
+import { type RunProgram, runProgram } from '../program.ts';
+import type { DialogPlan, DialogProgram } from './dialogProgram.ts';
+import { macPanels } from './macPanels.ts';
+import { windowsForms } from './windowsForms.ts';
+import { zenity } from './zenity.ts';
+
+const PROGRAMS: Partial<Record<NodeJS.Platform, DialogProgram>> = { win32: windowsForms, darwin: macPanels };
+
+/** The system's own dialogs; where the system has none, those of `fallback`. */
+export function createDialogs({
+  fallback,
+  hold,
+  program = PROGRAMS[process.platform] ?? zenity,
+  run = runProgram,
+}: {
+  fallback: Omit<Dialogs, 'error'>;
+  /** Keeps a window from taking input while its dialog is open. */
+  hold?: (window: AppWindow) => Off;
+  program?: DialogProgram;
+  run?: RunProgram;
+}): Dialogs {
+  // A name without a folder opens where the user last chose something.
+  let lastFolder = homedir();
+
+  async function show<Answer>(plan: DialogPlan<Answer>, window?: AppWindow | null, signal?: AbortSignal) {
+    const release = window && hold?.(window);
+    try {
+      const ended = await run(plan.command, plan.args, { environment: plan.environment, signal });
+      return ended ? plan.read(ended) : undefined;
+    } finally {
+      release?.();
+    }
+  }
+
+  function placed<Options extends { defaultPath?: string }>(options: Options): Options {
+    const defaultPath = resolve(lastFolder, options.defaultPath ?? '');
+    const isFolder = statSync(defaultPath, { throwIfNoEntry: false })?.isDirectory();
+    return { ...options, defaultPath: isFolder ? join(defaultPath, sep) : defaultPath };
+  }
+
+  function remember(path: string | null | undefined) {
+    if (path) lastFolder = dirname(path);
+  }
+
+  return {
+    async open(options) {
+      const wanted = placed(options);
+      const paths = (await show(program.open(wanted), options.window)) ?? (await fallback.open(wanted));
+      remember(paths[0]);
+      return paths;
+    },
+    async save(options) {
+      const wanted = placed(options);
+      const chosen = await show(program.save(wanted), options.window);
+      const path = chosen === undefined ? await fallback.save(wanted) : chosen;
+      remember(path);
+      return path;
+    },
+    async message(options) {
+      const { cancelId = 0, signal } = options;
+      if (signal?.aborted) return cancelId;
+      return (await show(program.message(options), options.window, signal)) ?? fallback.message(options);
+    },
+    async error(title, text) {
+      const box: MessageBox = { type: 'error', title, message: text, buttons: ['OK'] };
+      if ((await show(program.message(box))) === undefined) process.stderr.write(`${title}\n${text}\n`);
+    },
+  };
+}
