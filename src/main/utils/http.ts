@@ -34,14 +34,20 @@ export function httpFetch(input: string | URL | Request, init: HttpRequestInit =
   return fetch(input, options);
 }
 
-/** `keepAliveMs` is also the most that a server may ask for. */
-export function createConnectionPool(options: { connections: number; keepAliveMs: number }): ConnectionPool {
+export function createConnectionPool(options: {
+  connections: number;
+  /** Also the most that a server may ask for. */
+  keepAliveMs: number;
+  /** How long a server may take until its answer begins; five minutes unless set. */
+  answerTimeoutMs?: number;
+}): ConnectionPool {
   return new Dispatcher1Wrapper(
     new Agent({
       connect: connectToServer,
       connections: options.connections,
       keepAliveTimeout: options.keepAliveMs,
       keepAliveMaxTimeout: options.keepAliveMs,
+      headersTimeout: options.answerTimeoutMs,
     }),
   );
 }

@@ -193,7 +193,7 @@ function notify(reason: SessionChangeReason): void {
 }
 
 /** Sessions come from a server and from a file, so the id is not trusted to be there. */
-function userIdOf(session: SessionOwner | null | undefined): string | null {
+export function userIdOf(session: SessionOwner | null | undefined): string | null {
   const id: unknown = session?.user?.id;
   return isFilledText(id) ? id.trim() : null;
 }

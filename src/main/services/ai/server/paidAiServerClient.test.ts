@@ -1,0 +1,226 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type AuthSession, authSessionProvider as provider } from '../../../supabase/auth/authSessionProvider.ts';
+import { aiOperation, threeDViewAssetIds } from './aiServerRoutes.ts';
+import { bindAssetUploadHooks, getConfigurationSummary, requestJson } from './paidAiServerClient.ts';
+
+const USER = '11111111-1111-4111-8111-111111111111';
+
+/** One server for the API and for the hosted back end that renews tokens. */
+const server = createServer((request, response) => void answer(request, response));
+let address: string;
+let api: (request: IncomingMessage, response: ServerResponse, body: string) => void;
+let renewals: number;
+let renewal: () => Promise<void>;
+const sent: { method?: string; url?: string; headers: IncomingMessage['headers']; body: string }[] = [];
+
+async function answer(request: IncomingMessage, response: ServerResponse) {
+  let body = '';
+  for await (const chunk of request) body += chunk;
+  if (!request.url?.startsWith('/auth/v1/')) {
+    sent.push({ method: request.method, url: request.url, headers: request.headers, body });
+    api(request, response, body);
+    return;
+  }
+  response.setHeader('content-type', 'application/json');
+  if (request.url.startsWith('/auth/v1/user')) {
+    response.end(JSON.stringify(session('kept').user));
+    return;
+  }
+  renewals += 1;
+  await renewal();
+  response.end(JSON.stringify(session(`renewed-${renewals}`)));
+}
+
+function session(name: string): AuthSession {
+  const expires_at = Math.floor(Date.now() / 1000) + 3600;
+  const claims = Buffer.from(JSON.stringify({ sub: USER, exp: expires_at, name })).toString('base64url');
+  const header = Buffer.from('{"alg":"none","typ":"JWT"}').toString('base64url');
+  const user = { id: USER, app_metadata: {}, user_metadata: {}, aud: '', created_at: '' };
+  return {
+    access_token: `${header}.${claims}.c2ln`,
+    refresh_token: name,
+    expires_in: 3600,
+    expires_at,
+    token_type: 'bearer',
+    user,
+  };
+}
+
+function reply(status: number, body: string, headers = {}) {
+  return (_request: IncomingMessage, response: ServerResponse) => void response.writeHead(status, headers).end(body);
+}
+
+const request = (options = {}) =>
+  requestJson('/api/thing', { expectedAccountScope: provider.captureAccountScope(), ...options });
+
+beforeAll(async () => {
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  vi.stubEnv('SUPABASE_URL', address);
+  vi.stubEnv('SUPABASE_ANON_KEY', 'public');
+});
+afterAll(() => void server.close());
+
+beforeEach(() => {
+  vi.stubEnv('PAID_AI_SERVER_BASE_URL', `${address}//`);
+  provider.beginSessionIncarnation(session('first'));
+  sent.length = 0;
+  renewals = 0;
+  renewal = async () => {};
+  api = reply(200, '{"done":true}');
+});
+afterEach(() => {
+  provider.clearCurrentSession();
+  vi.restoreAllMocks();
+});
+
+it('sends JSON as the signed-in account and answers JSON', async () => {
+  const headers = { 'Idempotency-Key': 'job', Accept: 'text/html' };
+  await expect(request({ method: 'POST', body: { a: 1 }, headers })).resolves.toEqual({ done: true });
+  expect(sent).toMatchObject([
+    {
+      method: 'POST',
+      url: '/api/thing',
+      body: '{"a":1}',
+      headers: {
+        authorization: `Bearer ${provider.getCurrentSession()?.access_token}`,
+        'content-type': 'application/json',
+        'idempotency-key': 'job',
+        accept: 'application/json',
+      },
+    },
+  ]);
+  api = reply(204, '');
+  await expect(request()).resolves.toBeNull();
+});
+
+it.each<[string, number, string, object]>([
+  [
+    'a named refusal',
+    409,
+    '{"error":"taken","message":"Taken.","details":{"providerAttempted":false}}',
+    { code: 'taken', message: 'Taken.', status: 409, providerAttempted: false },
+  ],
+  ['a bare refusal', 404, '', { code: 'http_404', message: 'Paid AI server request failed (404)', payload: null }],
+  [
+    'a page instead of JSON',
+    502,
+    '<html>',
+    {
+      code: 'invalid_server_response',
+      status: 502,
+      message: 'Paid AI server returned an unreadable response (HTTP 502, /api/thing).',
+    },
+  ],
+  ['a refused sign-in that is no JSON', 401, 'not_authenticated', { code: 'invalid_server_response', status: 401 }],
+  ['another refusal of the sign-in', 401, '{"code":"account_locked"}', { code: 'account_locked', status: 401 }],
+])('reports %s without asking twice', async (_case, status, body, error) => {
+  api = reply(status, body);
+  await expect(request()).rejects.toMatchObject(error);
+  expect(sent).toHaveLength(1);
+});
+
+describe('a token that the server no longer takes', () => {
+  beforeEach(() => {
+    api = (incoming, response) => {
+      const isFirst = incoming.headers.authorization?.includes(session('first').access_token.split('.')[1] as string);
+      reply(isFirst ? 401 : 200, isFirst ? '{"error":"not_authenticated"}' : '{"done":true}')(incoming, response);
+    };
+  });
+
+  it('is renewed once, although it has not expired', async () => {
+    await expect(request()).resolves.toEqual({ done: true });
+    expect(renewals).toBe(1);
+    expect(sent).toHaveLength(2);
+  });
+
+  it('is left alone by background reports', async () => {
+    await expect(request({ refreshOnAuthFailure: false })).rejects.toMatchObject({
+      code: 'not_authenticated',
+      status: 401,
+    });
+    expect(renewals).toBe(0);
+  });
+});
+
+describe('an account that moves', () => {
+  it.each<[string, () => void, object]>([
+    ['signs out', () => provider.clearCurrentSession(), { code: 'auth_account_changed', status: 409 }],
+    ['must sign in again', () => provider.markReauthRequired(), { code: 'auth_session_expired', status: 401 }],
+    ['can not be verified', () => provider.markSessionUnavailable(), { code: 'auth_session_unavailable', status: 503 }],
+  ])('gets no answer when it %s meanwhile', async (_case, move, error) => {
+    api = (incoming, response) => {
+      move();
+      reply(200, '{"done":true}')(incoming, response);
+    };
+    await expect(request()).rejects.toMatchObject(error);
+  });
+
+  it('must be named by every request', async () => {
+    vi.stubEnv('PAID_AI_SERVER_BASE_URL', '');
+    const scope = { userId: USER, generation: '1' as unknown as number };
+    await expect(requestJson('/api/thing', { expectedAccountScope: scope })).rejects.toMatchObject({
+      code: 'missing_auth_account_scope',
+      status: 409,
+    });
+  });
+});
+
+describe('the time-out', () => {
+  it('ends a request that is not answered', async () => {
+    api = () => {};
+    await expect(request({ timeoutMs: 30 })).rejects.toMatchObject({
+      code: 'paid_ai_server_timeout',
+      status: 'timeout',
+      timeoutMs: 30,
+      path: '/api/thing',
+    });
+  });
+
+  it('keeps a request from being sent when the session took too long', async () => {
+    provider.markSessionUnavailable();
+    const gate = Promise.withResolvers<void>();
+    renewal = () => gate.promise;
+    await expect(request({ timeoutMs: 30 })).rejects.toMatchObject({ code: 'paid_ai_server_timeout' });
+    gate.resolve();
+    await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true));
+    await new Promise(setImmediate);
+    expect(sent).toHaveLength(0);
+  });
+});
+
+it('waits for the uploads that the body names', async () => {
+  const steps: string[] = [];
+  bindAssetUploadHooks({
+    awaitUploadsIn: (path, body, userId) => async () => void steps.push(`${path} ${JSON.stringify(body)} ${userId}`),
+    measureAssetUploadPhase: (_key, operation) => operation(),
+  });
+  api = (incoming, response) => {
+    steps.push('sent');
+    reply(200, '')(incoming, response);
+  };
+  await request({ method: 'POST', body: { asset: 'a' } });
+  expect(steps).toEqual([`/api/thing {"asset":"a"} ${USER}`, 'sent']);
+  bindAssetUploadHooks({ awaitUploadsIn: () => null, measureAssetUploadPhase: (_key, operation) => operation() });
+});
+
+it('takes the first usable address of the environment', async () => {
+  vi.stubEnv('PAID_AI_SERVER_BASE_URL', 'api.example');
+  await expect(request()).rejects.toMatchObject({ code: 'paid_ai_server_not_configured' });
+  vi.stubEnv('PUBLIC_API_BASE_URL', ' HTTPS://api.example/ ');
+  expect(getConfigurationSummary()).toEqual({
+    configured: true,
+    envName: 'PUBLIC_API_BASE_URL',
+    baseUrl: 'HTTPS://api.example',
+  });
+});
+
+it('sends an AI job under its own id', async () => {
+  const submit = aiOperation('/api/ai/3d/jobs', () => ({ views: threeDViewAssetIds({ back: ' b ', left: '' }) }), {
+    withJobKey: true,
+  });
+  await submit({ jobId: ' job ', expectedAccountScope: provider.captureAccountScope() });
+  expect(sent).toMatchObject([{ headers: { 'idempotency-key': 'job' }, body: '{"views":{"back":"b"}}' }]);
+});

@@ -1,0 +1,93 @@
+/** The signed-in session and the mark of an ended one, kept encrypted between two runs. Nothing here throws. */
+import { localFileStorageService as files } from '../../services/storage/localFileStorageService.ts';
+import { PATHS } from '../../utils/appPaths.ts';
+import { authPlatform } from './authPlatform.ts';
+import type { AuthSession, ReauthState } from './authSessionProvider.ts';
+
+interface SecretFile {
+  name: string;
+  label: string;
+}
+
+const SESSION: SecretFile = { name: 'session.enc', label: 'session' };
+const REAUTH_STATE: SecretFile = { name: 'reauth-state.enc', label: 'reauth state' };
+
+/**
+ * The earlier mark goes first: a process that ends in between leaves no session at worst, and never a mark that would
+ * refuse the new one.
+ */
+export function savePersistedSession(session: AuthSession | null): void {
+  if (!session) clearPersistedSession();
+  remove(REAUTH_STATE);
+  if (session) write(SESSION, session);
+}
+
+/** As it was saved; whoever installs it checks its tokens. */
+export function loadPersistedSession(): AuthSession | null {
+  return read(SESSION) as AuthSession | null;
+}
+
+export function clearPersistedSession(): void {
+  remove(SESSION);
+}
+
+export function savePersistedReauthState(state: ReauthState | null): void {
+  const filled = filledReauthState(state);
+  if (filled) write(REAUTH_STATE, filled);
+  else remove(REAUTH_STATE);
+}
+
+export function loadPersistedReauthState(): ReauthState | null {
+  return filledReauthState(read(REAUTH_STATE));
+}
+
+function filledReauthState(value: unknown): ReauthState | null {
+  const { userId, reason } = (value ?? {}) as Partial<Record<keyof ReauthState, unknown>>;
+  if (typeof userId !== 'string' || !userId.trim()) return null;
+  return {
+    userId: userId.trim(),
+    reason: typeof reason === 'string' && reason.trim() ? reason.trim() : 'session_expired',
+  };
+}
+
+function write({ name, label }: SecretFile, value: unknown): void {
+  const { secrets } = authPlatform();
+  try {
+    if (!secrets.available()) {
+      console.error(`[Auth] Encryption is not available; the ${label} will not persist`);
+      return;
+    }
+    files.writeFileAtomicSync(pathOf(name), secrets.encrypt(JSON.stringify(value)), { mode: 0o600 });
+  } catch (error) {
+    console.error(`[Auth] Failed to save ${label}:`, messageOf(error));
+  }
+}
+
+/** A file that cannot be read stays: the keyring may be locked only for now. */
+function read({ name, label }: SecretFile): unknown {
+  const { secrets } = authPlatform();
+  try {
+    const path = pathOf(name);
+    if (!files.existsSync(path) || !secrets.available()) return null;
+    return JSON.parse(secrets.decrypt(files.readFileSync(path)));
+  } catch (error) {
+    console.error(`[Auth] Failed to load ${label}:`, messageOf(error));
+    return null;
+  }
+}
+
+function remove({ name }: SecretFile): void {
+  try {
+    files.removeFileSync(pathOf(name));
+  } catch {
+    // What cannot be removed is replaced by the next save, and the server has ended its tokens.
+  }
+}
+
+function pathOf(name: string): string {
+  return files.join(PATHS.DB_DIR(), name);
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,264 @@
+/**
+ * Keeps the signed-in session alive: renewed on demand, one renewal at a time for each account scope, and turned into a
+ * mark for a new sign-in when the back end has ended it.
+ */
+import type { User } from '@supabase/supabase-js';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { sendEvent } from '../../bridge/channels.ts';
+import { forgetClientSession } from '../client.ts';
+import { authCoordinatorState } from './authCoordinatorState.ts';
+import { authPlatform } from './authPlatform.ts';
+import { authRepository } from './authRepository.ts';
+import {
+  type AccountScope,
+  type AuthSession,
+  authSessionProvider as provider,
+  type ReauthState,
+  type SessionOwner,
+  userIdOf,
+} from './authSessionProvider.ts';
+import { clearPersistedSession, savePersistedReauthState, savePersistedSession } from './sessionFiles.ts';
+
+export interface InstalledSession {
+  session: AuthSession | null;
+  error: unknown;
+}
+
+const REFRESH_LEAD_SECONDS = 60;
+const REPAIR_ATTEMPTS = 2;
+const TERMINAL_CODES = [
+  'refresh_token_not_found',
+  'refresh_token_already_used',
+  'session_not_found',
+  'session_expired',
+];
+const TERMINAL_TEXTS = ['refresh token not found', 'invalid refresh token', 'refresh token has already been used'];
+
+let refreshInFlight: { scope: AccountScope; result: Promise<AuthSession | null> } | null = null;
+let followsTokenRefreshes = false;
+
+/** A session fit for requests, or null. It rejects only when the back end's client does. */
+export async function ensureFreshSession({ force = false } = {}): Promise<AuthSession | null> {
+  const session = provider.getCurrentSession();
+  if (!session || !hasTokens(session)) return null;
+  if (!force && provider.isCurrentSessionUsable() && !isExpiring(session)) return session;
+
+  const scope = provider.captureAccountScope();
+  if (refreshInFlight && isSameScope(refreshInFlight.scope, scope)) return refreshInFlight.result;
+  const refresh = { scope, result: refreshSession(session, scope) };
+  refreshInFlight = refresh;
+  try {
+    return await refresh.result;
+  } finally {
+    if (refreshInFlight === refresh) refreshInFlight = null;
+  }
+}
+
+async function refreshSession(session: AuthSession, scope: AccountScope): Promise<AuthSession | null> {
+  const { session: renewed, error } = await renewSession(session);
+  const isCurrent = provider.isAccountScopeCurrent(scope);
+  if (!isCurrent || (renewed && userIdOf(renewed) !== scope.userId)) {
+    await repairSupabaseClientForCurrentAccount();
+    return null;
+  }
+  const isReplaced = provider.getCurrentSession() !== session;
+  if (!renewed) {
+    if (!isTerminalSessionRestoreError(error)) {
+      provider.markSessionUnavailable(session);
+      return null;
+    }
+    if (isReplaced) return provider.getCurrentSession();
+    markSessionReauthRequired(session, 'session_expired', { persistTerminalState: true });
+    broadcastReauthRequired('session_expired');
+    return null;
+  }
+  if (isUserBanned(renewed.user)) {
+    warnBanned('refresh', renewed.user);
+    await rejectBannedSession();
+    return null;
+  }
+  if (isReplaced) {
+    await repairSupabaseClientForCurrentAccount();
+    return provider.getCurrentSession();
+  }
+  saveSession(renewed);
+  return renewed;
+}
+
+/** Puts a session's tokens into the data client. The client renews only an access token that has expired already. */
+export async function restoreSessionToClientResult(session: AuthSession): Promise<InstalledSession> {
+  if (!hasTokens(session)) return { session: null, error: null };
+  const { data, error } = await authRepository.setSession(session);
+  if (!error) return { session: data.session, error: null };
+  console.warn('[Auth] Session restore failed:', error.message);
+  // The client gives the server's "session_not_found" a name of its own and drops the code.
+  if (error.name === 'AuthSessionMissingError') return { session: null, error: { code: 'session_not_found' } };
+  return { session: null, error };
+}
+
+export async function restoreSessionToClient(session: AuthSession): Promise<AuthSession | null> {
+  return (await restoreSessionToClientResult(session)).session;
+}
+
+/** Really renews the tokens: a server that has just refused the access token would refuse it again. */
+async function renewSession(session: AuthSession): Promise<InstalledSession> {
+  const refusedToken = session.access_token;
+  const installed = await restoreSessionToClientResult(session);
+  if (installed.session?.access_token !== refusedToken) return installed;
+  // Near its end the client renews a token as soon as it is read; asking for one more renewal would spend two.
+  const read = await authRepository.getSession();
+  if (read.data.session && read.data.session.access_token !== refusedToken) {
+    return { session: read.data.session, error: null };
+  }
+  const { data, error } = await authRepository.refreshSession();
+  return { session: data.session, error };
+}
+
+/** Files first: what the process holds is never ahead of what the next start finds. */
+export function saveSession(session: AuthSession | null): void {
+  const recovery = authCoordinatorState.activePasswordRecovery;
+  authCoordinatorState.activePasswordRecovery = null;
+  void recovery?.handle.dispose();
+  savePersistedSession(session);
+  if (session) provider.setCurrentSession(session);
+  else provider.clearCurrentSession();
+}
+
+export function markSessionReauthRequired(
+  session: SessionOwner | null,
+  reason = 'session_expired',
+  { persistTerminalState = false } = {},
+): ReauthState | null {
+  const state = provider.markReauthRequired(session, reason);
+  if (!state) return null;
+  if (persistTerminalState) {
+    // The mark first: a process that ends in between must not install the discarded tokens again.
+    savePersistedReauthState(state);
+    clearPersistedSession();
+  }
+  console.warn('[Auth] Session requires sign-in again:', state.reason, state.userId.slice(0, 8));
+  return state;
+}
+
+export function broadcastReauthRequired(reason = 'session_expired'): void {
+  const notice = {
+    reason,
+    userId: provider.getReauthState()?.userId ?? null,
+    sessionIncarnation: provider.getSessionIncarnation(),
+  };
+  for (const window of authPlatform().windows.all()) {
+    if (!window.destroyed) sendEvent(window.page, IPC_CHANNELS.AUTH.REAUTH_REQUIRED, notice);
+  }
+}
+
+export function isUserBanned(user: Pick<User, 'banned_until'> | null | undefined): boolean {
+  const until = user?.banned_until;
+  if (!until || until === 'none') return false;
+  const time = Date.parse(until);
+  if (Number.isNaN(time)) console.warn('[authService] isUserBanned: unparseable banned_until:', until);
+  return time > Date.now();
+}
+
+export function warnBanned(occasion: 'refresh' | 'cold-start', user: User): void {
+  console.warn(`[authService] Banned user blocked (${occasion}):`, user.id.slice(0, 8), user.banned_until);
+}
+
+export async function rejectBannedSession(reason = 'account_banned'): Promise<{ ok: false; error: string }> {
+  provider.clearCurrentSession();
+  saveSession(null);
+  const scope = provider.captureAccountScope();
+  try {
+    await authRepository.signOut();
+  } catch (error) {
+    console.warn('[authService] rejectBannedSession signOut failed:', messageOf(error));
+  }
+  if (!provider.isAccountScopeCurrent(scope)) await repairSupabaseClientForCurrentAccount();
+  return { ok: false, error: reason };
+}
+
+/** For a data client that may hold stale tokens or those of another account. */
+export async function repairSupabaseClientForCurrentAccount(): Promise<boolean> {
+  for (let attempt = 1; attempt <= REPAIR_ATTEMPTS; attempt += 1) {
+    try {
+      if (await putClientOnCurrentAccount()) return true;
+    } catch (error) {
+      console.warn('[authService] stale refresh account repair failed:', messageOf(error));
+    }
+  }
+  // No request may go out as somebody else; the next one installs the held session again.
+  forgetClientSession();
+  provider.markSessionUnavailable();
+  return false;
+}
+
+async function putClientOnCurrentAccount(): Promise<boolean> {
+  const scope = provider.captureAccountScope();
+  const session = provider.getCurrentSession();
+  if (!scope.userId || !session || !hasTokens(session)) {
+    await authRepository.signOut();
+    return provider.isAccountScopeCurrent(scope);
+  }
+  const installed = await restoreSessionToClient(session);
+  const isUnchanged = provider.isAccountScopeCurrent(scope) && provider.getCurrentSession() === session;
+  if (!isUnchanged || userIdOf(installed) !== scope.userId) return false;
+  saveSession(installed);
+  return true;
+}
+
+/** Whether the back end has ended the session for good, so that its tokens will never work again. */
+export function isTerminalSessionRestoreError(error: unknown): boolean {
+  const { message } = (error ?? {}) as { message?: unknown };
+  const text = typeof message === 'string' ? message.toLowerCase() : '';
+  return TERMINAL_CODES.includes(normalizeAuthErrorCode(error)) || TERMINAL_TEXTS.some((part) => text.includes(part));
+}
+
+function normalizeAuthErrorCode(error: unknown): string {
+  const { code, error_code, name } = (error ?? {}) as Record<string, unknown>;
+  const present = code ?? error_code ?? name;
+  return typeof present === 'string' ? present.trim().toLowerCase() : '';
+}
+
+/** The data client renews tokens by itself when it is used shortly before their end. */
+export function initializeAuthStateSyncListener(): void {
+  if (followsTokenRefreshes) return;
+  try {
+    authRepository.onAuthStateChange(async (event, session) => {
+      if (event === 'TOKEN_REFRESHED' && session) adoptRefreshedTokens(session);
+    });
+    followsTokenRefreshes = true;
+  } catch (error) {
+    console.warn('[Auth] Failed to initialize auth state sync listener:', messageOf(error));
+  }
+}
+
+function adoptRefreshedTokens(refreshed: AuthSession): void {
+  try {
+    const held = provider.getCurrentSession();
+    const differs =
+      held !== null &&
+      (held.access_token !== refreshed.access_token ||
+        held.refresh_token !== refreshed.refresh_token ||
+        held.expires_at !== refreshed.expires_at);
+    const accepted = provider.applyRefreshedSessionTokens(refreshed);
+    if (accepted && differs && !authCoordinatorState.activePasswordRecovery) savePersistedSession(refreshed);
+  } catch (error) {
+    console.warn('[Auth] Failed to synchronize refreshed session:', messageOf(error));
+  }
+}
+
+function hasTokens(session: AuthSession): boolean {
+  return Boolean(session.access_token && session.refresh_token);
+}
+
+function isExpiring({ expires_at: expiresAt }: AuthSession): boolean {
+  if (typeof expiresAt !== 'number' || expiresAt <= 0) return true;
+  return expiresAt <= Math.floor(Date.now() / 1000) + REFRESH_LEAD_SECONDS;
+}
+
+function isSameScope(one: AccountScope, other: AccountScope): boolean {
+  return one.userId === other.userId && one.generation === other.generation;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

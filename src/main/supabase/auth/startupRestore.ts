@@ -1,0 +1,106 @@
+/** Brings back the session that the last run saved, or leaves the right first screen. */
+import { type AuthSession, authSessionProvider as provider } from './authSessionProvider.ts';
+import {
+  clearPersistedSession,
+  loadPersistedReauthState,
+  loadPersistedSession,
+  savePersistedSession,
+} from './sessionFiles.ts';
+import {
+  type InstalledSession,
+  initializeAuthStateSyncListener,
+  isTerminalSessionRestoreError,
+  isUserBanned,
+  markSessionReauthRequired,
+  rejectBannedSession,
+  repairSupabaseClientForCurrentAccount,
+  restoreSessionToClientResult,
+  saveSession,
+  warnBanned,
+} from './sessionRefresh.ts';
+
+/** What the main window's first screen must match before it is shown. */
+export interface StartupReadiness {
+  uiState: 'authenticated' | 'login';
+  sessionIncarnation: number;
+  accountUserId: string | null;
+}
+
+export interface StartupRestoreOptions {
+  /** Starts what follows every accepted sign-in, without being waited for. */
+  followSignIn: (session: AuthSession) => void;
+  timeoutMs?: number;
+}
+
+/** A network that swallows every packet must not keep the program from opening. */
+const RESTORE_TIMEOUT_MS = 12_000;
+
+export async function initAuth({
+  followSignIn,
+  timeoutMs = RESTORE_TIMEOUT_MS,
+}: StartupRestoreOptions): Promise<AuthSession | null> {
+  initializeAuthStateSyncListener();
+
+  const ended = loadPersistedReauthState();
+  if (ended) {
+    clearPersistedSession();
+    markSessionReauthRequired({ user: { id: ended.userId } }, ended.reason);
+    console.warn('[Auth] Sign-in required before session restore:', ended.reason, ended.userId.slice(0, 8));
+    return null;
+  }
+  const saved = loadPersistedSession();
+  if (!saved) {
+    console.log('[Auth] No saved session');
+    return null;
+  }
+
+  const { session, error } = await installWithin(timeoutMs, saved);
+  if (!session) {
+    const isTerminal = isTerminalSessionRestoreError(error);
+    markSessionReauthRequired(saved, isTerminal ? 'session_expired' : 'session_restore_failed', {
+      persistTerminalState: isTerminal,
+    });
+    return null;
+  }
+  if (isUserBanned(session.user)) {
+    warnBanned('cold-start', session.user);
+    await rejectBannedSession();
+    return null;
+  }
+  provider.beginSessionIncarnation(session);
+  saveSession(session);
+  followSignIn(session);
+  console.log('[Auth] Session restored for user:', session.user.id.slice(0, 8));
+  return session;
+}
+
+export function captureStartupAuthReadiness(): StartupReadiness {
+  const session = provider.getCurrentSession();
+  return {
+    uiState: session ? 'authenticated' : 'login',
+    sessionIncarnation: provider.getSessionIncarnation(),
+    accountUserId: session?.user?.id ?? provider.getReauthState()?.userId ?? null,
+  };
+}
+
+/** Every failure, a late answer included, leaves the saved file for the next start. */
+async function installWithin(timeoutMs: number, saved: AuthSession): Promise<InstalledSession> {
+  const installation = restoreSessionToClientResult(saved).catch((error: unknown) => ({ session: null, error }));
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<'late'>((resolve) => {
+    timer = setTimeout(resolve, timeoutMs, 'late');
+  });
+  const outcome = await Promise.race([installation, timeout]);
+  clearTimeout(timer);
+  if (outcome !== 'late') return outcome;
+  void installation.then(settleLateInstallation);
+  return { session: null, error: { code: 'session_restore_timeout' } };
+}
+
+/** By now the screen asks for a sign-in. The server may have renewed the tokens, and the old ones would then be refused. */
+async function settleLateInstallation({ session }: InstalledSession): Promise<void> {
+  if (!session) return;
+  const waitsForSameUser = !provider.getCurrentSession() && provider.getReauthState()?.userId === session.user.id;
+  if (waitsForSameUser) savePersistedSession(session);
+  else await repairSupabaseClientForCurrentAccount();
+}

@@ -1,0 +1,84 @@
+/** The main process's one data client of the hosted back end; it acts as the user whose session is installed in it. */
+import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import { createConnectionPool, httpFetch } from '../utils/http.ts';
+import { createInstrumentedFetch } from './postgrestEgressMeter.ts';
+
+/** Reserved never to exist: without an address every request fails as unreachable instead of the start failing. */
+const UNCONFIGURED = { url: 'http://back-end.invalid', key: 'unconfigured' };
+
+/** Links of a browser sign-in bring the tokens themselves: a code exchange would need storage that outlives the client. */
+const SIGN_IN_SETTINGS = { autoRefreshToken: false, detectSessionInUrl: false, flowType: 'implicit' } as const;
+
+/** A request that the back end leaves unanswered would otherwise hold every caller that waits for the session. */
+const backEndPool = createConnectionPool({ connections: 32, keepAliveMs: 60_000, answerTimeoutMs: 60_000 });
+const backEndFetch = createInstrumentedFetch((input, init) => httpFetch(input, { ...init, pool: backEndPool }));
+
+const MISSING_TABLE_CODES = ['42P01', 'PGRST205'];
+const MISSING_TABLE_TEXTS = ['not find the table', 'does not exist', 'not found'];
+
+const sessionMemory = new Map<string, string>();
+let client: SupabaseClient | null = null;
+
+/** The program holds no privileged key. */
+export const supabaseAdmin = null;
+
+/** Made at the first use, when the public configuration is in the environment. */
+export function supabase(): SupabaseClient {
+  if (client) return client;
+  const { url, anonKey } = backEndSettings();
+  if (!url || !anonKey) console.error('[Supabase] Missing SUPABASE_URL or SUPABASE_ANON_KEY in .env');
+  client = createClient(url || UNCONFIGURED.url, anonKey || UNCONFIGURED.key, {
+    // The session lives in our memory, so that `forgetClientSession` can take it away without asking the server.
+    auth: { ...SIGN_IN_SETTINGS, persistSession: true, storage: memoryStorage(sessionMemory) },
+    global: { fetch: backEndFetch },
+    realtime: { params: { eventsPerSecond: 10 } },
+  });
+  return client;
+}
+
+/** A second client, for a session that must never meet the signed-in one. */
+export function createSeparateClient(): SupabaseClient {
+  const { url, anonKey } = backEndSettings();
+  return createClient(url || UNCONFIGURED.url, anonKey || UNCONFIGURED.key, {
+    auth: { ...SIGN_IN_SETTINGS, persistSession: false },
+    global: { fetch: backEndFetch },
+  });
+}
+
+/** Takes the session out of the data client; on the server it goes on. */
+export function forgetClientSession(): void {
+  sessionMemory.clear();
+}
+
+export function backEndSettings(env = process.env): { url: string; anonKey: string } {
+  return { url: env.SUPABASE_URL ?? '', anonKey: env.SUPABASE_ANON_KEY ?? '' };
+}
+
+/** Asks for a table that never exists: an answer that says so proves that the server was reached. */
+export async function testConnection(): Promise<boolean> {
+  try {
+    const { error } = await supabase().from('_test').select('*').limit(1);
+    if (error && !isMissingTable(error)) {
+      console.error('[Supabase] 연결 실패:', error.message);
+      return false;
+    }
+    console.log(error ? '[Supabase] 연결 성공 (테이블은 아직 없음, 정상)' : '[Supabase] 연결 성공');
+    return true;
+  } catch (error) {
+    console.error('[Supabase] 연결 중 예외:', error instanceof Error ? error.message : error);
+    return false;
+  }
+}
+
+function isMissingTable({ code, message }: { code: string; message: string }): boolean {
+  const text = message.toLowerCase();
+  return MISSING_TABLE_CODES.includes(code) || MISSING_TABLE_TEXTS.some((part) => text.includes(part));
+}
+
+function memoryStorage(memory: Map<string, string>) {
+  return {
+    getItem: (key: string) => memory.get(key) ?? null,
+    setItem: (key: string, value: string) => void memory.set(key, value),
+    removeItem: (key: string) => void memory.delete(key),
+  };
+}
