@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto';
+import type { Cloud } from '../../contract.ts';
+import type { HostedDatabase } from '../database/postgres.ts';
+import type { HostedAnswer } from '../http.ts';
+import { createAccount, findAccount, readUser, recordIdentity, userRecord } from './accounts.ts';
+import { codeChallengeOf, issueAuthCode } from './authCodes.ts';
+import { SignInError } from './errors.ts';
+import { MAIL_TEXTS } from './mailTexts.ts';
+import { issueLinkToken, type LinkPurpose, takeLinkToken } from './oneTimeTokens.ts';
+import { hashPassword } from './passwords.ts';
+import { type Redirects, withFragment, withQuery } from './redirects.ts';
+import type { SignInRequest } from './request.ts';
+import type { Sessions } from './sessions.ts';
+
+const MIN_PASSWORD_LENGTH = 6;
+const EXISTING_SIGNUP = '/existing-signup';
+
+export interface EmailAccountsOptions {
+  database: HostedDatabase;
+  sessions: Sessions;
+  redirects: Redirects;
+  address: () => string;
+  now: () => number;
+  sendMail: Cloud['sendMail'];
+}
+
+/** Sign-up, confirmation and recovery by mail. No answer tells whether an address has an account. */
+export function createEmailAccounts({ database, sessions, redirects, address, now, sendMail }: EmailAccountsOptions) {
+  async function signUp(request: SignInRequest): Promise<HostedAnswer> {
+    const email = readEmail(request.body.email);
+    const password = readNewPassword(request.body.password);
+    const known = await findAccount(database, { email });
+    if (known?.email_confirmed_at) return { status: 200, body: maskedUser(email, request.body.data) };
+    // An unconfirmed account keeps its first password: whoever repeats the sign-up has proved nothing yet.
+    const userId = known?.id ?? (await createEmailAccount(email, password, request.body.data));
+    await mailLink(request, { userId, email, purpose: 'signup' });
+    return { status: 200, body: await readUser(database, userId) };
+  }
+
+  async function createEmailAccount(email: string, password: string, data: unknown): Promise<string> {
+    const passwordHash = await hashPassword(password);
+    return database.transaction(async (open) => {
+      const at = new Date(now());
+      const userId = await createAccount(open, {
+        email,
+        passwordHash,
+        confirmed: false,
+        metadata: recordOf(data),
+        now: at,
+      });
+      await recordIdentity(open, userId, emailIdentity(userId, email, false), at);
+      return userId;
+    });
+  }
+
+  function maskedUser(email: string, data: unknown) {
+    const at = new Date(now());
+    const account = {
+      id: randomUUID(),
+      email,
+      encrypted_password: null,
+      email_confirmed_at: null,
+      confirmation_sent_at: at,
+      recovery_sent_at: null,
+      reauthentication_sent_at: null,
+      last_sign_in_at: null,
+      raw_app_meta_data: { provider: 'email', providers: ['email'] },
+      raw_user_meta_data: recordOf(data),
+      banned_until: null,
+      created_at: at,
+      updated_at: at,
+    };
+    return userRecord(account, []);
+  }
+
+  async function resend(request: SignInRequest): Promise<HostedAnswer> {
+    if (request.body.type !== 'signup') throw new SignInError('validation_failed', 'Only sign-up mails are sent again');
+    const email = readEmail(request.body.email);
+    const account = await findAccount(database, { email });
+    if (account && !account.email_confirmed_at)
+      await mailLink(request, { userId: account.id, email, purpose: 'signup' });
+    return { status: 200, body: {} };
+  }
+
+  async function recover(request: SignInRequest): Promise<HostedAnswer> {
+    const email = readEmail(request.body.email);
+    const account = await findAccount(database, { email });
+    if (account) await mailLink(request, { userId: account.id, email, purpose: 'recovery' });
+    return { status: 200, body: {} };
+  }
+
+  async function mailLink(request: SignInRequest, mail: { userId: string; email: string; purpose: LinkPurpose }) {
+    const at = new Date(now());
+    const secret = await issueLinkToken(database, { ...mail, codeChallenge: codeChallengeOf(request.body), now: at });
+    const sentColumn = mail.purpose === 'signup' ? 'confirmation_sent_at' : 'recovery_sent_at';
+    await database.sql(`update auth.users set ${sentColumn} = $2 where id = $1`, [mail.userId, at]);
+    const target = redirects.trusted(request.query.get('redirect_to'));
+    const text =
+      mail.purpose === 'signup'
+        ? MAIL_TEXTS.confirmation
+        : new URL(target).pathname.endsWith(EXISTING_SIGNUP)
+          ? MAIL_TEXTS.existingSignup
+          : MAIL_TEXTS.recovery;
+    const link = withQuery(`${address()}/auth/v1/verify`, { token: secret, type: mail.purpose, redirect_to: target });
+    await sendMail({ to: mail.email, ...text, link });
+  }
+
+  /** A mailed link, opened in the browser. */
+  async function followLink(request: SignInRequest): Promise<HostedAnswer> {
+    const target = redirects.trusted(request.query.get('redirect_to'));
+    const type = request.query.get('type') ?? '';
+    const proven = await proveLink(request.query.get('token') ?? '', type);
+    if (!proven) {
+      const { code, message } = new SignInError('otp_expired');
+      return redirect(
+        withFragment(target, { error: 'access_denied', error_code: code, error_description: message, type }),
+      );
+    }
+    if (proven.codeChallenge) {
+      const signIn = { userId: proven.userId, method: 'otp' };
+      const code = await issueAuthCode(database, signIn, proven.codeChallenge, new Date(now()));
+      return redirect(withQuery(target, { code }));
+    }
+    const { user: _user, ...session } = await sessions.begin(database, proven.userId, 'otp');
+    return redirect(withFragment(target, { ...session, type }));
+  }
+
+  /** The same proof, sent by a program itself. */
+  async function verify(request: SignInRequest): Promise<HostedAnswer> {
+    const { token_hash: secret, type } = request.body;
+    const proven = typeof secret === 'string' && typeof type === 'string' ? await proveLink(secret, type) : null;
+    if (!proven) throw new SignInError('otp_expired', 'Token has expired or is invalid');
+    return { status: 200, body: await sessions.begin(database, proven.userId, 'otp') };
+  }
+
+  /** Whoever opens a mailed link holds the address, so the link confirms it too. */
+  function proveLink(secret: string, purpose: string) {
+    return database.transaction(async (open) => {
+      const at = new Date(now());
+      const proven = await takeLinkToken(open, { secret, purpose, now: at });
+      if (!proven) return null;
+      const account = await findAccount(open, { id: proven.userId });
+      if (account?.email && !account.email_confirmed_at) {
+        await open.sql('update auth.users set email_confirmed_at = $2 where id = $1', [account.id, at]);
+        await recordIdentity(open, account.id, emailIdentity(account.id, account.email, true), at);
+      }
+      return proven;
+    });
+  }
+
+  return { signUp, resend, recover, followLink, verify };
+}
+
+export function emailIdentity(userId: string, email: string, verified: boolean) {
+  const data = { sub: userId, email, email_verified: verified, phone_verified: false };
+  return { provider: 'email', providerId: userId, data };
+}
+
+export function readEmail(value: unknown): string {
+  const email = typeof value === 'string' ? value.trim().toLowerCase() : '';
+  if (!email) throw new SignInError('validation_failed', 'An email address is required');
+  if (email.length > 254 || !/^[^\s@]+@[^\s@]+$/.test(email)) throw new SignInError('email_address_invalid');
+  return email;
+}
+
+export function readNewPassword(value: unknown): string {
+  if (typeof value !== 'string' || !value)
+    throw new SignInError('validation_failed', 'Signup requires a valid password');
+  if (value.length < MIN_PASSWORD_LENGTH) throw new SignInError('weak_password');
+  return value;
+}
+
+export function redirect(location: string): HostedAnswer {
+  return { status: 303, headers: { location, 'cache-control': 'no-store' } };
+}
+
+function recordOf(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+}

@@ -1,0 +1,28 @@
+interface MailText {
+  subject: string;
+  text: string;
+}
+
+export const MAIL_TEXTS = {
+  confirmation: {
+    subject: 'Tarvexbrd 이메일 확인 · Confirm your e-mail address',
+    text: '아래 링크를 열면 가입이 끝납니다.\nOpen the link below to finish signing up.',
+  },
+  recovery: {
+    subject: 'Tarvexbrd 비밀번호 다시 정하기 · Set a new password',
+    text: '아래 링크를 열면 새 비밀번호를 정할 수 있습니다.\nOpen the link below to set a new password.',
+  },
+  existingSignup: {
+    subject: 'Tarvexbrd 계정이 이미 있습니다 · You already have an account',
+    text:
+      '이 주소로 만든 계정이 이미 있습니다. 비밀번호가 기억나지 않으면 아래 링크에서 새로 정하세요.\n' +
+      'There is already an account for this address. If you forgot its password, set a new one with the link below.',
+  },
+} satisfies Record<string, MailText>;
+
+export function reauthenticationMail(code: string): MailText {
+  return {
+    subject: 'Tarvexbrd 확인 코드 · Confirmation code',
+    text: `확인 코드는 ${code}입니다.\nYour confirmation code is ${code}.`,
+  };
+}

@@ -1,0 +1,37 @@
+/** The page that hands a browser's answer on to the program; every mailed link and social sign-in ends there. */
+export const CALLBACK_PATH = '/auth/callback';
+const PROGRAM_LINK = 'tarvexboard://auth/callback';
+
+export interface Redirects {
+  /** Tokens travel in the address, so only our own pages and the program may receive them; others get our page. */
+  trusted(wanted: string | null): string;
+}
+
+export function createRedirects(address: () => string): Redirects {
+  return {
+    trusted(wanted) {
+      const callbackPage = `${address()}${CALLBACK_PATH}`;
+      if (!wanted || !URL.canParse(wanted)) return callbackPage;
+      const target = new URL(wanted);
+      const plain = `${target.protocol}//${target.host}${target.pathname}`;
+      return plain === PROGRAM_LINK || `${plain}/`.startsWith(`${callbackPage}/`) ? target.href : callbackPage;
+    },
+  };
+}
+
+export function withFragment(address: string, values: Record<string, unknown>): string {
+  const target = new URL(address);
+  target.hash = formEncoded(values);
+  return target.href;
+}
+
+export function withQuery(address: string, values: Record<string, unknown>): string {
+  const target = new URL(address);
+  for (const [name, value] of Object.entries(values)) target.searchParams.set(name, String(value));
+  return target.href;
+}
+
+function formEncoded(values: Record<string, unknown>): string {
+  const given = Object.entries(values).filter(([, value]) => value !== null && value !== undefined);
+  return new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString();
+}

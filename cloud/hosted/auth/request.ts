@@ -1,0 +1,52 @@
+import type { Queries } from '../database/postgres.ts';
+import { bearerToken, type HostedAnswer, type HostedRequest } from '../http.ts';
+import type { Tokens } from '../tokens.ts';
+import { SignInError } from './errors.ts';
+
+export interface SignInRequest {
+  query: URLSearchParams;
+  headers: Record<string, string>;
+  body: Record<string, unknown>;
+  /** What stands in the path where the route has a ":". */
+  id: string;
+}
+
+export type SignInRoute = (request: SignInRequest) => Promise<HostedAnswer>;
+
+export interface HeldSession {
+  id: string;
+  userId: string;
+  aal: 'aal1' | 'aal2';
+  createdAt: Date;
+}
+
+export function parseBody(request: HostedRequest): Record<string, unknown> {
+  if (!request.body) return {};
+  if (request.headers['content-type']?.startsWith('application/x-www-form-urlencoded'))
+    return Object.fromEntries(new URLSearchParams(request.body));
+  try {
+    const body: unknown = JSON.parse(request.body);
+    if (typeof body === 'object' && body !== null && !Array.isArray(body)) return body as Record<string, unknown>;
+  } catch {
+    // Falls through to the one refusal for every unreadable body.
+  }
+  throw new SignInError('validation_failed', 'Could not parse request body as JSON');
+}
+
+/** A banned account may still read its own record: that is how a client learns why it is turned away. */
+export async function requireSession(
+  request: SignInRequest,
+  { database, tokens }: { database: Queries; tokens: Tokens },
+): Promise<HeldSession> {
+  const token = bearerToken(request.headers);
+  if (!token) throw new SignInError('no_authorization');
+  const reading = tokens.read(token);
+  if ('refusal' in reading) throw new SignInError('bad_jwt', `invalid JWT: the token is ${reading.refusal}`);
+  if (!reading.claims.session_id) throw new SignInError('no_authorization');
+  const [session] = await database.sql<{ id: string; user_id: string; aal: 'aal1' | 'aal2'; created_at: Date }>(
+    'select id, user_id, aal, created_at from auth.sessions where id = $1',
+    [reading.claims.session_id],
+  );
+  if (!session) throw new SignInError('session_not_found');
+  return { id: session.id, userId: session.user_id, aal: session.aal, createdAt: session.created_at };
+}

@@ -1,0 +1,206 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startForTest, type TestBackEnd } from '../testing.ts';
+import { timeCode } from './secondFactors.ts';
+
+let cloud: TestBackEnd;
+let clock = Date.now();
+
+beforeAll(async () => {
+  cloud = await startForTest({ now: () => clock });
+});
+afterAll(() => cloud.stop());
+
+test('a sign-up waits for its mail, and a known address answers the same while saying nothing', async () => {
+  const client = cloud.client();
+  const first = await client.auth.signUp({ email: 'New@Example.com', password: 'secret-1' });
+  expect(first.data).toMatchObject({ session: null, user: { email: 'new@example.com' } });
+  expect(first.data.user?.identities).toHaveLength(1);
+  const early = await client.auth.signInWithPassword({ email: 'new@example.com', password: 'secret-1' });
+  expect(early.error?.code).toBe('email_not_confirmed');
+
+  const handedOn = await cloud.follow((await cloud.lastMail('new@example.com')).link);
+  expect(handedOn).toMatchObject({ page: '/auth/callback', type: 'signup', token_type: 'bearer' });
+  const used = await cloud.follow((await cloud.lastMail('new@example.com')).link);
+  expect(used).toMatchObject({ error: 'access_denied', error_code: 'otp_expired' });
+
+  const again = await client.auth.signUp({ email: 'new@example.com', password: 'other-secret' });
+  expect(again).toMatchObject({ error: null, data: { session: null, user: { identities: [] } } });
+  expect(again.data.user?.id).not.toBe(first.data.user?.id);
+  const signedIn = await client.auth.signInWithPassword({ email: 'new@example.com', password: 'secret-1' });
+  expect(signedIn.data.user).toMatchObject({ id: first.data.user?.id, app_metadata: { provider: 'email' } });
+});
+
+test('refusals carry the codes and texts that clients compare', async () => {
+  const { client, email } = await cloud.signUp('codes@example.com', 'secret-1');
+  const cases: [string, Promise<{ error: unknown }>, object][] = [
+    [
+      'wrong password',
+      client.auth.signInWithPassword({ email, password: 'nope' }),
+      { code: 'invalid_credentials', status: 400, message: 'Invalid login credentials' },
+    ],
+    [
+      'unknown address',
+      client.auth.signInWithPassword({ email: 'x@example.com', password: 'nope' }),
+      { code: 'invalid_credentials' },
+    ],
+    [
+      'short password',
+      client.auth.signUp({ email: 'y@example.com', password: '12345' }),
+      { code: 'weak_password', reasons: ['length'] },
+    ],
+    ['no address', client.auth.signUp({ email: 'nobody', password: '123456' }), { code: 'email_address_invalid' }],
+    ['unchanged password', client.auth.updateUser({ password: 'secret-1' }), { code: 'same_password' }],
+    [
+      'foreign token',
+      client.auth.refreshSession({ refresh_token: 'A'.repeat(70) }),
+      { code: 'refresh_token_not_found' },
+    ],
+    [
+      'unknown provider',
+      fetch(`${cloud.address}/auth/v1/authorize?provider=other`).then(async (r) => ({ error: await r.json() })),
+      { code: 'validation_failed' },
+    ],
+  ];
+  for (const [name, result, expected] of cases) expect((await result).error, name).toMatchObject(expected);
+});
+
+test('a refresh token works once, is forgiven for a moment, and ends the session when it comes back later', async () => {
+  const { client, email } = await cloud.signUp('turns@example.com');
+  const { data } = await client.auth.signInWithPassword({ email, password: 'correct horse' });
+  const first = data.session!.refresh_token;
+  const refresh = async (refresh_token: string) => {
+    const answer = await cloud.client().auth.refreshSession({ refresh_token });
+    return answer.data.session?.refresh_token ?? answer.error?.code;
+  };
+  const second = await refresh(first);
+  expect(second).not.toBe(first);
+  expect(await refresh(first), 'the answer may have been lost').toBe(second);
+  const third = await refresh(second!);
+  expect(await refresh(first), 'within the grace').toBe(third);
+  clock += 11_000;
+  expect(await refresh(first)).toBe('refresh_token_already_used');
+  expect(await refresh(third!)).toBe('refresh_token_not_found');
+  expect(await cloud.backEnd.verifyToken(data.session!.access_token)).toBeNull();
+});
+
+test('an expired access token is renewed by the installation of the session', async () => {
+  const { client } = await cloud.signUp('expiry@example.com');
+  const held = (await client.auth.getSession()).data.session!;
+  clock += 2 * 3_600_000;
+  expect(await cloud.backEnd.verifyToken(held.access_token)).toBeNull();
+  const renewed = await cloud.client().auth.refreshSession({ refresh_token: held.refresh_token });
+  expect(await cloud.backEnd.verifyToken(renewed.data.session!.access_token)).toMatchObject({
+    email: 'expiry@example.com',
+  });
+});
+
+test('password recovery asks for the second factor of an account that has one', async () => {
+  const { client, email } = await cloud.signUp('factor@example.com');
+  const enrolled = await client.auth.mfa.enroll({ factorType: 'totp', friendlyName: 'Phone' });
+  const { id: factorId, totp } = enrolled.data as { id: string; totp: { secret: string; qr_code: string } };
+  expect(totp.qr_code).toMatch(/^data:image\/svg\+xml;utf-8,<svg /);
+  const wrong = await client.auth.mfa.challengeAndVerify({ factorId, code: '000000' });
+  expect(wrong.error?.code).toBe('mfa_verification_failed');
+  const right = await client.auth.mfa.challengeAndVerify({ factorId, code: timeCode(totp.secret, clock) });
+  expect(right.error).toBeNull();
+  expect((await client.auth.mfa.getAuthenticatorAssuranceLevel()).data).toMatchObject({ currentLevel: 'aal2' });
+
+  await client.auth.resetPasswordForEmail(email, { redirectTo: `${cloud.address}/auth/callback` });
+  const handedOn = await cloud.follow((await cloud.lastMail(email)).link);
+  expect(handedOn.type).toBe('recovery');
+  const recovery = cloud.client();
+  await recovery.auth.setSession({ access_token: handedOn.access_token!, refresh_token: handedOn.refresh_token! });
+  expect((await recovery.auth.updateUser({ password: 'brand new' })).error?.code).toBe('insufficient_aal');
+  const factors = await recovery.auth.mfa.listFactors();
+  expect(factors.data?.all).toMatchObject([{ factor_type: 'totp', status: 'verified' }]);
+  await recovery.auth.mfa.challengeAndVerify({ factorId, code: timeCode(totp.secret, clock) });
+  expect((await recovery.auth.updateUser({ password: 'brand new' })).error).toBeNull();
+  expect((await client.auth.getUser()).error, 'the old password’s sessions are over').not.toBeNull();
+  expect((await client.auth.signInWithPassword({ email, password: 'brand new' })).error).toBeNull();
+});
+
+test('social sign-in returns tokens, links by address and never opens an account that somebody else prepared', async () => {
+  const client = cloud.client();
+  const choose = async (email: string, options: { redirectTo?: string } = {}) => {
+    const { data } = await client.auth.signInWithOAuth({
+      provider: 'google',
+      options: { ...options, skipBrowserRedirect: true },
+    });
+    const page = await (await fetch(data.url!)).text();
+    const state = /name="state" value="([^"]+)"/.exec(page)![1]!;
+    return cloud.follow(`${cloud.address}/auth/v1/callback`, { state, email, name: '김 <b>' });
+  };
+  await client.auth.signUp({ email: 'social@example.com', password: 'planted' });
+  const handedOn = await choose('social@example.com', { redirectTo: 'https://evil.example/auth/callback' });
+  expect(handedOn).toMatchObject({ page: '/auth/callback', provider_token: expect.any(String) });
+  const { data } = await client.auth.setSession({
+    access_token: handedOn.access_token!,
+    refresh_token: handedOn.refresh_token!,
+  });
+  expect(data.user).toMatchObject({
+    app_metadata: { provider: 'google', providers: ['google'] },
+    user_metadata: { iss: 'https://accounts.google.com', full_name: '김 <b>' },
+  });
+  const planted = await client.auth.signInWithPassword({ email: 'social@example.com', password: 'planted' });
+  expect(planted.error?.code).toBe('invalid_credentials');
+
+  const owner = await cloud.signUp('owner@example.com');
+  const linked = await choose('owner@example.com');
+  expect(await cloud.backEnd.verifyToken(linked.access_token!)).toMatchObject({ id: owner.userId });
+});
+
+test('a program that exchanges a code must hold its verifier', async () => {
+  const { email } = await cloud.signUp('pkce@example.com');
+  const verifier = 'v'.repeat(64);
+  const challenge = Buffer.from(await crypto.subtle.digest('SHA-256', Buffer.from(verifier))).toString('base64url');
+  await fetch(`${cloud.address}/auth/v1/recover`, {
+    method: 'POST',
+    body: JSON.stringify({ email, code_challenge: challenge, code_challenge_method: 's256' }),
+  });
+  const { code } = await cloud.follow((await cloud.lastMail(email)).link);
+  const exchange = async (code_verifier: string) =>
+    (
+      await fetch(`${cloud.address}/auth/v1/token?grant_type=pkce`, {
+        method: 'POST',
+        body: JSON.stringify({ auth_code: code, code_verifier }),
+      })
+    ).json();
+  expect(await exchange('guess')).toMatchObject({ code: 'bad_code_verifier' });
+  expect(await exchange(verifier)).toMatchObject({ user: { email }, token_type: 'bearer' });
+  expect(await exchange(verifier)).toMatchObject({ code: 'flow_state_not_found' });
+});
+
+test('sign-out, a ban and a deletion end an account’s tokens', async () => {
+  const { client, userId, email } = await cloud.signUp('leaving@example.com');
+  const elsewhere = cloud.client();
+  const other = (await elsewhere.auth.signInWithPassword({ email, password: 'correct horse' })).data.session!;
+  const own = (await client.auth.getSession()).data.session!;
+  await client.auth.signOut({ scope: 'local' });
+  expect(await cloud.backEnd.verifyToken(own.access_token)).toBeNull();
+  expect(await cloud.backEnd.verifyToken(other.access_token)).toMatchObject({ id: userId });
+
+  await cloud.backEnd.database.sql('update auth.users set banned_until = $2 where id = $1', [
+    userId,
+    new Date(clock + 1e6),
+  ]);
+  expect(await cloud.backEnd.verifyToken(other.access_token)).toBeNull();
+  const banned = await client.auth.signInWithPassword({ email, password: 'correct horse' });
+  expect(banned.data.user, 'the record tells the client why').toHaveProperty('banned_until');
+
+  await cloud.backEnd.database.sql('delete from auth.users where id = $1', [userId]);
+  expect((await elsewhere.auth.getUser()).error).not.toBeNull();
+});
+
+test('mails stand on a page of this computer alone', async () => {
+  await cloud.signUp('reader@example.com');
+  const page = await fetch(`${cloud.address}/outbox?to=reader@example.com`, { headers: { 'accept-language': 'en' } });
+  expect(await page.text()).toContain('/auth/v1/verify?token=');
+  expect(page.headers.get('access-control-allow-origin')).toBeNull();
+  const { request } = await import('node:http');
+  const status = await new Promise((resolve) => {
+    request(`${cloud.address}/outbox`, { headers: { host: 'rebound.example' } }, (answer) =>
+      resolve(answer.statusCode),
+    ).end();
+  });
+  expect(status).toBe(421);
+});

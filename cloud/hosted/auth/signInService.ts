@@ -1,0 +1,172 @@
+import type { Cloud } from '../../contract.ts';
+import type { HostedDatabase } from '../database/postgres.ts';
+import type { HostedAnswer, HostedRequest, HostedService } from '../http.ts';
+import type { Tokens } from '../tokens.ts';
+import { findAccount, readUser } from './accounts.ts';
+import { exchangeAuthCode } from './authCodes.ts';
+import { createEmailAccounts, readEmail, readNewPassword } from './emailAccounts.ts';
+import { SignInError } from './errors.ts';
+import { reauthenticationMail } from './mailTexts.ts';
+import { issueCode, takeCode } from './oneTimeTokens.ts';
+import { hashPassword, isPassword } from './passwords.ts';
+import { createRedirects } from './redirects.ts';
+import { type HeldSession, parseBody, requireSession, type SignInRequest, type SignInRoute } from './request.ts';
+import { createSecondFactors } from './secondFactors.ts';
+import { createSessions } from './sessions.ts';
+import { createSocialSignIn } from './socialSignIn.ts';
+
+export interface SignInServiceOptions {
+  database: HostedDatabase;
+  tokens: Tokens;
+  address: () => string;
+  now: () => number;
+  accessTokenSeconds: number;
+  sendMail: Cloud['sendMail'];
+}
+
+const API_VERSION = '2024-01-01';
+/** An older sign-in does not prove that the person at the keyboard is the account's owner. */
+const PASSWORD_CHANGE_AGE_MS = 24 * 60 * 60 * 1000;
+
+/** The sign-in service, as the official client calls it. */
+export function createSignInService(options: SignInServiceOptions): HostedService {
+  const { database, tokens, address, now, sendMail } = options;
+  const sessions = createSessions({ ...options, issuer: () => `${address()}/auth/v1` });
+  const redirects = createRedirects(address);
+  const email = createEmailAccounts({ ...options, sessions, redirects });
+  const social = createSocialSignIn({ ...options, sessions, redirects });
+  const factors = createSecondFactors({ database, tokens, sessions, now });
+  const held = (request: SignInRequest) => requireSession(request, options);
+
+  const grants: Record<string, SignInRoute> = {
+    async password({ body }) {
+      const account = await findAccount(database, { email: readEmail(body.email) });
+      const matches = await isPassword(String(body.password ?? ''), account?.encrypted_password ?? null);
+      if (!account || !matches) throw new SignInError('invalid_credentials');
+      if (!account.email_confirmed_at) throw new SignInError('email_not_confirmed');
+      return ok(await database.transaction((open) => sessions.begin(open, account.id, 'password')));
+    },
+    async refresh_token({ body }) {
+      const session = await database.transaction((open) => sessions.refresh(open, String(body.refresh_token ?? '')));
+      if (!session) throw new SignInError('refresh_token_already_used');
+      return ok(session);
+    },
+    async pkce({ body }) {
+      const [code, verifier] = [String(body.auth_code ?? ''), String(body.code_verifier ?? '')];
+      return ok(
+        await database.transaction(async (open) => {
+          const proven = await exchangeAuthCode(open, code, verifier, new Date(now()));
+          return { ...(await sessions.begin(open, proven.userId, proven.method)), ...proven.providerTokens };
+        }),
+      );
+    },
+  };
+
+  async function changeUser(request: SignInRequest): Promise<HostedAnswer> {
+    const session = await held(request);
+    const { data, email: newEmail, password } = request.body;
+    if (newEmail !== undefined) throw new SignInError('validation_failed', 'The email address of an account is fixed');
+    if (typeof data === 'object' && data !== null)
+      await database.sql('update auth.users set raw_user_meta_data = raw_user_meta_data || $2 where id = $1', [
+        session.userId,
+        data,
+      ]);
+    if (password !== undefined) await changePassword(session, readNewPassword(password), request.body.nonce);
+    return ok(await readUser(database, session.userId));
+  }
+
+  async function changePassword(session: HeldSession, password: string, nonce: unknown) {
+    if (session.aal !== 'aal2' && (await factors.hasVerified(session.userId)))
+      throw new SignInError('insufficient_aal');
+    if (now() - session.createdAt.getTime() > PASSWORD_CHANGE_AGE_MS) {
+      if (!nonce) throw new SignInError('reauthentication_needed');
+      if (!(await takeCode(database, session.userId, String(nonce), new Date(now()))))
+        throw new SignInError('reauthentication_not_valid');
+    }
+    const account = await findAccount(database, { id: session.userId });
+    if (await isPassword(password, account?.encrypted_password ?? null)) throw new SignInError('same_password');
+    const passwordHash = await hashPassword(password);
+    await database.transaction(async (open) => {
+      await open.sql('update auth.users set encrypted_password = $2, updated_at = $3 where id = $1', [
+        session.userId,
+        passwordHash,
+        new Date(now()),
+      ]);
+      // Whoever knew the old password is out.
+      await open.sql('delete from auth.sessions where user_id = $1 and id <> $2', [session.userId, session.id]);
+    });
+  }
+
+  async function signOut(request: SignInRequest): Promise<HostedAnswer> {
+    const session = await held(request);
+    const scope = request.query.get('scope') ?? 'global';
+    if (scope !== 'others') await database.sql('delete from auth.sessions where id = $1', [session.id]);
+    if (scope !== 'local')
+      await database.sql('delete from auth.sessions where user_id = $1 and id <> $2', [session.userId, session.id]);
+    return { status: 204 };
+  }
+
+  async function reauthenticate(request: SignInRequest): Promise<HostedAnswer> {
+    const session = await held(request);
+    const account = await findAccount(database, { id: session.userId });
+    if (!account?.email)
+      throw new SignInError('validation_failed', 'Reauthentication requires the user to have an email');
+    const at = new Date(now());
+    const code = await issueCode(database, account.id, at);
+    await database.sql('update auth.users set reauthentication_sent_at = $2 where id = $1', [account.id, at]);
+    await sendMail({ to: account.email, ...reauthenticationMail(code) });
+    return ok({});
+  }
+
+  const routes: Record<string, SignInRoute> = {
+    'POST /signup': email.signUp,
+    'POST /resend': email.resend,
+    'POST /recover': email.recover,
+    'GET /verify': email.followLink,
+    'POST /verify': email.verify,
+    'POST /token': (request) => {
+      const grant = grants[request.query.get('grant_type') ?? ''];
+      if (!grant) throw new SignInError('validation_failed', 'Unsupported grant type');
+      return grant(request);
+    },
+    'GET /user': async (request) => ok(await readUser(database, (await held(request)).userId)),
+    'PUT /user': changeUser,
+    'POST /logout': signOut,
+    'GET /reauthenticate': reauthenticate,
+    'GET /authorize': social.chooseAccount,
+    'POST /callback': social.accountChosen,
+    'POST /factors': factors.enroll,
+    'DELETE /factors/:': factors.remove,
+    'POST /factors/:/challenge': factors.challenge,
+    'POST /factors/:/verify': factors.verify,
+  };
+
+  return async (request) => {
+    try {
+      const { route, id } = findRoute(routes, request);
+      return await route({ query: request.query, headers: request.headers, body: parseBody(request), id });
+    } catch (error) {
+      if (error instanceof SignInError) return refusal(error);
+      throw error;
+    }
+  };
+}
+
+function findRoute(routes: Record<string, SignInRoute>, { method, path }: HostedRequest) {
+  const id = /^\/factors\/([0-9a-f-]{36})(?=\/|$)/.exec(path)?.[1] ?? '';
+  const route = routes[`${method} ${id ? path.replace(id, ':') : path}`];
+  if (!route) throw new SignInError('not_found');
+  return { route, id };
+}
+
+function ok(body: unknown): HostedAnswer {
+  return { status: 200, body };
+}
+
+function refusal({ code, message, status }: SignInError): HostedAnswer {
+  return {
+    status,
+    headers: { 'x-supabase-api-version': API_VERSION },
+    body: { code, message, ...(code === 'weak_password' ? { weak_password: { reasons: ['length'] } } : {}) },
+  };
+}

@@ -1,0 +1,31 @@
+import type { CloudUser } from '../contract.ts';
+import type { Caller, HostedDatabase } from './database/postgres.ts';
+import type { Tokens } from './tokens.ts';
+
+export type CallerReading = { caller: Caller; user: CloudUser | null } | { refusal: 'malformed' | 'expired' | 'ended' };
+
+/** Tells for whom a token speaks. A token ends with its session, and a banned account's tokens open nothing. */
+export function createCallerReader({
+  database,
+  tokens,
+  now,
+}: {
+  database: HostedDatabase;
+  tokens: Tokens;
+  now: () => number;
+}) {
+  return async (token: string): Promise<CallerReading> => {
+    const reading = tokens.read(token);
+    if ('refusal' in reading) return reading;
+    const { claims } = reading;
+    if (claims.role === 'anon') return { caller: { role: 'anon', claims }, user: null };
+    const [user] = await database.sql<CloudUser>(
+      `select u.id, coalesce(u.email, '') as email from auth.sessions s join auth.users u on u.id = s.user_id
+       where s.id = $1 and u.id = $2 and (u.banned_until is null or u.banned_until <= $3)`,
+      [claims.session_id, claims.sub, new Date(now())],
+    );
+    return user ? { caller: { role: 'authenticated', claims }, user } : { refusal: 'ended' };
+  };
+}
+
+export type ReadCaller = ReturnType<typeof createCallerReader>;

@@ -1,0 +1,79 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { PGlite, type Transaction } from '@electric-sql/pglite';
+import type { Database } from '../../contract.ts';
+import { ensureDataFolder } from './dataFolder.ts';
+
+export type Sql = Database['sql'];
+export type Queries = Pick<Database, 'sql'>;
+
+/** Who a request speaks for: the role that Postgres runs it under and the claims that policies and procedures read. */
+export interface Caller {
+  role: 'anon' | 'authenticated' | 'service_role';
+  claims: Record<string, unknown>;
+}
+
+export interface HostedDatabase extends Database {
+  asCaller<Result>(caller: Caller, work: (database: Queries) => Promise<Result>): Promise<Result>;
+  /** Several statements at once, without values. */
+  run(statements: string): Promise<void>;
+  /** Calls back after each transaction that notified the channel. */
+  listen(channel: string, heard: () => void): Promise<void>;
+  close(): Promise<void>;
+}
+
+export async function openPostgres(dataFolder: string): Promise<HostedDatabase> {
+  await ensureDataFolder(dataFolder);
+  const postgres = await PGlite.create(dataFolder);
+  const transactionHere = new AsyncLocalStorage<{ open: boolean }>();
+
+  /** There is one connection. Work that holds it and asks for it again would wait for itself for ever. */
+  function refuseWithinTransaction() {
+    if (transactionHere.getStore()?.open)
+      throw new Error('A transaction is open here; use the database that it was handed.');
+  }
+
+  async function transaction<Result>(work: (database: Queries) => Promise<Result>): Promise<Result> {
+    refuseWithinTransaction();
+    return postgres.transaction(async (open) => {
+      const state = { open: true };
+      try {
+        return await transactionHere.run(state, () => work({ sql: queriesOf(open) }));
+      } finally {
+        state.open = false;
+      }
+    });
+  }
+
+  /** Role and claims are set for the transaction alone, so the next request finds nothing of this one. */
+  function asCaller<Result>(caller: Caller, work: (database: Queries) => Promise<Result>): Promise<Result> {
+    return transaction(async (database) => {
+      await database.sql("select set_config('request.jwt.claims', $1, true), set_config('role', $2, true)", [
+        JSON.stringify(caller.claims),
+        caller.role,
+      ]);
+      return work(database);
+    });
+  }
+
+  return {
+    async sql(text, values) {
+      refuseWithinTransaction();
+      return queriesOf(postgres)(text, values);
+    },
+    transaction,
+    asCaller,
+    asUser: (userId, work) => asCaller({ role: 'authenticated', claims: { sub: userId, role: 'authenticated' } }, work),
+    async run(statements) {
+      await postgres.exec(statements);
+    },
+    async listen(channel, heard) {
+      await postgres.listen(channel, heard);
+    },
+    close: () => postgres.close(),
+  };
+}
+
+function queriesOf(connection: Pick<PGlite | Transaction, 'query'>): Sql {
+  return async <Row>(text: string, values: readonly unknown[] = []) =>
+    (await connection.query<Row>(text, [...values])).rows;
+}

@@ -1,0 +1,67 @@
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
+import { readFile, writeFile } from 'node:fs/promises';
+
+export interface TokenClaims extends Record<string, unknown> {
+  role: string;
+  sub?: string;
+  session_id?: string;
+  exp?: number;
+}
+
+export type TokenReading = { claims: TokenClaims } | { refusal: 'malformed' | 'expired' };
+
+export interface Tokens {
+  sign(claims: TokenClaims): string;
+  read(token: string): TokenReading;
+  /** 32 bytes that only this server can make for these. */
+  seal(content: Uint8Array): Buffer;
+  isSeal(content: Uint8Array, seal: Uint8Array): boolean;
+  readonly anonKey: string;
+}
+
+/** The key lasts as long as the data: tokens and the public key stay good across restarts. */
+export async function openTokens(keyFile: string, now: () => number): Promise<Tokens> {
+  const key = await readFile(keyFile).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT') throw error;
+    return createKey(keyFile);
+  });
+  const signatureOf = (text: string) => createHmac('sha256', key).update(text).digest('base64url');
+
+  function sign(claims: TokenClaims): string {
+    const content = `${encode({ alg: 'HS256', typ: 'JWT' })}.${encode(claims)}`;
+    return `${content}.${signatureOf(content)}`;
+  }
+
+  function read(token: string): TokenReading {
+    const [header, payload, signature, ...rest] = token.split('.');
+    if (!header || !payload || !signature || rest.length) return { refusal: 'malformed' };
+    if (!equalTexts(signature, signatureOf(`${header}.${payload}`))) return { refusal: 'malformed' };
+    const claims = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8')) as TokenClaims;
+    return claims.exp !== undefined && claims.exp * 1000 <= now() ? { refusal: 'expired' } : { claims };
+  }
+
+  const seal = (content: Uint8Array) => createHmac('sha256', key).update('seal').update(content).digest();
+
+  return {
+    sign,
+    read,
+    seal,
+    isSeal: (content, presented) => presented.length === 32 && timingSafeEqual(presented, seal(content)),
+    anonKey: sign({ iss: 'supabase', role: 'anon' }),
+  };
+}
+
+async function createKey(keyFile: string): Promise<Buffer> {
+  const key = randomBytes(32);
+  await writeFile(keyFile, key, { mode: 0o600, flag: 'wx' });
+  return key;
+}
+
+function encode(value: unknown): string {
+  return Buffer.from(JSON.stringify(value)).toString('base64url');
+}
+
+function equalTexts(one: string, other: string): boolean {
+  const [first, second] = [Buffer.from(one), Buffer.from(other)];
+  return first.length === second.length && timingSafeEqual(first, second);
+}

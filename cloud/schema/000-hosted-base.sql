@@ -1,0 +1,191 @@
+-- What every hosted project has before the first file of ours runs: roles, the sign-in tables, realtime.
+-- Only the local cloud applies this file; a hosted project begins with the next one.
+
+create role anon nologin noinherit;
+create role authenticated nologin noinherit;
+create role service_role nologin noinherit bypassrls;
+
+grant usage on schema public to anon, authenticated, service_role;
+alter default privileges in schema public grant all on tables to anon, authenticated, service_role;
+alter default privileges in schema public grant all on sequences to anon, authenticated, service_role;
+alter default privileges in schema public grant all on functions to anon, authenticated, service_role;
+
+create schema auth;
+grant usage on schema auth to anon, authenticated, service_role;
+
+create function auth.jwt() returns jsonb language sql stable as $$
+  select nullif(current_setting('request.jwt.claims', true), '')::jsonb
+$$;
+create function auth.uid() returns uuid language sql stable as $$ select (auth.jwt() ->> 'sub')::uuid $$;
+create function auth.role() returns text language sql stable as $$ select auth.jwt() ->> 'role' $$;
+create function auth.email() returns text language sql stable as $$ select auth.jwt() ->> 'email' $$;
+
+create table auth.users (
+  id uuid primary key default gen_random_uuid(),
+  email text unique check (email = lower(email)),
+  encrypted_password text,
+  email_confirmed_at timestamptz,
+  confirmation_sent_at timestamptz,
+  recovery_sent_at timestamptz,
+  reauthentication_sent_at timestamptz,
+  last_sign_in_at timestamptz,
+  raw_app_meta_data jsonb not null default '{}',
+  raw_user_meta_data jsonb not null default '{}',
+  banned_until timestamptz,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+
+create table auth.identities (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references auth.users on delete cascade,
+  provider text not null,
+  provider_id text not null,
+  identity_data jsonb not null,
+  last_sign_in_at timestamptz,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now(),
+  unique (provider, provider_id)
+);
+create index on auth.identities (user_id);
+
+-- A refresh token names its session and the number of its turn; only the last turn may be taken again. `turns` holds
+-- when the newest turns were given out, newest first: a token just replaced is still answered for a moment.
+create table auth.sessions (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references auth.users on delete cascade,
+  aal text not null default 'aal1',
+  amr jsonb not null,
+  turn integer not null default 0,
+  turns timestamptz[] not null,
+  created_at timestamptz not null default now()
+);
+create index on auth.sessions (user_id);
+
+create table auth.mfa_factors (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references auth.users on delete cascade,
+  friendly_name text,
+  factor_type text not null,
+  status text not null default 'unverified',
+  secret text not null,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create index on auth.mfa_factors (user_id);
+
+create table auth.mfa_challenges (
+  id uuid primary key default gen_random_uuid(),
+  factor_id uuid not null references auth.mfa_factors on delete cascade,
+  created_at timestamptz not null default now()
+);
+
+-- What a mailed link or code proves. One of each purpose stands at a time: the newest mail counts.
+create table auth.one_time_tokens (
+  user_id uuid not null references auth.users on delete cascade,
+  purpose text not null,
+  token_hash text not null unique,
+  code_challenge text,
+  attempts integer not null default 0,
+  created_at timestamptz not null default now(),
+  primary key (user_id, purpose)
+);
+
+-- A browser trip: from the sign-in page to the account's choice, and on to the code that the program exchanges.
+create table auth.flow_state (
+  id uuid primary key default gen_random_uuid(),
+  provider text,
+  redirect_to text,
+  code_challenge text,
+  auth_code_hash text unique,
+  user_id uuid references auth.users on delete cascade,
+  authentication_method text,
+  provider_tokens jsonb,
+  created_at timestamptz not null default now()
+);
+
+create schema realtime;
+grant usage on schema realtime to anon, authenticated, service_role;
+
+-- Rights on private channels are policies on this table: who may select a topic's row may listen, who may insert one
+-- may send. `extension` is "broadcast" or "presence".
+create table realtime.messages (
+  id uuid primary key default gen_random_uuid(),
+  topic text not null,
+  extension text not null,
+  event text,
+  payload jsonb,
+  private boolean not null default true,
+  inserted_at timestamp not null default now()
+);
+alter table realtime.messages enable row level security;
+grant select, insert on realtime.messages to anon, authenticated, service_role;
+
+create function realtime.topic() returns text language sql stable as $$
+  select nullif(current_setting('realtime.topic', true), '')
+$$;
+
+-- What subscribers are still to be told. The server empties it after every transaction that wrote to it.
+create table realtime.outgoing (
+  id bigint generated always as identity primary key,
+  kind text not null,
+  body jsonb not null
+);
+
+create function realtime.send(payload jsonb, event text, topic text, private boolean default true)
+returns void language plpgsql as $$
+begin
+  insert into realtime.outgoing (kind, body)
+  values ('message', jsonb_build_object('topic', topic, 'event', event, 'payload', payload, 'private', private));
+  perform pg_notify('realtime_outgoing', '');
+end $$;
+
+-- The trigger's arguments are the names of the table's key columns.
+create function realtime.capture_change() returns trigger language plpgsql security definer set search_path = '' as $$
+declare
+  before jsonb := case when tg_op <> 'INSERT' then to_jsonb(old) end;
+begin
+  insert into realtime.outgoing (kind, body) values ('change', jsonb_build_object(
+    'schema', tg_table_schema,
+    'table', tg_table_name,
+    'type', tg_op,
+    'commit_timestamp', now(),
+    'record', case when tg_op <> 'DELETE' then to_jsonb(new) end,
+    'old_record', (select jsonb_object_agg(name, before -> name) from unnest(tg_argv) as name where before is not null),
+    'key', to_jsonb(tg_argv)
+  ));
+  perform pg_notify('realtime_outgoing', '');
+  return null;
+end $$;
+
+create publication supabase_realtime;
+
+-- Subscribers hear of the tables that a schema file has added to the publication.
+create function realtime.watch_published_tables() returns void language plpgsql as $$
+declare
+  published record;
+begin
+  for published in
+    select format('%I.%I', t.schemaname, t.tablename) as name, string_agg(quote_literal(a.attname), ', ') as key
+    from pg_publication_tables t
+    join pg_index i on i.indrelid = format('%I.%I', t.schemaname, t.tablename)::regclass and i.indisprimary
+    join pg_attribute a on a.attrelid = i.indrelid and a.attnum = any (i.indkey)
+    where t.pubname = 'supabase_realtime'
+    group by 1
+  loop
+    execute format('create or replace trigger realtime_capture_change after insert or update or delete on %s '
+      || 'for each row execute function realtime.capture_change(%s)', published.name, published.key);
+  end loop;
+end $$;
+
+create schema local_cloud;
+
+create table local_cloud.outbox (
+  id bigint generated always as identity primary key,
+  to_address text not null,
+  subject text not null,
+  text text not null,
+  link text,
+  sent_at timestamptz not null default now()
+);
+create index on local_cloud.outbox (to_address);
