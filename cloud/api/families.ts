@@ -1,7 +1,13 @@
 import type { RouteFamily } from '../contract.ts';
 
 /** Every route family, in the order in which they start. */
-const families: Record<string, () => Promise<{ family: RouteFamily }>> = {};
+const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
+  writeLease: () => import('./writeLease/index.ts'),
+  errorLogs: () => import('./errorLogs/index.ts'),
+  helpGuide: () => import('./helpGuide/index.ts'),
+  support: () => import('./support/index.ts'),
+  accountDeletion: () => import('./accountDeletion/index.ts'),
+};
 
 /** One by one, so that a family that cannot be loaded leaves the others standing. */
 export async function loadFamilies(): Promise<RouteFamily[]> {

@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../src/shared/constants/accountSelfDelete.ts';
+import type { Cloud, RouteFamily } from '../../contract.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+
+const shape = z.strictObject({
+  confirmation: z.literal(ACCOUNT_SELF_DELETE_CONFIRMATION),
+  appleRevocation: z
+    .strictObject({ token: z.string().min(8).max(4096), tokenTypeHint: z.enum(['refresh_token', 'access_token']) })
+    .optional(),
+});
+
+/** The program may have to ask again for the answer, which it can only as a user who still exists. */
+const GRACE_MS = 60_000;
+const ROUND_MS = 15_000;
+
+export const family: RouteFamily = {
+  name: 'account deletion',
+  routes: {
+    async 'POST /api/account/self-delete'({ user, headers, body }, cloud) {
+      requireBody(shape, body, 'account_self_delete_request_invalid');
+      const key = z.uuid().safeParse(headers['idempotency-key']);
+      if (!key.success) throw new Refusal(400, 'account_self_delete_idempotency_key_invalid');
+      const requestId = key.data;
+      const now = new Date(cloud.now());
+      const accepted = await cloud.database.sql(
+        `insert into api.account_deletions (request_key, user_id, requested_at, status)
+           select $1, $2, $3, case when exists (
+             select from api.write_leases where user_id = $2 and released_reason is null and expires_at > $3
+           ) then 'reconcile_required' else 'accepted' end
+           on conflict do nothing returning 1`,
+        [requestId, user.id, now],
+      );
+      const [deletion] = await cloud.database.sql<{ status: string }>(
+        'select status from api.account_deletions where request_key = $1 and user_id = $2',
+        [requestId, user.id],
+      );
+      if (!deletion) throw new Refusal(409, 'account_self_delete_idempotency_key_reused');
+      return { body: { success: true, requestId, status: deletion.status, replayed: accepted.length === 0 } };
+    },
+  },
+
+  start(cloud) {
+    const rounds = setInterval(() => {
+      deleteAccounts(cloud).catch((error) => console.error('[cloud] Accounts could not be deleted:', error));
+    }, ROUND_MS);
+    return () => clearInterval(rounds);
+  },
+};
+
+/** Removes what belongs to accounts whose time has come; one with an open write waits until its lease has ended. */
+export async function deleteAccounts(cloud: Cloud): Promise<void> {
+  const now = cloud.now();
+  await cloud.database.transaction(async (database) => {
+    const due = await database.sql<{ user_id: string }>(
+      `select distinct user_id from api.account_deletions as deletion where requested_at <= $1 and not exists (
+         select from api.write_leases as lease
+           where lease.user_id = deletion.user_id and released_reason is null and expires_at > $2
+       )`,
+      [new Date(now - GRACE_MS), new Date(now)],
+    );
+    for (const { user_id: userId } of due) {
+      await database.sql(`delete from api.objects where starts_with(key, 'users/' || $1 || '/')`, [userId]);
+      await database.sql('delete from auth.users where id = $1', [userId]);
+    }
+  });
+}

@@ -1,0 +1,95 @@
+/**
+ * The API server with chosen route families, a real database and a clock, for the tests of those families. Nobody signs
+ * in: a token is a user's id.
+ */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Cloud, CloudUser, RouteFamily } from '../contract.ts';
+import { openPostgres } from '../hosted/database/postgres.ts';
+import { applySchemaFiles } from '../hosted/database/schemaFiles.ts';
+import { BUCKETS, openObjectStore } from '../objects/index.ts';
+import { createApi } from './router.ts';
+
+export interface TestUser extends CloudUser {
+  post(path: string, body?: unknown, headers?: Record<string, string>): Promise<TestAnswer>;
+  get(path: string): Promise<TestAnswer>;
+}
+
+export interface TestAnswer {
+  status: number;
+  body: Record<string, unknown>;
+}
+
+export async function startTestCloud(...families: RouteFamily[]) {
+  const folder = await mkdtemp(join(tmpdir(), 'cloud-'));
+  const database = await openPostgres(join(folder, 'postgres'));
+  await applySchemaFiles(database, join(import.meta.dirname, '../schema'));
+  const secretKey = (purpose: string) => Buffer.from(purpose.padEnd(32).slice(0, 32));
+  const clock = { time: Date.UTC(2030, 0, 1) };
+  const now = () => clock.time;
+  const settings: Record<string, string> = {};
+  const store = await openObjectStore({ folder: join(folder, 'objects'), database, secretKey, now });
+
+  async function verifyToken(token: string): Promise<CloudUser | null> {
+    const [user] = await database.sql<CloudUser>('select id, email from auth.users where id::text = $1', [token]);
+    return user ?? null;
+  }
+
+  const server = createServer((request, response) => {
+    api.handleRequest(request, response).catch((error) => {
+      console.error(error);
+      response.writeHead(500).end();
+    });
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const apiAddress = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const cloud: Cloud = {
+    ...{
+      folder,
+      database,
+      objects: store.objects,
+      buckets: BUCKETS,
+      apiAddress,
+      settings,
+      now,
+      secretKey,
+      verifyToken,
+    },
+    sendMail: async () => {},
+    broadcast: () => {},
+  };
+  const api = createApi(families, cloud);
+
+  async function send(method: string, path: string, init: RequestInit): Promise<TestAnswer> {
+    const answer = await fetch(apiAddress + path, { method, ...init });
+    return { status: answer.status, body: JSON.parse((await answer.text()) || '{}') };
+  }
+
+  return {
+    cloud,
+    clock,
+    settings,
+    async signUp(email: string): Promise<TestUser> {
+      const [user] = await database.sql<CloudUser>('insert into auth.users (email) values ($1) returning id, email', [
+        email,
+      ]);
+      if (!user) throw new Error('No user was made.');
+      const authorization = `Bearer ${user.id}`;
+      return {
+        ...user,
+        post: (path, body, headers) =>
+          send('POST', path, { headers: { authorization, ...headers }, body: JSON.stringify(body) }),
+        get: (path) => send('GET', path, { headers: { authorization } }),
+      };
+    },
+    async stop() {
+      server.closeAllConnections();
+      server.close();
+      await database.close();
+      await rm(folder, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,92 @@
+/** The leases themselves: granted, proved by their capability, handed back. Other route families ask `requireWriteLease`. */
+import { createHmac, timingSafeEqual } from 'node:crypto';
+import type { Cloud, CloudUser, Database } from '../../contract.ts';
+import { Refusal } from '../refusal.ts';
+
+export const OPERATIONS = [
+  'asset_upload',
+  'history_write',
+  'paid_ai_enqueue',
+  'project_write',
+  'vr_publish',
+  'vr_export',
+] as const;
+export const RELEASE_REASONS = ['completed', 'cancelled', 'failed'] as const;
+
+export type Operation = (typeof OPERATIONS)[number];
+
+export interface WriteLease {
+  write_id: string;
+  operation: Operation;
+  expires_at: Date;
+  released_reason: string | null;
+}
+
+type Sql = Pick<Database, 'sql'>;
+
+const LIFETIME_SECONDS = 10 * 60;
+/** A tour is made of hundreds of files. */
+const TOUR_LIFETIME_SECONDS = 30 * 60;
+
+/** A write id that is known already gets the lease it has. */
+export async function grantLease(cloud: Cloud, user: CloudUser, writeId: string, operation: Operation) {
+  const expiresAt = new Date(cloud.now() + lifetimeSeconds(cloud, operation) * 1000);
+  const granted = await cloud.database.sql<WriteLease>(
+    `insert into api.write_leases (user_id, write_id, operation, expires_at) values ($1, $2, $3, $4)
+       on conflict do nothing returning *`,
+    [user.id, writeId, operation, expiresAt],
+  );
+  const lease = granted[0] ?? (await findLease(cloud.database, user, writeId));
+  if (lease?.operation !== operation) throw new Refusal(409, 'account_write_lease_operation_conflict');
+  return { lease, replayed: granted.length === 0 };
+}
+
+/** The lease that the capability was made for, in whatever state it is. */
+export async function provenLease(cloud: Cloud, user: CloudUser, capability: string, database: Sql = cloud.database) {
+  const writeId = writeIdOf(cloud, user, capability);
+  const lease = writeId && (await findLease(database, user, writeId));
+  if (!lease) throw new Refusal(403, 'account_write_lease_capability_forbidden');
+  return lease;
+}
+
+/** Lets a write pass only while its lease is live. Inside a transaction, hand over the database that it gave. */
+export async function requireWriteLease(
+  cloud: Cloud,
+  user: CloudUser,
+  capability: string,
+  operation: Operation,
+  database?: Sql,
+): Promise<WriteLease> {
+  const lease = await provenLease(cloud, user, capability, database);
+  if (lease.operation !== operation) throw new Refusal(403, 'account_write_lease_operation_forbidden');
+  if (lease.released_reason) throw new Refusal(409, 'account_write_lease_already_released');
+  if (lease.expires_at.getTime() <= cloud.now()) throw new Refusal(409, 'account_write_lease_expired');
+  return lease;
+}
+
+/** 88 characters that only this cloud can have made, for this account and this write. */
+export function capabilityOf(cloud: Cloud, user: CloudUser, writeId: string): string {
+  const id = Buffer.from(writeId.replaceAll('-', ''), 'hex');
+  const proof = createHmac('sha512', cloud.secretKey('write lease')).update(user.id).update(id).digest();
+  return Buffer.concat([id, proof.subarray(0, 50)]).toString('base64url');
+}
+
+function writeIdOf(cloud: Cloud, user: CloudUser, capability: string): string | null {
+  const hex = Buffer.from(capability, 'base64url').toString('hex', 0, 16);
+  const writeId = hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+  const [given, expected] = [Buffer.from(capability), Buffer.from(capabilityOf(cloud, user, writeId))];
+  return given.length === expected.length && timingSafeEqual(given, expected) ? writeId : null;
+}
+
+async function findLease(database: Sql, user: CloudUser, writeId: string): Promise<WriteLease | undefined> {
+  const [lease] = await database.sql<WriteLease>(
+    'select * from api.write_leases where user_id = $1 and write_id = $2',
+    [user.id, writeId],
+  );
+  return lease;
+}
+
+function lifetimeSeconds(cloud: Cloud, operation: Operation): number {
+  const wanted = Number(cloud.settings.TARVEXBRD_WRITE_LEASE_SECONDS);
+  return wanted || (operation.startsWith('vr_') ? TOUR_LIFETIME_SECONDS : LIFETIME_SECONDS);
+}
