@@ -24,7 +24,7 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
   return (
     <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={!insistent}>
       <Modal.Overlay />
-      <Modal.Content className={styles.content} radius={10}>
+      <Modal.Content classNames={{ content: styles.content }}>
         <header className={styles.header}>
           <Modal.Title className={styles.title}>{title}</Modal.Title>
           {!insistent && <IconButton icon={X} size="sm" label={t('actions.close')} onClick={onClose} />}

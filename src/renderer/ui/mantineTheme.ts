@@ -4,6 +4,14 @@ import { createTheme } from '@mantine/core';
 const LAYER = { dialog: 10_000, popover: 10_100 };
 const floating = { zIndex: LAYER.popover, transitionProps: { transition: 'fade', duration: 120 } } as const;
 
+/** Escape is the kit's own matter, so that it closes only the topmost of several. */
+const dialog = {
+  zIndex: LAYER.dialog,
+  centered: true,
+  closeOnEscape: false,
+  transitionProps: { transition: 'fade', duration: 120 },
+} as const;
+
 /** Sizes and colours come from mantine.css; here stands what Mantine reads in script. */
 export const mantineTheme = createTheme({
   cursorType: 'default',
@@ -12,14 +20,8 @@ export const mantineTheme = createTheme({
   components: {
     Input: { defaultProps: { size: 'md' } },
     InputWrapper: { defaultProps: { inputWrapperOrder: ['label', 'input', 'error', 'description'] } },
-    Modal: {
-      defaultProps: {
-        zIndex: LAYER.dialog,
-        centered: true,
-        closeOnEscape: false,
-        transitionProps: { transition: 'fade', duration: 120 },
-      },
-    },
+    Modal: { defaultProps: dialog },
+    ModalRoot: { defaultProps: dialog },
     Popover: { defaultProps: floating },
     Combobox: { defaultProps: floating },
     Menu: { defaultProps: { ...floating, offset: 4 } },

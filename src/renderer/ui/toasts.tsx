@@ -43,7 +43,13 @@ export function addToast(toast: Toast): string {
     role: type === 'error' ? 'alert' : 'status',
     autoClose: duration > 0 ? duration : false,
     icon: <Icon size={18} strokeWidth={1.6} aria-hidden />,
-    classNames: { root: styles.toast, title: styles.title, icon: styles.icon, description: styles.message },
+    classNames: {
+      root: styles.toast,
+      title: styles.title,
+      icon: styles.icon,
+      description: styles.message,
+      closeButton: styles.close,
+    },
     'data-type': type,
     onClose: () => {
       shown.delete(id);
