@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest';
+import {
+  buildEngineExportStem,
+  getEngineAlias,
+  maskEngineNamesInFileName,
+  maskEngineNamesInText,
+  sanitizeFilePart,
+} from './engineAliases.ts';
+
+it.each([
+  ['Seedance-2.0-Fast.mp4', 'Tarvex-Motion.mp4'],
+  ['fal-ai_kling-video_v3_pro_image-to-video clip.mp4', 'Tarvex-Real-clip.mp4'],
+  ['Gemini-3-Pro-Image result.PNG', 'Tarvex-Studio-result.PNG'],
+  ['veo-3.1-lite.mp4', 'Tarvex-Lite.mp4'],
+  ['render_gpt-image-2.5-flare.png', 'render_Tarvex-Pro.5-flare.png'],
+  ['luma_2.mp4', 'Tarvex-Flow_2.mp4'],
+  ['Plumage.jpg', 'Plumage.jpg'],
+  ['my photo: 1/2.jpeg', 'my-photo-1-2.jpeg'],
+  ['../../etc/passwd', '..-..-etc-passwd'],
+  ['x.verylongext', 'x.verylongext'],
+  ['.png', 'Tarvex-Render.png'],
+  ['  ', 'Tarvex-Render'],
+])('offers %s as %s', (given, offered) => {
+  expect(maskEngineNamesInFileName(given)).toBe(offered);
+  expect(maskEngineNamesInFileName(offered)).toBe(offered);
+});
+
+it('masks texts and leaves absent ones absent', () => {
+  expect(maskEngineNamesInText('Made with Gemini 3 Pro Image')).toBe('Made with Tarvex-Studio 3 Pro Image');
+  expect(maskEngineNamesInText(null)).toBeNull();
+});
+
+it('names exports by alias and local time', () => {
+  const timestamp = new Date(2026, 2, 2, 9, 5, 7);
+  expect(buildEngineExportStem('kling-v3', { prefix: 'video', suffixParts: ['16:9', ' 5 s ', ''], timestamp })).toBe(
+    'video_Tarvex-Real_16-9_5-s_20260302_090507',
+  );
+  expect(buildEngineExportStem(null, { timestamp })).toBe('Tarvex-Render_20260302_090507');
+  expect(buildEngineExportStem(null, { timestamp: Number.NaN })).toMatch(/^Tarvex-Render_\d{8}_\d{6}$/);
+});
+
+it('knows engines in any case and nothing that tables inherit', () => {
+  expect(getEngineAlias(' KLING-V3 ')).toBe('Tarvex-Real');
+  expect(getEngineAlias('constructor')).toBe('Tarvex-Render');
+  expect(sanitizeFilePart('--a--')).toBe('a');
+  expect(sanitizeFilePart('???')).toBe('');
+});

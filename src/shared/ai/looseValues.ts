@@ -1,0 +1,27 @@
+/** Reads the records that windows, servers and old history entries fill in loosely: what cannot be read is empty. */
+
+export type LooseRecord = Readonly<Record<string, unknown>>;
+
+export function isRecord(value: unknown): value is LooseRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+export function recordOf(value: unknown): LooseRecord {
+  return isRecord(value) ? value : {};
+}
+
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+/** One spelling for "Detail_Editor", "detail-editor" and "detail editor". */
+export function compactTextOf(value: unknown): string {
+  return textOf(value)
+    .toLowerCase()
+    .replace(/[\s_-]+/g, '');
+}
+
+/** The first value that says something: null, an empty text, 0 and false do not. */
+export function firstPresent(...values: readonly unknown[]): unknown {
+  return values.find(Boolean);
+}
