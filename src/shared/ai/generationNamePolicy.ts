@@ -1,0 +1,164 @@
+/**
+ * The product name of an image generation and the History category it belongs to, for every place that shows one. What
+ * the record stored decides; saved labels are read only for Focus & Extend results that stored no mode.
+ */
+import { getFeatureBaseName, getProductName, type ProductKey, productForFeatureDomain } from './featureNameRegistry.ts';
+import type { ImageEditFeature } from './imageEditFeaturePolicy.ts';
+import { compactTextOf, type LooseRecord, recordOf, textOf } from './looseValues.ts';
+
+export interface GenerationName {
+  /** Null for an interior or architecture feature whose domain is unknown. */
+  productKey: ProductKey | null;
+  name: string;
+  category: string;
+}
+
+export const HISTORY_CATEGORY_BY_PRODUCT: Readonly<Partial<Record<ProductKey, string>>> = Object.freeze({
+  interiorEdit: 'IMG2IMG',
+  archEdit: 'IMG2IMG',
+  adjust: 'ADJUST',
+  focusExtend: 'FOCUS_EXTEND',
+  imgEdit: 'IMG_EDIT',
+  interiorGenerate: 'CONCEPT_TO_IMAGE',
+  archGenerate: 'CONCEPT_TO_IMAGE',
+  interiorPreset: 'IMG2STYLE',
+  archPreset: 'IMG2STYLE',
+  selectAndChange: 'MATERIAL_VISUALIZER',
+  imgCreate: 'TEXT_TO_IMAGE',
+});
+
+const FEATURES_BY_TYPE: ReadonlyMap<string, ImageEditFeature> = new Map([
+  ['IMG2IMG', 'detail-edit'],
+  ['IMG2STYLE', 'img2style'],
+  ['CONCEPT_TO_IMAGE', 'conceptToImage'],
+  ['TEXT_TO_IMAGE', 'textToImage'],
+  ['CREATION', 'textToImage'],
+  ['IMG_EDIT', 'imgEdit'],
+  ['MATERIAL_VISUALIZER', 'material-visualizer'],
+]);
+
+const FEATURES_BY_WORD: ReadonlyMap<string, ImageEditFeature> = new Map([
+  ['detailedit', 'detail-edit'],
+  ['detaileditor', 'detail-edit'],
+  ['imageeditor', 'detail-edit'],
+  ['imgedit', 'imgEdit'],
+  ['imageedit', 'imgEdit'],
+  ['img2style', 'img2style'],
+  ['stylerender', 'img2style'],
+  ['imagestylizer', 'img2style'],
+  ['concepttoimage', 'conceptToImage'],
+  ['concept2img', 'conceptToImage'],
+  ['conceptgenerator', 'conceptToImage'],
+  ['texttoimage', 'textToImage'],
+  ['txt2img', 'textToImage'],
+  ['materialvisualizer', 'material-visualizer'],
+]);
+
+const DOMAINS_BY_WORD = new Map([
+  ['interior', 'interior'],
+  ['architecture', 'architecture'],
+  ['architectural', 'architecture'],
+  ['exterior', 'architecture'],
+]);
+
+const LABEL_FIELDS = [
+  'publicLabel',
+  'public_label',
+  'displayLabel',
+  'display_label',
+  'engineLabel',
+  'engine_label',
+  'engineName',
+  'engine_name',
+];
+
+/** Null for whatever is no image generation: the caller then keeps its own tool label. */
+export function resolveGenerationName(generation: unknown): GenerationName | null {
+  const record = recordOf(generation);
+  const feature = readImageFeature(record);
+  if (!feature) return null;
+  const productKey = productOf(record, feature);
+  const category = productKey ? HISTORY_CATEGORY_BY_PRODUCT[productKey] : CATEGORIES_WITHOUT_DOMAIN.get(feature);
+  const name = productKey ? getProductName(productKey) : getFeatureBaseName(feature);
+  return name && category ? { productKey, name, category } : null;
+}
+
+const CATEGORIES_WITHOUT_DOMAIN: ReadonlyMap<ImageEditFeature, string> = new Map([
+  ['detail-edit', 'IMG2IMG'],
+  ['conceptToImage', 'CONCEPT_TO_IMAGE'],
+  ['img2style', 'IMG2STYLE'],
+]);
+
+function productOf(record: LooseRecord, feature: ImageEditFeature): ProductKey | null {
+  if (feature === 'detail-edit' && readAdjustRealismVersion(record)) return 'adjust';
+  if (feature === 'imgEdit' && (readFocusExtendMode(record) || looksLikeFocusExtendLabel(record))) return 'focusExtend';
+  return productForFeatureDomain(feature, readImageEditDomain(record));
+}
+
+/** 1 for an Adjust render. The first place that holds a version decides alone. */
+export function readAdjustRealismVersion(generation: unknown): 1 | null {
+  const record = recordOf(generation);
+  const { policies } = recordParts(record);
+  const versions = [record.adjustRealismVersion, ...policies.map((policy) => recordOf(policy.adjustRealism).version)];
+  const version = versions.find((candidate) => candidate !== undefined && candidate !== null);
+  return version === 1 || version === '1' ? 1 : null;
+}
+
+/** The first place that holds a mode decides alone. */
+export function readFocusExtendMode(generation: unknown): 'focus' | 'extend' | null {
+  const record = recordOf(generation);
+  const { policies, edits } = recordParts(record);
+  const mode = [record, ...edits, ...policies].map(({ focusExtendMode }) => focusExtendMode).find(textOf);
+  return mode === 'focus' || mode === 'extend' ? mode : null;
+}
+
+/** Results from before the mode was stored say it in their first label alone. */
+export function looksLikeFocusExtendLabel(generation: unknown): boolean {
+  const record = recordOf(generation);
+  return /focus\s*&?\s*extend/i.test(textOf(LABEL_FIELDS.map((field) => record[field]).find(textOf)));
+}
+
+/** A named feature wins over the type, but a type that is no image generation ends the search. */
+function readImageFeature(record: LooseRecord): ImageEditFeature | null {
+  const type = textOf(record.type).toUpperCase();
+  if (type && !FEATURES_BY_TYPE.has(type)) return null;
+  const { options, policies, edits } = recordParts(record);
+  const named = firstKnown(FEATURES_BY_WORD, [
+    record.historyFeature,
+    record.history_feature,
+    record.imageEditFeature,
+    record.image_edit_feature,
+    record.feature,
+    options.feature,
+    options.imageEditFeature,
+    ...policies.flatMap((policy) => [policy.feature, policy.imageEditFeature]),
+    ...edits.map((edit) => edit.feature),
+  ]);
+  return named ?? FEATURES_BY_TYPE.get(type) ?? null;
+}
+
+function readImageEditDomain(record: LooseRecord): string | null {
+  const { options, policies, edits } = recordParts(record);
+  return firstKnown(DOMAINS_BY_WORD, [
+    record.imageEditDomain,
+    record.image_edit_domain,
+    record.detailEditVariant,
+    record.detail_edit_variant,
+    ...[options, ...policies, ...edits].flatMap((part) => [part.imageEditDomain, part.detailEditVariant, part.domain]),
+  ]);
+}
+
+function firstKnown<Known>(words: ReadonlyMap<string, Known>, candidates: readonly unknown[]): Known | null {
+  const word = candidates.map(compactTextOf).find((candidate) => words.has(candidate));
+  return (word && words.get(word)) || null;
+}
+
+/** History entries and team receipts keep the recipe in their options, board nodes beside their other data. */
+function recordParts(record: LooseRecord) {
+  const options = recordOf(record.options);
+  return {
+    options,
+    policies: [options.requestPolicy, record.requestPolicy].map(recordOf),
+    edits: [options.img2imgEdit, recordOf(options.providerOutput).img2imgEdit, record.img2imgEdit].map(recordOf),
+  };
+}
