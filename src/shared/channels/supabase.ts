@@ -1,5 +1,6 @@
-import type { Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
 
 export interface SupabaseCalls {
-  'supabase:get-config': Unbuilt;
+  /** The back end's public address and key; empty texts where none is configured. */
+  'supabase:get-config': Call<void, { ok: true; url: string; anonKey: string }>;
 }
