@@ -1,5 +1,6 @@
 /** The main process's one data client of the hosted back end; it acts as the user whose session is installed in it. */
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import { messageOf } from '../../shared/errors/codedError.ts';
 import { createConnectionPool, httpFetch } from '../utils/http.ts';
 import { createInstrumentedFetch } from './postgrestEgressMeter.ts';
 
@@ -65,7 +66,7 @@ export async function testConnection(): Promise<boolean> {
     console.log(error ? '[Supabase] 연결 성공 (테이블은 아직 없음, 정상)' : '[Supabase] 연결 성공');
     return true;
   } catch (error) {
-    console.error('[Supabase] 연결 중 예외:', error instanceof Error ? error.message : error);
+    console.error('[Supabase] 연결 중 예외:', messageOf(error));
     return false;
   }
 }

@@ -1,4 +1,5 @@
 /** Measures the main process's traffic with the hosted back end, in memory and for this run only. */
+import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { httpFetch } from '../utils/http.ts';
 import { describeBackEndRequest, type RequestFacts, statedLength } from './backEndRequestFacts.ts';
 
@@ -45,7 +46,7 @@ export const instrumentedFetch = createInstrumentedFetch();
 /** Passes requests and responses on unchanged; counting never holds a response back. */
 export function createInstrumentedFetch(fetchImpl: typeof fetch | null = httpFetch): typeof fetch {
   return async (input, init) => {
-    if (!fetchImpl) throw Object.assign(new Error('fetch_unavailable'), { code: 'fetch_unavailable' });
+    if (!fetchImpl) throw codedError('fetch_unavailable');
     const startedAt = Date.now();
     const facts = describeBackEndRequest(input, init, startedAt);
     let response: Response;
@@ -205,8 +206,4 @@ function summaryLimit(wanted: unknown, fallback: number): number {
 
 function average(total: number, count: number): number {
   return count === 0 ? 0 : Math.round(total / count);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,5 +1,6 @@
 /** The hosted back end's data client, acting as the signed-in user. */
 import type { SupabaseClient } from '@supabase/supabase-js';
+import { messageOf } from '../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider as provider } from './auth/authSessionProvider.ts';
 import { ensureFreshSession } from './auth/sessionRefresh.ts';
 import { supabase } from './client.ts';
@@ -21,7 +22,7 @@ export async function getUserScopedDataContext(): Promise<UserScopedDataContext>
     const session = await ensureFreshSession();
     if (!session || !provider.isAccountScopeCurrent(scope)) return { error: 'auth_required' };
   } catch (error) {
-    console.warn('[userDataClient] session refresh failed:', error instanceof Error ? error.message : error);
+    console.warn('[userDataClient] session refresh failed:', messageOf(error));
     return { error: 'auth_unavailable' };
   }
   return { client: supabase(), userId: scope.userId, expectedAccountScope: scope };

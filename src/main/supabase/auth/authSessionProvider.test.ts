@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { AuthSession, AuthSessionProvider, SessionChangeReceipt } from './authSessionProvider.ts';
+import type { AuthSessionProvider, SessionChangeReceipt } from './authSessionProvider.ts';
+import { testSession as session } from './testBackEnd.ts';
 
 const U = '11111111-1111-4111-8111-111111111111';
 const V = '22222222-2222-4222-8222-222222222222';
@@ -13,18 +14,6 @@ beforeEach(async () => {
   receipts = [];
   provider.subscribeSessionChanges((receipt) => receipts.push(receipt));
 });
-
-function session(id: string, token = `token-${id.slice(0, 1)}`): AuthSession {
-  const user = { id, app_metadata: {}, user_metadata: {}, aud: 'authenticated', created_at: '2026-01-01T00:00:00Z' };
-  return {
-    access_token: token,
-    refresh_token: `refresh-${token}`,
-    expires_in: 3600,
-    expires_at: 9e9,
-    token_type: 'bearer',
-    user,
-  };
-}
 
 const signedOut = () => {};
 const signedIn = () => void provider.beginSessionIncarnation(session(U));
@@ -50,7 +39,7 @@ test.each<
   [
     'saving a session of the same account',
     signedIn,
-    () => provider.setCurrentSession(session(U, 'new')),
+    () => provider.setCurrentSession(session(U, { name: 'new' })),
     { generation: 0, incarnation: 0, notice: 'session_assigned', usable: true },
   ],
   [
@@ -74,7 +63,7 @@ test.each<
   [
     'renewed tokens',
     signedIn,
-    () => provider.applyRefreshedSessionTokens(session(U, 'new')),
+    () => provider.applyRefreshedSessionTokens(session(U, { name: 'new' })),
     { generation: 0, incarnation: 0, notice: 'tokens_refreshed', usable: true },
   ],
   [
@@ -150,13 +139,10 @@ test.each<
 
 test('renewed tokens reach everyone who holds the session object', () => {
   const held = provider.setCurrentSession(session(U));
-  provider.applyRefreshedSessionTokens({
-    ...session(V, 'new'),
-    user: { ...session(U).user, email: 'changed@example.com' },
-  });
+  const renewed = session(U, { name: 'new' });
+  provider.applyRefreshedSessionTokens({ ...renewed, user: { ...renewed.user, email: 'changed@example.com' } });
   expect(provider.getCurrentSession()).toBe(held);
-  expect(held).toMatchObject({ access_token: 'new', refresh_token: 'refresh-new' });
-  expect(held?.user.email).toBeUndefined();
+  expect(held).toEqual(renewed);
 });
 
 test('an ended session leaves a mark for its account only', () => {

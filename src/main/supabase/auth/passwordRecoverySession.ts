@@ -1,9 +1,11 @@
 /** A forgotten password is changed under a session of its own, which never meets the signed-in one. */
+
 import type { SupabaseClient, User } from '@supabase/supabase-js';
+import { type CodedError, codedError } from '../../../shared/errors/codedError.ts';
 import { createSeparateClient } from '../client.ts';
 
 type Auth = SupabaseClient['auth'];
-type Refused = { data: null; error: Error & { code?: string } };
+type Refused = { data: null; error: CodedError };
 
 export type PasswordRecoveryHandle = ReturnType<typeof createHandle>;
 
@@ -60,5 +62,5 @@ async function verifySecondFactor(auth: Auth, code: string) {
 }
 
 function refused(code: string): Refused {
-  return { data: null, error: Object.assign(new Error(code), { code }) };
+  return { data: null, error: codedError(code) };
 }

@@ -1,4 +1,5 @@
 /** The signed-in session and the mark of an ended one, kept encrypted between two runs. Nothing here throws. */
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../services/storage/localFileStorageService.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { authPlatform } from './authPlatform.ts';
@@ -86,8 +87,4 @@ function remove({ name }: SecretFile): void {
 
 function pathOf(name: string): string {
   return files.join(PATHS.DB_DIR(), name);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -2,10 +2,13 @@
  * Keeps the signed-in session alive: renewed on demand, one renewal at a time for each account scope, and turned into a
  * mark for a new sign-in when the back end has ended it.
  */
+
 import type { User } from '@supabase/supabase-js';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { forgetClientSession } from '../client.ts';
+import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 import { authCoordinatorState } from './authCoordinatorState.ts';
 import { authPlatform } from './authPlatform.ts';
 import { authRepository } from './authRepository.ts';
@@ -234,6 +237,7 @@ export function initializeAuthStateSyncListener(): void {
 function adoptRefreshedTokens(refreshed: AuthSession): void {
   try {
     const held = provider.getCurrentSession();
+    if (held && !isSameSignIn(held, refreshed)) return;
     const differs =
       held !== null &&
       (held.access_token !== refreshed.access_token ||
@@ -244,6 +248,12 @@ function adoptRefreshedTokens(refreshed: AuthSession): void {
   } catch (error) {
     console.warn('[Auth] Failed to synchronize refreshed session:', messageOf(error));
   }
+}
+
+/** A renewal of an earlier sign-in may end after the account has signed in again; its tokens are not the newer ones. */
+function isSameSignIn(one: AuthSession, other: AuthSession): boolean {
+  const [id, otherId] = [one, other].map((session) => decodeAccessTokenPayload(session.access_token)?.session_id);
+  return id === otherId;
 }
 
 function hasTokens(session: AuthSession): boolean {
@@ -257,8 +267,4 @@ function isExpiring({ expires_at: expiresAt }: AuthSession): boolean {
 
 function isSameScope(one: AccountScope, other: AccountScope): boolean {
   return one.userId === other.userId && one.generation === other.generation;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,4 +1,5 @@
 /** Brings back the session that the last run saved, or leaves the right first screen. */
+import { withDeadline } from '../../../shared/async/deadline.ts';
 import { type AuthSession, authSessionProvider as provider } from './authSessionProvider.ts';
 import {
   clearPersistedSession,
@@ -86,15 +87,12 @@ export function captureStartupAuthReadiness(): StartupReadiness {
 /** Every failure, a late answer included, leaves the saved file for the next start. */
 async function installWithin(timeoutMs: number, saved: AuthSession): Promise<InstalledSession> {
   const installation = restoreSessionToClientResult(saved).catch((error: unknown) => ({ session: null, error }));
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<'late'>((resolve) => {
-    timer = setTimeout(resolve, timeoutMs, 'late');
-  });
-  const outcome = await Promise.race([installation, timeout]);
-  clearTimeout(timer);
-  if (outcome !== 'late') return outcome;
-  void installation.then(settleLateInstallation);
-  return { session: null, error: { code: 'session_restore_timeout' } };
+  try {
+    return await withDeadline(() => installation, { ms: timeoutMs, code: 'session_restore_timeout' });
+  } catch (error) {
+    void installation.then(settleLateInstallation);
+    return { session: null, error };
+  }
 }
 
 /** By now the screen asks for a sign-in. The server may have renewed the tokens, and the old ones would then be refused. */

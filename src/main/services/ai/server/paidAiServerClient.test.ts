@@ -1,80 +1,48 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type AuthSession, authSessionProvider as provider } from '../../../supabase/auth/authSessionProvider.ts';
+import { authSessionProvider as provider } from '../../../supabase/auth/authSessionProvider.ts';
+import { startTestBackEnd, testSession } from '../../../supabase/auth/testBackEnd.ts';
 import { aiOperation, threeDViewAssetIds } from './aiServerRoutes.ts';
 import { bindAssetUploadHooks, getConfigurationSummary, requestJson } from './paidAiServerClient.ts';
 
 const USER = '11111111-1111-4111-8111-111111111111';
 
-/** One server for the API and for the hosted back end that renews tokens. */
-const server = createServer((request, response) => void answer(request, response));
-let address: string;
-let api: (request: IncomingMessage, response: ServerResponse, body: string) => void;
-let renewals: number;
-let renewal: () => Promise<void>;
+type Handler = (request: IncomingMessage, response: ServerResponse) => void;
+
+let backEnd: Awaited<ReturnType<typeof startTestBackEnd>>;
+let api: Handler;
 const sent: { method?: string; url?: string; headers: IncomingMessage['headers']; body: string }[] = [];
 
-async function answer(request: IncomingMessage, response: ServerResponse) {
-  let body = '';
-  for await (const chunk of request) body += chunk;
-  if (!request.url?.startsWith('/auth/v1/')) {
-    sent.push({ method: request.method, url: request.url, headers: request.headers, body });
-    api(request, response, body);
-    return;
-  }
-  response.setHeader('content-type', 'application/json');
-  if (request.url.startsWith('/auth/v1/user')) {
-    response.end(JSON.stringify(session('kept').user));
-    return;
-  }
-  renewals += 1;
-  await renewal();
-  response.end(JSON.stringify(session(`renewed-${renewals}`)));
-}
-
-function session(name: string): AuthSession {
-  const expires_at = Math.floor(Date.now() / 1000) + 3600;
-  const claims = Buffer.from(JSON.stringify({ sub: USER, exp: expires_at, name })).toString('base64url');
-  const header = Buffer.from('{"alg":"none","typ":"JWT"}').toString('base64url');
-  const user = { id: USER, app_metadata: {}, user_metadata: {}, aud: '', created_at: '' };
-  return {
-    access_token: `${header}.${claims}.c2ln`,
-    refresh_token: name,
-    expires_in: 3600,
-    expires_at,
-    token_type: 'bearer',
-    user,
-  };
-}
-
-function reply(status: number, body: string, headers = {}) {
-  return (_request: IncomingMessage, response: ServerResponse) => void response.writeHead(status, headers).end(body);
+function reply(status: number, body: string): Handler {
+  return (_request, response) => void response.writeHead(status).end(body);
 }
 
 const request = (options = {}) =>
   requestJson('/api/thing', { expectedAccountScope: provider.captureAccountScope(), ...options });
 
 beforeAll(async () => {
-  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
-  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  vi.stubEnv('SUPABASE_URL', address);
+  backEnd = await startTestBackEnd();
+  backEnd.handle = async (incoming, response) => {
+    let body = '';
+    for await (const chunk of incoming) body += chunk;
+    sent.push({ method: incoming.method, url: incoming.url, headers: incoming.headers, body });
+    api(incoming, response);
+  };
+  vi.stubEnv('SUPABASE_URL', backEnd.url);
   vi.stubEnv('SUPABASE_ANON_KEY', 'public');
+  vi.spyOn(console, 'error').mockImplementation(() => {}); // Nothing here can keep a secret, and the session says so.
 });
-afterAll(() => void server.close());
+afterAll(() => backEnd.close());
 
 beforeEach(() => {
-  vi.stubEnv('PAID_AI_SERVER_BASE_URL', `${address}//`);
-  provider.beginSessionIncarnation(session('first'));
+  vi.stubEnv('PAID_AI_SERVER_BASE_URL', `${backEnd.url}//`);
+  provider.beginSessionIncarnation(testSession(USER));
   sent.length = 0;
-  renewals = 0;
-  renewal = async () => {};
+  backEnd.calls.length = 0;
+  backEnd.rule = async () => null;
   api = reply(200, '{"done":true}');
 });
-afterEach(() => {
-  provider.clearCurrentSession();
-  vi.restoreAllMocks();
-});
+afterEach(() => provider.clearCurrentSession());
 
 it('sends JSON as the signed-in account and answers JSON', async () => {
   const headers = { 'Idempotency-Key': 'job', Accept: 'text/html' };
@@ -124,15 +92,16 @@ it.each<[string, number, string, object]>([
 
 describe('a token that the server no longer takes', () => {
   beforeEach(() => {
+    const refused = `Bearer ${provider.getCurrentSession()?.access_token}`;
     api = (incoming, response) => {
-      const isFirst = incoming.headers.authorization?.includes(session('first').access_token.split('.')[1] as string);
-      reply(isFirst ? 401 : 200, isFirst ? '{"error":"not_authenticated"}' : '{"done":true}')(incoming, response);
+      const isRefused = incoming.headers.authorization === refused;
+      reply(isRefused ? 401 : 200, isRefused ? '{"error":"not_authenticated"}' : '{"done":true}')(incoming, response);
     };
   });
 
   it('is renewed once, although it has not expired', async () => {
     await expect(request()).resolves.toEqual({ done: true });
-    expect(renewals).toBe(1);
+    expect(backEnd.calls).toEqual(['user first', 'token first']);
     expect(sent).toHaveLength(2);
   });
 
@@ -141,7 +110,7 @@ describe('a token that the server no longer takes', () => {
       code: 'not_authenticated',
       status: 401,
     });
-    expect(renewals).toBe(0);
+    expect(backEnd.calls).toEqual([]);
   });
 });
 
@@ -182,7 +151,10 @@ describe('the time-out', () => {
   it('keeps a request from being sent when the session took too long', async () => {
     provider.markSessionUnavailable();
     const gate = Promise.withResolvers<void>();
-    renewal = () => gate.promise;
+    backEnd.rule = async () => {
+      await gate.promise;
+      return null;
+    };
     await expect(request({ timeoutMs: 30 })).rejects.toMatchObject({ code: 'paid_ai_server_timeout' });
     gate.resolve();
     await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true));

@@ -1,4 +1,5 @@
 /** The one authenticated JSON client of the API server. Every request belongs to the account it was captured for. */
+import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import {
   type AccountScope,
@@ -110,18 +111,14 @@ async function fetchPaidAiJson(
   { forceRefresh }: { forceRefresh: boolean },
 ): Promise<Exchange> {
   const timeoutMs = exchangeTimeout(options.timeoutMs);
-  const stop = new AbortController();
-  const timer = setTimeout(() => stop.abort(), timeoutMs);
-  const timedOut = new Promise<never>((_resolve, reject) => {
-    stop.signal.addEventListener('abort', () => reject(stop.signal.reason));
-  });
   try {
-    return await Promise.race([exchange(path, options, { forceRefresh, signal: stop.signal }), timedOut]);
+    return await withDeadline((signal) => exchange(path, options, { forceRefresh, signal }), {
+      ms: timeoutMs,
+      code: 'paid_ai_server_timeout',
+    });
   } catch (error) {
-    const isAborted = stop.signal.aborted || (error as Error | null)?.name === 'AbortError';
+    const isAborted = codeOf(error) === 'paid_ai_server_timeout' || (error as Error | null)?.name === 'AbortError';
     throw isAborted ? timeoutFailure(path, timeoutMs, error) : error;
-  } finally {
-    clearTimeout(timer);
   }
 }
 

@@ -1,0 +1,198 @@
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { AppWindow } from '../../../desktop/contract.ts';
+import { bindAppPaths } from '../../utils/appPaths.ts';
+import { supabase } from '../client.ts';
+import { getUserScopedDataContext } from '../userDataClient.ts';
+import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
+import { bindAuthPlatform } from './authPlatform.ts';
+import { type AuthSession, authSessionProvider as provider } from './authSessionProvider.ts';
+import { loadPersistedReauthState, loadPersistedSession, savePersistedSession } from './sessionFiles.ts';
+import { ensureFreshSession, initializeAuthStateSyncListener, saveSession } from './sessionRefresh.ts';
+import { startTestBackEnd, testSession } from './testBackEnd.ts';
+
+const U = '11111111-1111-4111-8111-111111111111';
+const V = '22222222-2222-4222-8222-222222222222';
+
+const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'session-refresh-'));
+const told: unknown[][] = [];
+let backEnd: Awaited<ReturnType<typeof startTestBackEnd>>;
+
+beforeAll(async () => {
+  backEnd = await startTestBackEnd();
+  vi.stubEnv('SUPABASE_URL', backEnd.url);
+  vi.stubEnv('SUPABASE_ANON_KEY', 'public');
+  bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: 'linux' });
+  const page = { send: (...message: unknown[]) => told.push(message) };
+  bindAuthPlatform({
+    secrets: {
+      available: () => true,
+      encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 0xff),
+      decrypt: (bytes) => Buffer.from(bytes.map((byte) => byte ^ 0xff)).toString(),
+    },
+    windows: { all: () => [{ destroyed: false, page } as unknown as AppWindow] },
+  });
+  initializeAuthStateSyncListener();
+});
+afterAll(() => {
+  backEnd.close();
+  fs.rmSync(userDataFolder, { recursive: true });
+});
+beforeEach(() => {
+  backEnd.calls.length = 0;
+  backEnd.rule = async () => null;
+  told.length = 0;
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+const signIn = (userId: string, options = {}) => {
+  const session = testSession(userId, options);
+  provider.beginSessionIncarnation(session);
+  saveSession(session);
+  return session;
+};
+const nameOf = (session: AuthSession | null) => decodeAccessTokenPayload(session?.access_token)?.name ?? null;
+/** Whose tokens the next query would carry. */
+const clientAccount = async () => (await supabase().auth.getSession()).data.session?.user.id ?? null;
+
+describe('a session that is due', () => {
+  it.each([
+    [61, 'first'],
+    [60, 'renewed'],
+    [-10, 'renewed'],
+  ])('with %i seconds left is answered as the %s one', async (expiresIn, name) => {
+    const scope = (signIn(U, { expiresIn }), provider.captureAccountScope());
+    const answers = await Promise.all(Array.from({ length: 10 }, () => ensureFreshSession()));
+    expect(new Set(answers.map(nameOf))).toEqual(new Set([name]));
+    expect(backEnd.calls.filter((call) => call.startsWith('token'))).toHaveLength(name === 'first' ? 0 : 1);
+    expect(nameOf(loadPersistedSession())).toBe(name);
+    expect(provider.isAccountScopeCurrent(scope)).toBe(true);
+  });
+
+  it('is renewed before its end when the server refuses it', async () => {
+    signIn(U);
+    expect(nameOf(await ensureFreshSession({ force: true }))).toBe('renewed');
+  });
+});
+
+describe('a session that cannot be renewed', () => {
+  it.each([
+    ['its tokens are used up', -10, 'token', { error_code: 'refresh_token_already_used', msg: 'used' }],
+    ['it was ended elsewhere', 30, 'user', { error_code: 'session_not_found', msg: 'gone' }],
+  ])('asks for a new sign-in when %s', async (_case, expiresIn, refused, body) => {
+    signIn(U, { expiresIn });
+    backEnd.rule = async (call) => (call === refused ? { status: 403, body } : null);
+    expect(await ensureFreshSession()).toBeNull();
+    expect(provider.getReauthState()).toEqual({ userId: U, reason: 'session_expired' });
+    expect(loadPersistedReauthState()).toEqual({ userId: U, reason: 'session_expired' });
+    expect(loadPersistedSession()).toBeNull();
+    const notice = { reason: 'session_expired', userId: U, sessionIncarnation: provider.getSessionIncarnation() };
+    expect(told).toEqual([['auth:reauth-required', notice]]);
+    expect(await getUserScopedDataContext()).toEqual({ error: 'auth_required' });
+  });
+
+  it('is kept for a later try while the server is down', async () => {
+    signIn(U, { expiresIn: 30 });
+    backEnd.rule = async () => ({ status: 503, body: {} });
+    expect(await ensureFreshSession()).toBeNull();
+    expect(provider.isCurrentSessionUsable()).toBe(false);
+    expect(nameOf(loadPersistedSession())).toBe('first');
+    backEnd.rule = async () => null;
+    expect(await getUserScopedDataContext()).toMatchObject({ userId: U });
+  });
+
+  it('ends at once for a banned account', async () => {
+    signIn(U, { expiresIn: 30 });
+    const banned = testSession(U, { bannedUntil: '2999-01-01T00:00:00Z' });
+    backEnd.rule = async (call) => ({ status: 200, body: call === 'token' ? banned : banned.user });
+    expect(await ensureFreshSession()).toBeNull();
+    expect([provider.getCurrentSession(), provider.getReauthState(), loadPersistedSession()]).toEqual([
+      null,
+      null,
+      null,
+    ]);
+  });
+});
+
+describe('an account that moves during the renewal', () => {
+  const during = async (change: () => void) => {
+    const reached = Promise.withResolvers<void>();
+    const gate = Promise.withResolvers<void>();
+    backEnd.rule = async () => {
+      reached.resolve();
+      await gate.promise;
+      return null;
+    };
+    const refresh = ensureFreshSession();
+    await reached.promise;
+    change();
+    gate.resolve();
+    return refresh;
+  };
+
+  it('stays signed out', async () => {
+    signIn(U, { expiresIn: -10 });
+    expect(await during(() => saveSession(null))).toBeNull();
+    expect([provider.getCurrentSession(), loadPersistedSession(), await clientAccount()]).toEqual([null, null, null]);
+  });
+
+  it('keeps the data client to itself', async () => {
+    signIn(U, { expiresIn: -10 });
+    expect(await during(() => signIn(V))).toBeNull();
+    expect(await clientAccount()).toBe(V);
+    expect(provider.captureAccountScope().userId).toBe(V);
+  });
+
+  it('keeps its newer session', async () => {
+    signIn(U, { expiresIn: -10 });
+    expect(nameOf(await during(() => signIn(U, { name: 'newer' })))).toBe('newer');
+    expect(nameOf(loadPersistedSession())).toBe('newer');
+  });
+
+  it('never leaves the old account in the client, even when the repair fails', async () => {
+    signIn(U, { expiresIn: -10 });
+    const refresh = during(() => {
+      signIn(V);
+      backEnd.rule = async () => ({ status: 503, body: {} });
+    });
+    expect(await refresh).toBeNull();
+    expect(await clientAccount()).toBeNull();
+    expect(provider.isCurrentSessionUsable()).toBe(false);
+    backEnd.rule = async () => null;
+    await ensureFreshSession();
+    expect(await clientAccount()).toBe(V);
+  });
+});
+
+it('follows a renewal that the data client made by itself', async () => {
+  const held = signIn(U, { expiresIn: 80 });
+  await supabase().auth.setSession(held);
+  await supabase().auth.getSession();
+  expect(provider.getCurrentSession()).toBe(held);
+  expect([nameOf(held), nameOf(loadPersistedSession())]).toEqual(['renewed', 'renewed']);
+});
+
+it('keeps tokens out of the files when nothing can encrypt them', async () => {
+  const file = path.join(userDataFolder, 'tarvexboard', 'session.enc');
+  savePersistedSession(testSession(U));
+  expect(fs.statSync(file).mode & 0o777).toBe(0o600);
+  expect(fs.readFileSync(file, 'latin1')).not.toContain('refresh_token');
+  fs.writeFileSync(file, 'damaged');
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(loadPersistedSession()).toBeNull();
+  expect(fs.existsSync(file)).toBe(true);
+
+  const unavailable = () => {
+    throw new Error('no keyring');
+  };
+  bindAuthPlatform({
+    secrets: { available: () => false, encrypt: unavailable, decrypt: unavailable },
+    windows: { all: () => [] },
+  });
+  savePersistedSession(testSession(U, { name: 'secret' }));
+  expect(fs.readFileSync(file, 'utf8')).toBe('damaged');
+  savePersistedSession(null);
+  expect(fs.existsSync(file)).toBe(false);
+});

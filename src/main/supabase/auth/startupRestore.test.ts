@@ -1,0 +1,137 @@
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ReauthState } from './authSessionProvider.ts';
+import { startTestBackEnd, testSession } from './testBackEnd.ts';
+
+const U = '11111111-1111-4111-8111-111111111111';
+
+let backEnd: Awaited<ReturnType<typeof startTestBackEnd>>;
+let userDataFolder: string;
+
+beforeEach(async () => {
+  userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'startup-restore-'));
+  backEnd = await startTestBackEnd();
+  vi.stubEnv('SUPABASE_URL', backEnd.url);
+  vi.stubEnv('SUPABASE_ANON_KEY', 'public');
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  backEnd.close();
+  fs.rmSync(userDataFolder, { recursive: true });
+});
+
+/** The program's modules as a new process has them. */
+async function startProcess() {
+  vi.resetModules();
+  (await import('../../utils/appPaths.ts')).bindAppPaths({
+    userDataFolder,
+    resourcesPath: '',
+    packaged: false,
+    platform: 'linux',
+  });
+  (await import('./authPlatform.ts')).bindAuthPlatform({
+    secrets: {
+      available: () => true,
+      encrypt: (text) => Buffer.from(text, 'utf8'),
+      decrypt: (bytes) => Buffer.from(bytes).toString('utf8'),
+    },
+    windows: { all: () => [] },
+  });
+  return { ...(await import('./startupRestore.ts')), ...(await import('./sessionFiles.ts')) };
+}
+
+const savedFiles = () => fs.readdirSync(path.join(userDataFolder, 'tarvexboard')).sort();
+const refuse =
+  (status: number, error_code = 'down') =>
+  async () => ({ status, body: { error_code, msg: error_code } });
+
+interface Start {
+  session?: ReturnType<typeof testSession>;
+  reauth?: ReauthState;
+  rule?: typeof backEnd.rule;
+}
+interface Outcome {
+  uiState: 'authenticated' | 'login';
+  accountUserId: string | null;
+  files: string[];
+  reason?: string;
+}
+
+it.each<[string, Start, Outcome]>([
+  ['nothing', {}, { uiState: 'login', accountUserId: null, files: [] }],
+  [
+    'a good session',
+    { session: testSession(U) },
+    { uiState: 'authenticated', accountUserId: U, files: ['session.enc'] },
+  ],
+  [
+    'an expired session',
+    { session: testSession(U, { expiresIn: -10 }) },
+    { uiState: 'authenticated', accountUserId: U, files: ['session.enc'] },
+  ],
+  [
+    'a session without its refresh token',
+    { session: { ...testSession(U), refresh_token: '' } },
+    { uiState: 'login', accountUserId: U, files: ['session.enc'], reason: 'session_restore_failed' },
+  ],
+  [
+    'a server that is down',
+    { session: testSession(U), rule: refuse(503) },
+    { uiState: 'login', accountUserId: U, files: ['session.enc'], reason: 'session_restore_failed' },
+  ],
+  [
+    'a server that never answers',
+    { session: testSession(U), rule: () => new Promise(() => {}) },
+    { uiState: 'login', accountUserId: U, files: ['session.enc'], reason: 'session_restore_failed' },
+  ],
+  [
+    'a session that was ended',
+    { session: testSession(U, { expiresIn: -10 }), rule: refuse(400, 'refresh_token_already_used') },
+    { uiState: 'login', accountUserId: U, files: ['reauth-state.enc'], reason: 'session_expired' },
+  ],
+  [
+    'a banned account',
+    {
+      session: testSession(U),
+      rule: async () => ({ status: 200, body: testSession(U, { bannedUntil: '2999-01-01' }).user }),
+    },
+    { uiState: 'login', accountUserId: null, files: [] },
+  ],
+  [
+    'the mark of an ended session',
+    { session: testSession(U), reauth: { userId: U, reason: 'session_expired' } },
+    { uiState: 'login', accountUserId: U, files: ['reauth-state.enc'], reason: 'session_expired' },
+  ],
+])('starts with %s', async (_case, { session, reauth, rule }, { files, reason, ...readiness }) => {
+  const program = await startProcess();
+  fs.mkdirSync(path.join(userDataFolder, 'tarvexboard'));
+  if (session) program.savePersistedSession(session);
+  if (reauth) program.savePersistedReauthState(reauth);
+  if (rule) backEnd.rule = rule;
+  const followSignIn = vi.fn();
+
+  await program.initAuth({ followSignIn, timeoutMs: 300 });
+
+  const signedIn = readiness.uiState === 'authenticated';
+  expect(program.captureStartupAuthReadiness()).toEqual({ ...readiness, sessionIncarnation: signedIn ? 1 : 0 });
+  expect(followSignIn).toHaveBeenCalledTimes(signedIn ? 1 : 0);
+  expect(savedFiles()).toEqual(files);
+  const { authSessionProvider: provider } = await import('./authSessionProvider.ts');
+  expect(provider.getReauthState()?.reason).toBe(reason);
+});
+
+it('keeps tokens that the server renewed only after the start had gone on', async () => {
+  const program = await startProcess();
+  program.savePersistedSession(testSession(U, { expiresIn: -10 }));
+  const gate = Promise.withResolvers<null>();
+  backEnd.rule = () => gate.promise;
+  expect(await program.initAuth({ followSignIn: () => {}, timeoutMs: 20 })).toBeNull();
+  gate.resolve(null);
+  const renewed = testSession(U, { name: 'renewed', signInId: 'first' }).refresh_token;
+  await vi.waitFor(() => expect(program.loadPersistedSession()?.refresh_token).toBe(renewed));
+
+  const next = await startProcess();
+  expect(await next.initAuth({ followSignIn: () => {} })).toMatchObject({ user: { id: U } });
+});

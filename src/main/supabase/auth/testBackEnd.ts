@@ -1,0 +1,74 @@
+/** For tests: sessions as the hosted back end hands them out, and a sign-in service that keeps them going. */
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { AuthSession } from './authSessionProvider.ts';
+
+type Handler = (request: IncomingMessage, response: ServerResponse) => void;
+type Answer = { status: number; body: object };
+
+export interface TestSessionOptions {
+  name?: string;
+  /** Of the sign-in that the session goes back to; its name unless given. */
+  signInId?: string;
+  expiresIn?: number;
+  bannedUntil?: string;
+}
+
+export function testSession(userId: string, options: TestSessionOptions = {}): AuthSession {
+  const { name = 'first', signInId = name, expiresIn = 3600, bannedUntil } = options;
+  const expiresAt = Math.floor(Date.now() / 1000) + expiresIn;
+  const claims = { sub: userId, exp: expiresAt, session_id: signInId, name };
+  const user = { id: userId, app_metadata: {}, user_metadata: {}, aud: 'authenticated', created_at: '2026-01-01' };
+  return {
+    access_token: [{ alg: 'none', typ: 'JWT' }, claims, {}].map(encode).join('.'),
+    refresh_token: encode(claims),
+    expires_in: expiresIn,
+    expires_at: expiresAt,
+    token_type: 'bearer',
+    user: bannedUntil ? { ...user, banned_until: bannedUntil } : user,
+  };
+}
+
+/** Renews every session into one named "renewed". */
+export async function startTestBackEnd() {
+  const backEnd = {
+    url: '',
+    /** What was asked and with which session's token: "user first", "token first", "logout first". */
+    calls: [] as string[],
+    /** An answer other than the usual one, or a wait before it. */
+    rule: (async () => null) as (call: string) => Promise<Answer | null>,
+    /** Whatever is not about signing in. */
+    handle: ((_request, response) => void response.writeHead(404).end()) as Handler,
+    close(): void {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+
+  async function answerSignIn(call: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    let body = '';
+    for await (const chunk of request) body += chunk;
+    const token = call === 'token' ? JSON.parse(body).refresh_token : request.headers.authorization?.split('.')[1];
+    const { sub: userId, session_id: signInId, name } = JSON.parse(Buffer.from(token, 'base64url').toString());
+    backEnd.calls.push(`${call} ${name}`);
+    const renewed = testSession(userId, { name: 'renewed', signInId });
+    const { status, body: answer } = (await backEnd.rule(call)) ?? {
+      status: 200,
+      body: call === 'token' ? renewed : renewed.user,
+    };
+    response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(answer));
+  }
+
+  const server = createServer((request, response) => {
+    const call = /^\/auth\/v1\/(\w+)/.exec(request.url ?? '')?.[1];
+    if (call) void answerSignIn(call, request, response);
+    else backEnd.handle(request, response);
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  backEnd.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return backEnd;
+}
+
+function encode(part: object): string {
+  return Buffer.from(JSON.stringify(part)).toString('base64url');
+}
