@@ -13,6 +13,7 @@ export interface CloudAddress {
   ports: { web: number; objects: number };
   /** Opens the control address; new in every run. */
   secret: string;
+  pid: number;
 }
 
 export class FolderTaken extends Error {}

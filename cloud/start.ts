@@ -126,7 +126,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     ...store.environment(ports.objects),
     TARVEXBRD_LOCAL_CLOUD: folder,
   };
-  await writeAddress(folder, { environment, ports, secret });
+  await writeAddress(folder, { environment, ports, secret, pid: process.pid });
   return { environment, ...operations };
 }
 

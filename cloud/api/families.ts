@@ -6,6 +6,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   errorLogs: () => import('./errorLogs/index.ts'),
   helpGuide: () => import('./helpGuide/index.ts'),
   support: () => import('./support/index.ts'),
+  assets: () => import('./assets/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),
 };
 

@@ -1,0 +1,105 @@
+/** Assets that a board shows become the caller's own: no byte is sent, the object store copies. */
+import { z } from 'zod';
+import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+import { requireWriteLease } from '../writeLease/leases.ts';
+import { findOnBoard } from './boards.ts';
+import {
+  ASSET_EXTENSIONS,
+  type AssetObject,
+  assetId,
+  boardId,
+  findStoredAsset,
+  keepAsset,
+  personalKey,
+} from './objects.ts';
+
+const documentDescriptor = z.strictObject({
+  assetId,
+  operationKey: z.string().regex(/^[A-Za-z0-9][\w-]{15,127}$/),
+});
+const materializeBody = z.strictObject({
+  operationId: z.uuid(),
+  sourceBoardId: boardId,
+  targetBoardId: boardId,
+  assetIds: z.array(assetId).min(1).max(50),
+  releaseCapability: z.string(),
+  documentDescriptors: z.array(documentDescriptor).min(1).max(50).optional(),
+  sourceOrigin: z.enum(['local', 'shared']).optional(),
+});
+const copySetBody = z.strictObject({
+  releaseCapability: z.string(),
+  sourceBoardId: boardId,
+  canvasId: z.string().optional(),
+  boardRefs: z.boolean().optional(),
+});
+
+export const copyRoutes: RouteFamily['routes'] = {
+  /** The copies belong to the caller, whatever board they are meant for. */
+  async 'POST /api/assets/board-materialize'({ user, body }, cloud) {
+    const request = requireBody(materializeBody, body, 'board_asset_materialize_request_invalid');
+    const { operationId, sourceBoardId, targetBoardId, documentDescriptors } = request;
+    await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
+    const owned = new Map<string, AssetObject>();
+    const assets = [];
+    for (const id of request.assetIds) {
+      const { asset, created } = await ownAsset(cloud, user, sourceBoardId, id);
+      owned.set(id, asset);
+      assets.push({
+        assetId: id,
+        assetObjectId: asset.id,
+        createdRemoteAsset: created,
+        mimeType: asset.mime_type,
+        fileExt: asset.file_ext,
+        sizeBytes: asset.size_bytes,
+      });
+    }
+    const answer = { success: true, operationId, sourceBoardId, targetBoardId, assets };
+    if (!documentDescriptors) return { body: answer };
+
+    const documentAdmissions = [];
+    for (const descriptor of documentDescriptors) {
+      const asset = owned.get(descriptor.assetId);
+      if (!asset) throw new Refusal(400, 'board_asset_materialize_request_invalid');
+      const key = documentKey(user.id, asset, descriptor.operationKey);
+      await cloud.objects.copy(cloud.buckets.assets, asset.object_key, key);
+      documentAdmissions.push({ ...descriptor, assetObjectId: asset.id, state: 'finalized' });
+    }
+    return { body: { ...answer, documentAdmissions } };
+  },
+
+  /** Before a board is copied: its pictures that other people put there. */
+  async 'POST /api/assets/upload-session/copy-set'({ user, body }, cloud) {
+    const { releaseCapability, sourceBoardId } = requireBody(copySetBody, body, 'asset_copy_set_request_invalid');
+    await requireWriteLease(cloud, user, releaseCapability, 'asset_upload');
+    await cloud.database.sql('select api.settle_board_references($1)', [sourceBoardId]);
+    const shown = await cloud.database.sql<{ asset_id: string }>(
+      `select distinct asset_id from api.asset_references join api.asset_objects using (asset_id)
+         where board_id = $1 and owner_user_id in (select api.board_people($1))`,
+      [sourceBoardId],
+    );
+    const counts = { wanted: shown.length, copied: 0, reused: 0 };
+    for (const { asset_id: id } of shown) {
+      const { created } = await ownAsset(cloud, user, sourceBoardId, id);
+      counts[created ? 'copied' : 'reused'] += 1;
+    }
+    return { body: { success: true, ...counts, failed: 0 } };
+  },
+};
+
+async function ownAsset(cloud: Cloud, user: CloudUser, boardId: string, assetId: string) {
+  const own = await findStoredAsset(cloud, user.id, assetId);
+  if (own) return { asset: own, created: false };
+  const source = await findOnBoard(cloud, user, boardId, assetId);
+  const extension = ASSET_EXTENSIONS.find((known) => known === source?.file_ext);
+  const key =
+    source && (extension ? personalKey(user.id, assetId, extension) : documentKey(user.id, source, source.id));
+  const stored = key && (await cloud.objects.copy(cloud.buckets.assets, source.object_key, key));
+  if (!stored) throw new Refusal(409, 'board_asset_source_missing');
+  return { asset: await keepAsset(cloud.database, user.id, assetId, source.file_ext, stored), created: true };
+}
+
+/** Documents stand on boards as instances, each with a key of its own. */
+function documentKey(userId: string, { asset_id, file_ext }: AssetObject, operationKey: string): string {
+  return `users/${userId}/documents/${asset_id}/${operationKey}.${file_ext}`;
+}

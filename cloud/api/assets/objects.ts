@@ -1,0 +1,64 @@
+/** The ledger of stored objects: which content an owner keeps, and under which key. */
+import { z } from 'zod';
+import type { Cloud, Database, StoredObject } from '../../contract.ts';
+
+export interface AssetObject {
+  id: string;
+  asset_id: string;
+  owner_user_id: string | null;
+  owner_organization_id: string | null;
+  object_key: string;
+  file_ext: string;
+  mime_type: string;
+  size_bytes: number;
+}
+
+type Sql = Pick<Database, 'sql'>;
+
+export const assetId = z.string().regex(/^[0-9a-f]{64}$/);
+export const boardId = z.string().min(1).max(256);
+
+/** What a personal object key may end in. */
+export const ASSET_EXTENSIONS = [
+  ...['png', 'jpg', 'webp', 'gif', 'bmp'],
+  ...['mp4', 'mov', 'webm', 'mkv'],
+  ...['glb', 'fbx', 'obj'],
+] as const;
+
+export function personalKey(userId: string, assetId: string, extension: string): string {
+  return `users/${userId}/assets/${assetId}.${extension}`;
+}
+
+export async function findAsset(database: Sql, userId: string, assetId: string): Promise<AssetObject | undefined> {
+  const [found] = await database.sql<AssetObject>(
+    'select * from api.asset_objects where owner_user_id = $1 and asset_id = $2',
+    [userId, assetId],
+  );
+  return found;
+}
+
+/** Only when its bytes stand too: an entry whose object is gone counts as absent, so that it can be uploaded again. */
+export async function findStoredAsset(cloud: Cloud, userId: string, assetId: string): Promise<AssetObject | undefined> {
+  const asset = await findAsset(cloud.database, userId, assetId);
+  return asset && (await cloud.objects.head(cloud.buckets.assets, asset.object_key)) ? asset : undefined;
+}
+
+/** Enters the object, or brings the entry that the owner has of this content up to date. */
+export async function keepAsset(
+  database: Sql,
+  userId: string,
+  assetId: string,
+  extension: string,
+  stored: StoredObject,
+): Promise<AssetObject> {
+  const [kept] = await database.sql<AssetObject>(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+       values ($1, $2, $3, $4, $5, $6)
+       on conflict (owner_user_id, asset_id) do update set object_key = excluded.object_key,
+         file_ext = excluded.file_ext, mime_type = excluded.mime_type
+       returning *`,
+    [assetId, userId, stored.key, extension, stored.contentType, stored.size],
+  );
+  if (!kept) throw new Error('The asset was not entered.');
+  return kept;
+}

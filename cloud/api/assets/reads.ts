@@ -1,0 +1,25 @@
+/** Addresses to read an asset's bytes from, for its owner or for whoever sees a board that shows it. */
+import { z } from 'zod';
+import type { RouteFamily } from '../../contract.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+import { findOnBoard } from './boards.ts';
+import { assetId, boardId, findAsset } from './objects.ts';
+
+/** The only life of a read address that clients accept. */
+const READ_SECONDS = 60;
+
+const presignBody = z.strictObject({ assetId, boardId: boardId.optional() });
+
+export const readRoutes: RouteFamily['routes'] = {
+  async 'POST /api/assets/read-presign'({ user, body }, cloud) {
+    const request = requireBody(presignBody, body, 'asset_read_request_invalid');
+    const asset = request.boardId
+      ? await findOnBoard(cloud, user, request.boardId, request.assetId)
+      : await findAsset(cloud.database, user.id, request.assetId);
+    if (!asset) throw new Refusal(404, 'asset_read_not_found');
+    const url = cloud.objects.presignGet(cloud.buckets.assets, asset.object_key, { expiresSeconds: READ_SECONDS });
+    const answer = { success: true, url, expiresInSeconds: READ_SECONDS };
+    if (!request.boardId) return { body: answer };
+    return { body: { ...answer, boardId: request.boardId, assetOwnerUserId: asset.owner_user_id } };
+  },
+};

@@ -1,0 +1,82 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { connectCloud } from './control.ts';
+import { isFolderFree, readAddress } from './folder.ts';
+import { ensureLocalCloud } from './life.ts';
+
+const program = `
+  import { ensureLocalCloud } from ${JSON.stringify(join(import.meta.dirname, 'life.ts'))};
+  const environment = await ensureLocalCloud({ folder: process.argv[1] });
+  console.log(environment.SUPABASE_URL);
+  setInterval(() => {}, 1000);
+`;
+
+let folder: string;
+let programs: ChildProcess[];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'life-'));
+  programs = [];
+});
+afterEach(async () => {
+  for (const running of programs) running.kill('SIGKILL');
+  await cloudEnded();
+  await rm(folder, { recursive: true });
+});
+
+const cloudEnded = () => expect.poll(() => isFolderFree(folder), { timeout: 15_000 }).toBe(true);
+
+/** A program of its own that uses the cloud; answers the address that it was given. */
+async function startProgram(): Promise<string> {
+  const running = spawn(process.execPath, ['--input-type=module', '-e', program, folder], {
+    env: { ...process.env, TARVEXBRD_CLOUD_UNUSED_AFTER_MS: '300' },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  programs.push(running);
+  const [address] = await once(createInterface(running.stdout), 'line');
+  return address;
+}
+
+test('programs that start together share one cloud, which ends after the last was killed', async () => {
+  const addresses = await Promise.all(Array.from({ length: 5 }, startProgram));
+  expect(new Set(addresses).size).toBe(1);
+  for (const running of programs.slice(1)) running.kill('SIGKILL');
+  const cloud = await connectCloud(folder);
+  await new Promise((later) => setTimeout(later, 600));
+  expect(await cloud.sql('select 1 as alive')).toEqual([{ alive: 1 }]);
+  programs[0]?.kill('SIGKILL');
+  await cloudEnded();
+});
+
+test('a cloud killed in the middle of writes comes back at its address with every confirmed row', async () => {
+  const address = await startProgram();
+  const first = await connectCloud(folder);
+  await first.sql('create table public.counted (number integer primary key)');
+  const confirmed: number[] = [];
+  const writers = Array.from({ length: 4 }, async (_, writer) => {
+    for (let number = writer; ; number += 4) {
+      await first.sql('insert into public.counted values ($1)', [number]);
+      confirmed.push(number);
+    }
+  });
+  const broken = Promise.allSettled(writers);
+  await expect.poll(() => confirmed.length).toBeGreaterThan(200);
+  process.kill((await readAddress(folder))?.pid ?? 0, 'SIGKILL');
+  await broken;
+
+  expect(await startProgram()).toBe(address);
+  const second = await connectCloud(folder);
+  const rows = await second.sql<{ number: number }>('select number from public.counted');
+  const kept = new Set(rows.map((row) => row.number));
+  expect(confirmed.filter((number) => !kept.has(number))).toEqual([]);
+});
+
+test('a cloud that cannot start says why', async () => {
+  await writeFile(join(folder, 'hosted'), 'not a folder');
+  await expect(ensureLocalCloud({ folder })).rejects.toThrow(/could not start.*EEXIST/s);
+});

@@ -1,0 +1,64 @@
+-- What uses which asset. Boards are entered from their saved bodies; whatever else keeps an asset (history, library)
+-- enters itself under a type and an id of its own.
+create table api.asset_references (
+  ref_type text not null,
+  ref_id text not null,
+  asset_id text not null,
+  user_id uuid references auth.users on delete cascade,
+  board_id text,
+  node_id text,
+  uses bigint not null default 1,
+  primary key (ref_type, ref_id, asset_id)
+);
+create index on api.asset_references (asset_id);
+create index on api.asset_references (board_id);
+
+-- Requests that settled the references of a board revision, so that a repeated one is recognised.
+create table api.board_reference_writes (
+  idempotency_key text primary key,
+  board_id text not null,
+  written_at timestamptz not null default now()
+);
+
+-- Who may see a board. Every way of sharing boards adds its people here.
+create function api.board_people(board text) returns setof uuid language plpgsql stable as $$
+begin
+  return query select user_id from public.boards where id = board and user_id is not null and deleted_at is null;
+end $$;
+
+-- Every text of a JSON value that has the form of an asset id, as often as it stands there.
+create function api.asset_ids_in(value jsonb) returns setof text language sql immutable as $$
+  select found #>> '{}' from jsonb_path_query(
+    value, 'strict $.** ? (@.type() == "string" && @ like_regex "^[0-9a-f]{64}$")'
+  ) as found
+$$;
+
+-- Brings a board's references up to its saved body. Saving clears the mark; the copy of a board needs it.
+create function api.settle_board_references(board text) returns void language plpgsql as $$
+begin
+  if not exists (
+    select from public.boards where id = board and references_synced_revision is distinct from revision
+  ) then
+    return;
+  end if;
+  delete from api.asset_references where board_id = board and ref_type in ('board_node', 'board_global_reference');
+  insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, node_id, uses)
+    select 'board_node', format('board:%s:node:%s', board, node ->> 'id'), asset_id, owner, board, node ->> 'id', count(*)
+    from (
+      select boards.user_id as owner, jsonb_array_elements(canvas.nodes_json::jsonb) as node
+      from public.board_canvases as canvas join public.boards on boards.id = canvas.board_id
+      where canvas.board_id = board and canvas.deleted_at is null
+    ) as nodes, api.asset_ids_in(node) as asset_id
+    group by owner, node ->> 'id', asset_id;
+  insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, uses)
+    select 'board_global_reference', format('board:%s:global', board), asset_id, owner, board, count(*)
+    from (
+      select boards.user_id as owner, jsonb_build_array(
+        boards.thumbnail_asset_id, canvas.global_references_json, canvas.object_analysis_json, canvas.draw_strokes_map_json
+      ) as rest
+      from public.board_canvases as canvas join public.boards on boards.id = canvas.board_id
+      where canvas.board_id = board and canvas.deleted_at is null
+    ) as bodies, api.asset_ids_in(rest) as asset_id
+    group by owner, asset_id;
+  update public.boards set references_synced_revision = revision where id = board;
+end $$;
