@@ -11,6 +11,7 @@ import { createFront } from './front.ts';
 import { callbackPage } from './pages/callbackPage.ts';
 import { languageOf } from './pages/layout.ts';
 import { type OutboxMail, outboxPage } from './pages/outboxPage.ts';
+import { createTableService } from './tables/tableService.ts';
 import { openTokens } from './tokens.ts';
 
 export interface HostedBackEndOptions {
@@ -57,6 +58,7 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
   const handleRequest = createFront(
     {
       '/auth/v1': createSignInService({ database, tokens, address, now, accessTokenSeconds, sendMail }),
+      '/rest/v1': createTableService({ database, readCaller }),
       '/auth/callback': async ({ path, headers }) => callbackPage(languageOf(headers), path === '/existing-signup'),
       '/outbox': async ({ query, headers }) => outboxPage(languageOf(headers), await sentMails(query.get('to'))),
     },

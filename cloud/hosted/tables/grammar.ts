@@ -1,0 +1,169 @@
+import { unreadable } from './errors.ts';
+
+/** A column, or a place inside its JSON value. */
+export interface ColumnPlace {
+  column: string;
+  path: string[];
+  /** "->>" as the last step: the value's text instead of its JSON. */
+  asText: boolean;
+}
+
+export type SelectItem =
+  | { kind: 'all' }
+  | { kind: 'column'; place: ColumnPlace; alias: string | null; cast: string | null }
+  | { kind: 'embed'; target: string; hint: string | null; inner: boolean; alias: string | null; items: SelectItem[] };
+
+export type Condition =
+  | { kind: 'test'; place: ColumnPlace; negated: boolean; operator: string; value: string }
+  | { kind: 'and' | 'or'; negated: boolean; conditions: Condition[] };
+
+export interface OrderTerm {
+  place: ColumnPlace;
+  descending: boolean;
+  nulls: 'first' | 'last' | null;
+}
+
+const NAME = /^(?:"((?:[^"\\]|\\.)*)"|([^\s"(),:.!]+?))(?=$|[(),:.!]|->)/;
+
+/** Reads a text from left to right. */
+class Reader {
+  private rest: string;
+  private readonly what: string;
+
+  constructor(text: string, what: string) {
+    this.rest = text;
+    this.what = what;
+  }
+
+  get done() {
+    return this.rest === '';
+  }
+
+  take(token: string): boolean {
+    if (!this.rest.startsWith(token)) return false;
+    this.rest = this.rest.slice(token.length);
+    return true;
+  }
+
+  expect(token: string): void {
+    if (!this.take(token)) throw unreadable(this.what);
+  }
+
+  match(pattern: RegExp): RegExpExecArray | null {
+    const found = pattern.exec(this.rest);
+    if (found) this.rest = this.rest.slice(found[0].length);
+    return found;
+  }
+
+  name(): string {
+    const found = this.match(NAME);
+    if (!found) throw unreadable(this.what);
+    return found[1]?.replace(/\\(.)/g, '$1') ?? found[2] ?? '';
+  }
+
+  place(): ColumnPlace {
+    const column = this.name();
+    const path: string[] = [];
+    let asText = false;
+    while (!asText && this.rest.startsWith('->')) {
+      asText = this.take('->>') || !this.take('->');
+      path.push(this.name());
+    }
+    return { column, path, asText };
+  }
+
+  /** The items of a list up to its end or its closing bracket. */
+  list<Item>(read: () => Item): Item[] {
+    const items: Item[] = [];
+    if (this.done || this.rest.startsWith(')')) return items;
+    do items.push(read());
+    while (this.take(','));
+    return items;
+  }
+}
+
+export function parseSelect(text: string): SelectItem[] {
+  const reader = new Reader(text, 'select parameter');
+  const items = reader.list(() => readSelectItem(reader));
+  if (!reader.done) throw unreadable('select parameter');
+  return items;
+}
+
+function readSelectItem(reader: Reader): SelectItem {
+  if (reader.take('*')) return { kind: 'all' };
+  const alias =
+    reader
+      .match(/^(?:"[^"]*"|[^\s"(),:.!>]+):(?!:)/)?.[0]
+      .slice(0, -1)
+      .replaceAll('"', '') ?? null;
+  const place = reader.place();
+  const hints: string[] = [];
+  while (reader.take('!')) hints.push(reader.name());
+  if (!reader.take('(')) return { kind: 'column', place, alias, cast: reader.take('::') ? reader.name() : null };
+  const items = reader.list(() => readSelectItem(reader));
+  reader.expect(')');
+  const hint = hints.find((name) => name !== 'inner' && name !== 'left') ?? null;
+  return { kind: 'embed', target: place.column, hint, inner: hints.includes('inner'), alias, items };
+}
+
+/** One query parameter: "age" and "not.gt.18", or "or" and "(age.gt.18,name.is.null)". */
+export function parseFilter(name: string, text: string): Condition {
+  const group = /^(not\.)?(and|or)$/.exec(name);
+  if (group) {
+    const reader = new Reader(text, 'logic tree');
+    const condition = readGroup(reader, group[2] as 'and' | 'or', Boolean(group[1]));
+    if (!reader.done) throw unreadable('logic tree');
+    return condition;
+  }
+  const reader = new Reader(name, 'filter');
+  const place = reader.place();
+  const found = /^(not\.)?([a-z]+)\.(.*)$/s.exec(text);
+  if (!reader.done || !found) throw unreadable('filter');
+  return { kind: 'test', place, negated: Boolean(found[1]), operator: found[2] ?? '', value: found[3] ?? '' };
+}
+
+function readGroup(reader: Reader, kind: 'and' | 'or', negated: boolean): Condition {
+  reader.expect('(');
+  const conditions = reader.list(() => readCondition(reader));
+  reader.expect(')');
+  return { kind, negated, conditions };
+}
+
+function readCondition(reader: Reader): Condition {
+  const group = reader.match(/^(not\.)?(and|or)(?=\()/);
+  if (group) return readGroup(reader, group[2] as 'and' | 'or', Boolean(group[1]));
+  const place = reader.place();
+  const test = reader.match(/^\.(not\.)?([a-z]+)\./);
+  if (!test) throw unreadable('logic tree');
+  // A value ends at a comma or bracket of the tree, unless it is quoted or a list of its own.
+  const value = reader.match(
+    /^(?:"(?:[^"\\]|\\.)*"|\((?:"(?:[^"\\]|\\.)*"|[^")])*\)|\{(?:"(?:[^"\\]|\\.)*"|[^"}])*\}|[^,()]*)/,
+  );
+  return { kind: 'test', place, negated: Boolean(test[1]), operator: test[2] ?? '', value: unquote(value?.[0] ?? '') };
+}
+
+function unquote(value: string): string {
+  return value.startsWith('"') ? value.slice(1, -1).replace(/\\(.)/g, '$1') : value;
+}
+
+/** The values of `(a,b,"c,d")`. */
+export function parseValueList(text: string): string[] {
+  const reader = new Reader(text, 'filter');
+  reader.expect('(');
+  const values = reader.list(() => unquote(reader.match(/^(?:"(?:[^"\\]|\\.)*"|[^,)]*)/)?.[0] ?? ''));
+  reader.expect(')');
+  if (!reader.done) throw unreadable('filter');
+  return values;
+}
+
+export function parseOrder(text: string): OrderTerm[] {
+  const reader = new Reader(text, 'order');
+  const terms = reader.list(() => {
+    const place = reader.place();
+    const descending = reader.match(/^\.(asc|desc)/)?.[1] === 'desc';
+    const nulls = (reader.match(/^\.nulls(first|last)/)?.[1] ?? null) as OrderTerm['nulls'];
+    return { place, descending, nulls };
+  });
+  if (!reader.done) throw unreadable('order');
+  return terms;
+}

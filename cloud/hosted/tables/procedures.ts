@@ -1,0 +1,79 @@
+import type { Queries } from '../database/postgres.ts';
+import type { HostedAnswer, HostedRequest } from '../http.ts';
+import type { Catalogue, Procedure } from './catalogue.ts';
+import { QueryError } from './errors.ts';
+import { quote, Values } from './statement.ts';
+import { readPreferences, readRows, rowsAnswer } from './tableQueries.ts';
+
+/** Calls a procedure by name with named arguments. Answers a plain value, one record or a list, as it is declared. */
+export async function callProcedure(
+  database: Queries,
+  name: string,
+  request: HostedRequest,
+  catalogue: Catalogue,
+): Promise<HostedAnswer> {
+  const given = readArguments(request.body);
+  const procedure = findProcedure(name, Object.keys(given), catalogue);
+  const values = new Values();
+  const from = callSql(procedure, given, values);
+  const preferences = readPreferences(request.headers);
+  if (procedure.returnsNothing) {
+    await database.sql(`select from ${from}`, values.list);
+    return { status: 204 };
+  }
+  if (procedure.columns && procedure.returnsSet) {
+    const source = { relation: { name, columns: procedure.columns }, alias: 'result' };
+    // Counting would call the procedure a second time.
+    const once = { ...preferences, count: false };
+    return readRows(database, { source, from, query: request.query, preferences: once, catalogue, values });
+  }
+  const value = procedure.columns ? 'to_json(result)' : 'to_json(result.value)';
+  const alias = procedure.columns ? from : from.replace(/ as result$/, ' as result(value)');
+  const [answer] = await database.sql<{ body: string; rows: number; total: null }>(
+    procedure.returnsSet
+      ? `select coalesce(json_agg(${value}), '[]')::text as body, count(*)::int as rows, null as total from ${alias}`
+      : `select coalesce(${value}::text, 'null') as body from ${alias}`,
+    values.list,
+  );
+  return procedure.returnsSet
+    ? rowsAnswer(answer, { preferences, offset: 0 })
+    : { status: 200, body: answer?.body ?? 'null' };
+}
+
+function readArguments(body: string): Record<string, unknown> {
+  if (!body) return {};
+  try {
+    const value: unknown = JSON.parse(body);
+    if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
+  } catch {
+    // Falls through to the one refusal for every unreadable body.
+  }
+  throw new QueryError(400, 'PGRST102', 'Empty or invalid json');
+}
+
+function findProcedure(name: string, given: string[], catalogue: Catalogue): Procedure {
+  const found = catalogue.procedures.find(
+    ({ name: own, parameters }) =>
+      own === name &&
+      given.every((argument) => parameters.some((parameter) => parameter.name === argument)) &&
+      parameters.every((parameter) => parameter.optional || given.includes(parameter.name)),
+  );
+  if (found) return found;
+  const asked = `public.${name}${given.length ? `(${given.join(', ')})` : ''}`;
+  throw new QueryError(
+    404,
+    'PGRST202',
+    `Could not find the function ${asked}${given.length ? '' : ' without parameters'} in the schema cache`,
+    `Searched for the function public.${name} with these parameters, but no matches were found in the schema cache.`,
+  );
+}
+
+/** The arguments travel as one JSON value, which Postgres reads by the types of the parameters. */
+function callSql({ name, parameters }: Procedure, given: Record<string, unknown>, values: Values): string {
+  const passed = parameters.filter((parameter) => parameter.name in given);
+  if (!passed.length) return `${quote(name)}() as result`;
+  const typed = passed.map((parameter) => `${quote(parameter.name)} ${parameter.type}`).join(', ');
+  const handed = passed.map((parameter) => `${quote(parameter.name)} => given.${quote(parameter.name)}`).join(', ');
+  const record = values.bind(JSON.stringify(given), 'json');
+  return `json_to_record(${record}) as given(${typed}), lateral ${quote(name)}(${handed}) as result`;
+}

@@ -1,0 +1,178 @@
+import type { Catalogue, ForeignKey, Relation } from './catalogue.ts';
+import { QueryError } from './errors.ts';
+import { type ColumnPlace, type Condition, type OrderTerm, parseValueList, type SelectItem } from './grammar.ts';
+
+/** Collects the values of one statement. Text of a client only ever becomes a value or the name of a known column. */
+export class Values {
+  readonly list: unknown[] = [];
+
+  /** A client's text, read by Postgres as the given type. */
+  bind(text: string, type: string): string {
+    this.list.push(text);
+    return `$${this.list.length}::text::${type}`;
+  }
+}
+
+const OPERATORS: Record<string, string> = {
+  eq: '=',
+  neq: '<>',
+  gt: '>',
+  gte: '>=',
+  lt: '<',
+  lte: '<=',
+  like: 'like',
+  ilike: 'ilike',
+  match: '~',
+  imatch: '~*',
+  cs: '@>',
+  cd: '<@',
+  ov: '&&',
+  isdistinct: 'is distinct from',
+};
+const IS_VALUES = ['null', 'not_null', 'true', 'false', 'unknown'];
+
+export function quote(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`;
+}
+
+/** The rows a part of a query reads from, and the name they stand under. */
+export interface Source {
+  relation: Relation;
+  alias: string;
+}
+
+export function typeOfColumn({ relation }: Source, column: string): string {
+  const type = Object.hasOwn(relation.columns, column) ? relation.columns[column] : undefined;
+  if (!type) throw new QueryError(400, '42703', `column ${relation.name}.${column} does not exist`);
+  return type;
+}
+
+function placeSql(source: Source, place: ColumnPlace, values: Values): { sql: string; type: string } {
+  const type = typeOfColumn(source, place.column);
+  const column = `${quote(source.alias)}.${quote(place.column)}`;
+  if (!place.path.length) return { sql: column, type };
+  const steps = place.path.map((key, index) => {
+    const arrow = place.asText && index === place.path.length - 1 ? '->>' : '->';
+    return `${arrow} ${values.bind(key, /^-?\d+$/.test(key) ? 'int' : 'text')}`;
+  });
+  return { sql: `(${column} ${steps.join(' ')})`, type: place.asText ? 'text' : 'jsonb' };
+}
+
+export function conditionSql(source: Source, condition: Condition, values: Values): string {
+  const sql = condition.kind === 'test' ? testSql(source, condition, values) : groupSql(source, condition, values);
+  return condition.negated ? `not (${sql})` : sql;
+}
+
+function groupSql(source: Source, group: Exclude<Condition, { kind: 'test' }>, values: Values): string {
+  const parts = group.conditions.map((condition) => conditionSql(source, condition, values));
+  return parts.length ? `(${parts.join(` ${group.kind} `)})` : 'true';
+}
+
+function testSql(source: Source, test: Extract<Condition, { kind: 'test' }>, values: Values): string {
+  const { sql, type } = placeSql(source, test.place, values);
+  if (test.operator === 'is') {
+    if (!IS_VALUES.includes(test.value)) throw new QueryError(400, 'PGRST100', `unexpected "${test.value}" after "is"`);
+    return `${sql} is ${test.value.replace('_', ' ')}`;
+  }
+  if (test.operator === 'in') {
+    const wanted = parseValueList(test.value).map((value) => values.bind(value, type));
+    return wanted.length ? `${sql} in (${wanted.join(', ')})` : 'false';
+  }
+  const operator = OPERATORS[test.operator];
+  if (!operator) throw new QueryError(400, 'PGRST100', `unknown operator "${test.operator}"`);
+  const isPattern = operator.endsWith('like');
+  return `${sql} ${operator} ${values.bind(isPattern ? test.value.replaceAll('*', '%') : test.value, isPattern ? 'text' : type)}`;
+}
+
+export function orderSql(source: Source, terms: OrderTerm[], values: Values): string {
+  if (!terms.length) return '';
+  const parts = terms.map(
+    ({ place, descending, nulls }) =>
+      placeSql(source, place, values).sql + (descending ? ' desc' : ' asc') + (nulls ? ` nulls ${nulls}` : ''),
+  );
+  return ` order by ${parts.join(', ')}`;
+}
+
+/** The columns of a select list, and what an embedded resource marked "inner" demands of the row. */
+export function selectSql(source: Source, items: SelectItem[], catalogue: Catalogue, values: Values) {
+  const columns: string[] = [];
+  const demands: string[] = [];
+  for (const item of items.length ? items : [{ kind: 'all' } as const]) {
+    if (item.kind === 'all') columns.push(`${quote(source.alias)}.*`);
+    else if (item.kind === 'column') columns.push(columnSql(source, item, values));
+    else {
+      const embedded = embedSql(source, item, catalogue, values);
+      columns.push(`${embedded.value} as ${quote(item.alias ?? item.target)}`);
+      if (item.inner) demands.push(embedded.exists);
+    }
+  }
+  return { columns: columns.join(', '), demands };
+}
+
+const CAST_TYPES = [
+  'text',
+  'int',
+  'integer',
+  'bigint',
+  'numeric',
+  'float8',
+  'boolean',
+  'json',
+  'jsonb',
+  'uuid',
+  'date',
+  'timestamptz',
+];
+
+function columnSql(source: Source, item: Extract<SelectItem, { kind: 'column' }>, values: Values): string {
+  if (item.cast && !CAST_TYPES.includes(item.cast))
+    throw new QueryError(400, '42704', `type "${item.cast}" does not exist`);
+  const name = item.alias ?? item.place.path.at(-1) ?? item.place.column;
+  return `${placeSql(source, item.place, values).sql}${item.cast ? `::${item.cast}` : ''} as ${quote(name)}`;
+}
+
+function embedSql(source: Source, item: Extract<SelectItem, { kind: 'embed' }>, catalogue: Catalogue, values: Values) {
+  const { key, target, single } = findRelationship(source.relation.name, item, catalogue);
+  const inner: Source = { relation: target, alias: `${source.alias}_${target.name}` };
+  const [own, theirs] = single ? [key.columns, key.targetColumns] : [key.targetColumns, key.columns];
+  const joined = own.map(
+    (column, index) => `${quote(inner.alias)}.${quote(theirs[index] ?? '')} = ${quote(source.alias)}.${quote(column)}`,
+  );
+  const { columns, demands } = selectSql(inner, item.items, catalogue, values);
+  const from = `from ${quote(target.name)} as ${quote(inner.alias)} where ${[...joined, ...demands].join(' and ')}`;
+  const value = single
+    ? `(select to_json(embedded) from (select ${columns} ${from}) as embedded)`
+    : `(select coalesce(json_agg(embedded), '[]') from (select ${columns} ${from}) as embedded)`;
+  return { value, exists: `exists (select 1 ${from})` };
+}
+
+/** An embedded resource is named by its table, by the foreign key or by the column that points to it. */
+function findRelationship(
+  table: string,
+  { target, hint }: { target: string; hint: string | null },
+  catalogue: Catalogue,
+) {
+  const names = (key: ForeignKey, other: string) =>
+    hint ? other === target && (key.name === hint || key.columns.includes(hint)) : [other, key.name].includes(target);
+  const found = catalogue.foreignKeys.flatMap((key) => [
+    ...(key.table === table && (names(key, key.target) || (!hint && key.columns[0] === target))
+      ? [{ key, name: key.target, single: true }]
+      : []),
+    ...(key.target === table && names(key, key.table) ? [{ key, name: key.table, single: false }] : []),
+  ]);
+  const [relationship] = found;
+  const relation = relationship && catalogue.relations.get(relationship.name);
+  if (!relationship || !relation)
+    throw new QueryError(
+      400,
+      'PGRST200',
+      `Could not find a relationship between '${table}' and '${target}' in the schema cache`,
+    );
+  if (found.length > 1)
+    throw new QueryError(
+      300,
+      'PGRST201',
+      `Could not embed because more than one relationship was found for '${table}' and '${target}'`,
+    );
+  return { key: relationship.key, target: relation, single: relationship.single };
+}

@@ -1,0 +1,69 @@
+import type { ReadCaller } from '../callers.ts';
+import type { HostedDatabase, Queries } from '../database/postgres.ts';
+import { bearerToken, type HostedAnswer, type HostedRequest, type HostedService } from '../http.ts';
+import { type Catalogue, readCatalogue } from './catalogue.ts';
+import { QueryError, refusalOf } from './errors.ts';
+import { callProcedure } from './procedures.ts';
+import { quote, Values } from './statement.ts';
+import { changeRows, readPreferences, readRows } from './tableQueries.ts';
+
+const TOKEN_REFUSALS: Record<'malformed' | 'expired' | 'ended', [code: string, message: string]> = {
+  malformed: ['PGRST301', 'JWT is not valid'],
+  expired: ['PGRST303', 'JWT expired'],
+  ended: ['PGRST301', 'The session of this JWT has ended'],
+};
+
+/** Table queries and procedure calls, as the official client sends them, under the rights of the token's user. */
+export function createTableService({
+  database,
+  readCaller,
+}: {
+  database: HostedDatabase;
+  readCaller: ReadCaller;
+}): HostedService {
+  let catalogue: Promise<Catalogue> | null = null;
+
+  /** Tables may have come since the catalogue was read, so a name that it lacks is looked for once more. */
+  async function catalogueWith(name: string): Promise<Catalogue> {
+    catalogue ??= readCatalogue(database);
+    const { relations, procedures } = await catalogue;
+    if (!relations.has(name) && !procedures.some((procedure) => procedure.name === name))
+      catalogue = readCatalogue(database);
+    return catalogue;
+  }
+
+  return async (request) => {
+    let role = 'anon';
+    try {
+      const reading = await readCaller(bearerToken(request.headers) ?? request.headers.apikey ?? '');
+      if ('refusal' in reading) throw new QueryError(401, ...TOKEN_REFUSALS[reading.refusal]);
+      role = reading.caller.role;
+      const [, table = '', procedure = ''] = request.path.split('/').map(decodeURIComponent);
+      const known = await catalogueWith(table === 'rpc' ? procedure : table);
+      return await database.asCaller(reading.caller, (open) =>
+        table === 'rpc' ? callProcedure(open, procedure, request, known) : queryTable(open, table, request, known),
+      );
+    } catch (error) {
+      return refusalOf(error, role);
+    }
+  };
+}
+
+function queryTable(
+  database: Queries,
+  name: string,
+  request: HostedRequest,
+  catalogue: Catalogue,
+): Promise<HostedAnswer> {
+  const relation = catalogue.relations.get(name);
+  if (!relation) throw new QueryError(404, 'PGRST205', `Could not find the table 'public.${name}' in the schema cache`);
+  if (!['GET', 'HEAD'].includes(request.method)) return changeRows(database, relation, request, catalogue);
+  return readRows(database, {
+    source: { relation, alias: name },
+    from: quote(name),
+    query: request.query,
+    preferences: readPreferences(request.headers),
+    catalogue,
+    values: new Values(),
+  });
+}
