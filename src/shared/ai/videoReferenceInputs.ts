@@ -2,6 +2,7 @@
  * Reference mode of video generation: reference images and at most one reference video instead of a start and an end
  * frame. Image 1 is the request's start frame, so there is always one.
  */
+import { type CodedError, codedError } from '../errors/codedError.ts';
 
 export const VIDEO_INPUT_MODES = Object.freeze({ FRAMES: 'frames', REFERENCE: 'reference' } as const);
 
@@ -39,16 +40,6 @@ export type ReferenceCode =
   | 'reference_mode_unsupported_model'
   | 'reference_image_count_invalid'
   | 'reference_video_length_invalid';
-
-export class ReferenceOptionsError extends Error {
-  readonly code = 'unsupported_option';
-  readonly referenceCode: ReferenceCode;
-
-  constructor(referenceCode: ReferenceCode) {
-    super(referenceCode);
-    this.referenceCode = referenceCode;
-  }
-}
 
 export interface ReferenceOptions {
   input_mode?: 'reference';
@@ -91,27 +82,31 @@ export function normalizeReferenceOptions(
   const { input_mode: mode, reference_image_count: count, reference_video_seconds: seconds } = options;
   if ((mode ?? VIDEO_INPUT_MODES.FRAMES) === VIDEO_INPUT_MODES.FRAMES) {
     if (count !== undefined || seconds !== undefined) {
-      throw new ReferenceOptionsError('reference_options_without_reference_mode');
+      throw referenceOptionsError('reference_options_without_reference_mode');
     }
     return {};
   }
-  if (mode !== VIDEO_INPUT_MODES.REFERENCE) throw new ReferenceOptionsError('unsupported_input_mode');
-  if (!supportsReferenceInputs(modelId)) throw new ReferenceOptionsError('reference_mode_unsupported_model');
+  if (mode !== VIDEO_INPUT_MODES.REFERENCE) throw referenceOptionsError('unsupported_input_mode');
+  if (!supportsReferenceInputs(modelId)) throw referenceOptionsError('reference_mode_unsupported_model');
 
   const hasVideo = seconds !== undefined && seconds !== null;
   const imageCount = Number(count);
   if (!Number.isInteger(imageCount) || imageCount < 1 || imageCount > maxReferenceImages(modelId, hasVideo)) {
-    throw new ReferenceOptionsError('reference_image_count_invalid');
+    throw referenceOptionsError('reference_image_count_invalid');
   }
   const reference: ReferenceOptions = { input_mode: mode, reference_image_count: imageCount };
   return hasVideo ? { ...reference, reference_video_seconds: normalizeVideoSeconds(modelId, seconds) } : reference;
+}
+
+function referenceOptionsError(referenceCode: ReferenceCode): CodedError {
+  return codedError('unsupported_option', { message: referenceCode, referenceCode });
 }
 
 function normalizeVideoSeconds(modelId: unknown, value: unknown): number {
   const seconds = Number(value);
   const { minSeconds, maxSeconds } = referenceVideoLimits(modelId);
   const isWithinLimits = seconds >= minSeconds - SECONDS_TOLERANCE && seconds <= maxSeconds + SECONDS_TOLERANCE;
-  if (!isWithinLimits) throw new ReferenceOptionsError('reference_video_length_invalid');
+  if (!isWithinLimits) throw referenceOptionsError('reference_video_length_invalid');
   return Math.round(seconds * 1000) / 1000;
 }
 

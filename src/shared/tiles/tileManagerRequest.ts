@@ -1,0 +1,165 @@
+/** A tile picture that a window rendered, with the request that made it. */
+import { firstPresent, recordOf, textOf } from '../ai/looseValues.ts';
+import { codedError } from '../errors/codedError.ts';
+import { readNumber } from './looseNumbers.ts';
+import {
+  normalizeTileManagerOutputSize,
+  TILE_MANAGER_DEFAULT_SETTINGS,
+  TILE_MANAGER_OUTPUT_SIZES,
+} from './tileManagerPatternPolicy.ts';
+import { normalizeTileManagerSettings, type TileManagerSettings } from './tileManagerSettings.ts';
+
+export { SUPPORTED_GROUT_PATTERNS } from './tileManagerPatternPolicy.ts';
+export { TILE_MANAGER_DEFAULT_SETTINGS as DEFAULT_SETTINGS, TILE_MANAGER_OUTPUT_SIZES };
+
+export interface TileManagerOutput {
+  width: number;
+  height: number;
+  mime: string;
+}
+
+export interface TilePicture {
+  mime: string;
+  bytes: Uint8Array<ArrayBuffer>;
+  dataUrl: string;
+}
+
+export interface TileManagerRequest {
+  boardId: string | null;
+  source: {
+    assetId: string | null;
+    originalSourceAssetId: string | null;
+    historyId: string | null;
+    provenanceHint: string | null;
+    label: string | null;
+    nodeId: string | null;
+  };
+  settings: TileManagerSettings;
+  output: TileManagerOutput;
+  result: TilePicture;
+}
+
+export type TileSourceProvenance = 'unknown' | 'get_texture' | 'seamless_texture' | 'tile_manager';
+
+export const DEFAULT_OUTPUT: Readonly<TileManagerOutput> = Object.freeze({
+  width: TILE_MANAGER_DEFAULT_SETTINGS.outputSize,
+  height: TILE_MANAGER_DEFAULT_SETTINGS.outputSize,
+  mime: 'image/png',
+});
+
+/** The request stands under `request` or `snapshot`, or its fields stand on the payload itself. */
+export function normalizeTileManagerRequest(payloadValue: unknown): TileManagerRequest {
+  const payload = recordOf(payloadValue);
+  const request = recordOf(firstPresent(payload.request, payload.snapshot, payload));
+  const source = recordOf(firstPresent(request.source, payload.source));
+  return {
+    boardId: firstText(request.boardId, payload.boardId),
+    source: {
+      assetId: firstText(source.assetId, payload.sourceAssetId, payload.assetId),
+      originalSourceAssetId: firstText(source.originalSourceAssetId, source.sourceAssetId),
+      historyId: firstText(source.historyId, payload.sourceHistoryId),
+      provenanceHint: firstText(source.provenanceHint, source.provenance),
+      label: firstText(source.label),
+      nodeId: firstText(source.nodeId, payload.sourceNodeId),
+    },
+    settings: normalizeTileManagerSettings(firstPresent(request.settings, payload.settings)),
+    output: normalizeTileManagerOutput(firstPresent(request.output, payload.output)),
+    result: parseImageDataUrl(firstPresent(payload.resultDataUrl, request.resultDataUrl)),
+  };
+}
+
+/** Always a square of a size on offer. */
+export function normalizeTileManagerOutput(value?: unknown): TileManagerOutput {
+  const output = recordOf(value);
+  const width = readNumber(output.width);
+  const side = normalizeTileManagerOutputSize(width === readNumber(output.height) ? width : undefined);
+  return { width: side, height: side, mime: textOf(output.mime) || DEFAULT_OUTPUT.mime };
+}
+
+const BASE64_MARK = ';base64,';
+const LINE_BREAKS = ['\n', '\r', '\u2028', '\u2029'];
+
+/** By position rather than by pattern: the text runs to tens of megabytes. */
+export function parseImageDataUrl(dataUrl: unknown): TilePicture {
+  const text = typeof dataUrl === 'string' ? dataUrl : '';
+  const mimeEnd = text.indexOf(';');
+  const dataStart = mimeEnd + BASE64_MARK.length;
+  const isDataUrl =
+    text.startsWith('data:') &&
+    mimeEnd > 'data:'.length &&
+    text.startsWith(BASE64_MARK, mimeEnd) &&
+    text.length > dataStart &&
+    !LINE_BREAKS.some((lineBreak) => text.includes(lineBreak));
+  if (!isDataUrl) throw codedError('invalid_result_data_url');
+
+  const mime = text.slice('data:'.length, mimeEnd).trim() || DEFAULT_OUTPUT.mime;
+  if (!mime.startsWith('image/')) throw codedError('invalid_result_mime');
+  const base64 = text.slice(dataStart);
+  const bytes = decodeBase64(base64);
+  if (!bytes.length) throw codedError('empty_result_image');
+  return { mime, bytes, dataUrl: `data:${mime}${BASE64_MARK}${base64}` };
+}
+
+/** What kind of generation made the texture that the tiles are cut from, by the type of its history entry. */
+export function tileSourceProvenance(historyType: unknown): TileSourceProvenance {
+  switch (historyType) {
+    case 'TEXTURE_EXTRACTION':
+      return 'get_texture';
+    case 'SEAMLESS_TEXTURE':
+    case 'SEAMLESS_PRO':
+      return 'seamless_texture';
+    case 'TILE_MANAGER':
+      return 'tile_manager';
+    default:
+      return 'unknown';
+  }
+}
+
+export interface TileRenderResult {
+  request: TileManagerRequest;
+  payload: { tempTaskId?: string | null };
+  assetId: string;
+  /** Null for a render that lives with a team alone. */
+  finalPath: string | null;
+  historyId: string;
+}
+
+export type TileManagerCompletedEvent = ReturnType<typeof buildTileManagerCompletedEvent>;
+
+export function buildTileManagerCompletedEvent({ request, payload, assetId, finalPath, historyId }: TileRenderResult) {
+  return {
+    tempTaskId: payload.tempTaskId || null,
+    taskId: assetId,
+    assetId,
+    finalPath,
+    historyId,
+    sourceAssetId: request.source.assetId,
+    sourceNodeId: request.source.nodeId,
+    boardId: request.boardId,
+    type: 'tile_manager',
+    label: 'Tile Manager',
+    historyType: 'TILE_MANAGER',
+    feature: 'tile_manager',
+    mode: 'render',
+    assetType: 'image',
+    resultMime: request.result.mime,
+    mimeType: request.result.mime,
+  } as const;
+}
+
+function firstText(...values: readonly unknown[]): string | null {
+  return textOf(firstPresent(...values)) || null;
+}
+
+/** Damaged text gives no bytes rather than a damaged picture. */
+function decodeBase64(base64: string): Uint8Array<ArrayBuffer> {
+  let binary = '';
+  try {
+    binary = atob(base64);
+  } catch {
+    // The caller tells the user that there is no picture.
+  }
+  const bytes = new Uint8Array(binary.length);
+  for (let index = 0; index < binary.length; index += 1) bytes[index] = binary.charCodeAt(index);
+  return bytes;
+}

@@ -1,0 +1,171 @@
+/**
+ * One normal form for the settings of the tile manager, whoever sends them. Normalising twice changes nothing more:
+ * shared renders are verified against it.
+ */
+import { recordOf } from '../ai/looseValues.ts';
+import { readNumber } from './looseNumbers.ts';
+import {
+  TILE_MANAGER_DEFAULT_SETTINGS as DEFAULTS,
+  getTileManagerPatternForcedRunningOrientation,
+  getTileManagerPatternLinkedCounts,
+  getTileManagerPatternRepeatMultiple,
+  HERRINGBONE_ASPECT_RATIO_OPTIONS,
+  HERRINGBONE_TILE_COUNT_OPTIONS,
+  isSupportedTileManagerPattern,
+  type MappingMode,
+  normalizeTileManagerOutputSize,
+  patternRequiresFitEachTile,
+  type RunningOrientation,
+  SUPPORTED_MAPPING_MODES,
+  SUPPORTED_RUNNING_ORIENTATIONS,
+  SUPPORTED_TEXTURE_ROTATION_MODES,
+  SUPPORTED_TEXTURE_ROTATIONS,
+  type TextureRotationMode,
+  type TileAxis,
+  type TilePatternId,
+} from './tileManagerPatternPolicy.ts';
+
+export interface TileManagerSettings {
+  /** How often the texture repeats across the picture when it is laid as one. */
+  tileCols: number;
+  tileRows: number;
+  /** In percent of one repeat of the texture. */
+  offsetX: number;
+  offsetY: number;
+  mappingMode: MappingMode;
+  groutEnabled: boolean;
+  groutSize: number;
+  groutColor: string;
+  groutPattern: TilePatternId;
+  groutCols: number;
+  groutRows: number;
+  groutOverlayEnabled: boolean;
+  groutOverlayOpacity: number;
+  groutRandomOffset: boolean;
+  groutPerTile: boolean;
+  textureScale: number;
+  outputSize: number;
+  textureRotation: number;
+  textureRotationMode: TextureRotationMode;
+  brightnessVariation: number;
+  variationSeed: number;
+  herringboneAspectRatio: number;
+  herringboneTileCount: number;
+  runningOffsetRatio: number;
+  runningOrientation: RunningOrientation;
+}
+
+/** Beyond it a count no longer rounds to whole multiples. No tile is that small. */
+const MAX_COUNT = 1_000_000;
+
+export function normalizeTileManagerSettings(value?: unknown): TileManagerSettings {
+  const input = recordOf(value);
+  const groutPattern = isSupportedTileManagerPattern(input.groutPattern) ? input.groutPattern : DEFAULTS.groutPattern;
+  const runningOrientation =
+    getTileManagerPatternForcedRunningOrientation(groutPattern) ??
+    optionOr(DEFAULTS.runningOrientation, SUPPORTED_RUNNING_ORIENTATIONS, input.runningOrientation);
+  const mappingMode = readMappingMode(groutPattern, input.mappingMode, input.groutPerTile);
+  const isTileVaried = mappingMode === 'fit-each-tile';
+  const groutCols = readGroutCount('cols', input.groutCols, groutPattern, runningOrientation);
+
+  return {
+    tileCols: countOr(DEFAULTS.tileCols, input.tileCols),
+    tileRows: countOr(DEFAULTS.tileRows, input.tileRows),
+    offsetX: readNumber(input.offsetX) ?? DEFAULTS.offsetX,
+    offsetY: readNumber(input.offsetY) ?? DEFAULTS.offsetY,
+    mappingMode,
+    groutEnabled: input.groutEnabled !== false,
+    groutSize: Math.max(0, readNumber(input.groutSize) ?? DEFAULTS.groutSize),
+    groutColor: readColor(input.groutColor),
+    groutPattern,
+    groutCols,
+    groutRows:
+      linkedRows(groutPattern, groutCols) ?? readGroutCount('rows', input.groutRows, groutPattern, runningOrientation),
+    groutOverlayEnabled: Boolean(input.groutOverlayEnabled ?? DEFAULTS.groutOverlayEnabled),
+    groutOverlayOpacity: within(0, 1, readNumber(input.groutOverlayOpacity) ?? DEFAULTS.groutOverlayOpacity),
+    groutRandomOffset: isTileVaried && (input.groutRandomOffset === undefined || Boolean(input.groutRandomOffset)),
+    groutPerTile: isTileVaried,
+    textureScale: within(0.25, 10, readNumber(input.textureScale) ?? DEFAULTS.textureScale),
+    outputSize: normalizeTileManagerOutputSize(input.outputSize),
+    textureRotation: optionOr(
+      DEFAULTS.textureRotation,
+      SUPPORTED_TEXTURE_ROTATIONS,
+      countOr(DEFAULTS.textureRotation, input.textureRotation),
+    ),
+    textureRotationMode: isTileVaried ? readRotationMode(input.textureRotationMode) : 'none',
+    brightnessVariation: isTileVaried
+      ? within(0, 0.4, readNumber(input.brightnessVariation) ?? DEFAULTS.brightnessVariation)
+      : DEFAULTS.brightnessVariation,
+    variationSeed: within(0, 999_999, Math.floor(readNumber(input.variationSeed) ?? DEFAULTS.variationSeed)),
+    herringboneAspectRatio: nearestOption(
+      DEFAULTS.herringboneAspectRatio,
+      HERRINGBONE_ASPECT_RATIO_OPTIONS,
+      input.herringboneAspectRatio,
+    ),
+    herringboneTileCount: readHerringboneTileCount(input.herringboneTileCount, input.groutCols),
+    runningOffsetRatio: within(0, 0.95, readNumber(input.runningOffsetRatio) ?? DEFAULTS.runningOffsetRatio),
+    runningOrientation,
+  };
+}
+
+/** The screens know the rule by this name. */
+export { normalizeTileManagerSettings as normalizeTilePatternSettings };
+
+function readMappingMode(pattern: TilePatternId, mode: unknown, groutPerTile: unknown): MappingMode {
+  if (patternRequiresFitEachTile(pattern)) return 'fit-each-tile';
+  // Settings from before there were modes say it with a flag.
+  return optionOr(groutPerTile ? 'fit-each-tile' : DEFAULTS.mappingMode, SUPPORTED_MAPPING_MODES, mode);
+}
+
+function readGroutCount(axis: TileAxis, value: unknown, pattern: TilePatternId, orientation: RunningOrientation) {
+  const count = countOr(axis === 'cols' ? DEFAULTS.groutCols : DEFAULTS.groutRows, value);
+  const multiple = getTileManagerPatternRepeatMultiple(pattern, axis, { runningOrientation: orientation }) ?? 1;
+  return Math.ceil(count / multiple) * multiple;
+}
+
+function linkedRows(pattern: TilePatternId, cols: number): number | null {
+  const link = getTileManagerPatternLinkedCounts(pattern);
+  if (link?.sourceAxis !== 'cols' || link.targetAxis !== 'rows') return null;
+  return Math.max(1, Math.round((cols * link.numerator) / link.denominator));
+}
+
+function readRotationMode(mode: unknown): TextureRotationMode {
+  // Tiles follow their pattern anyway.
+  return mode === 'follow-pattern'
+    ? 'none'
+    : optionOr(DEFAULTS.textureRotationMode, SUPPORTED_TEXTURE_ROTATION_MODES, mode);
+}
+
+/** Older settings held the tile count in the grout columns. */
+function readHerringboneTileCount(tileCount: unknown, groutCols: unknown): number {
+  const fallback = nearestOption(DEFAULTS.herringboneTileCount, HERRINGBONE_TILE_COUNT_OPTIONS, groutCols);
+  return nearestOption(fallback, HERRINGBONE_TILE_COUNT_OPTIONS, tileCount);
+}
+
+function readColor(value: unknown): string {
+  return typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value) ? value.toLowerCase() : DEFAULTS.groutColor;
+}
+
+/** Whole, and at least one: half a tile is none, and a picture of no tiles cannot be drawn. */
+function countOr(fallback: number, value: unknown): number {
+  const count = readNumber(value);
+  return count !== null && count > 0 ? within(1, MAX_COUNT, Math.floor(count)) : fallback;
+}
+
+function optionOr<Option>(fallback: Option, options: readonly Option[], value: unknown): Option {
+  return options.find((option) => option === value) ?? fallback;
+}
+
+/** On a tie the fallback wins, then the earlier option. */
+function nearestOption(fallback: number, options: readonly number[], value: unknown): number {
+  const wanted = readNumber(value);
+  if (wanted === null) return fallback;
+  return options.reduce(
+    (nearest, option) => (Math.abs(option - wanted) < Math.abs(nearest - wanted) ? option : nearest),
+    fallback,
+  );
+}
+
+function within(least: number, most: number, value: number): number {
+  return Math.min(most, Math.max(least, value));
+}
