@@ -1,0 +1,150 @@
+/** What the sign-in screens do, apart from how they look. Passwords pass through and are never kept. */
+import { createStore } from 'zustand';
+import type { OAuthComplete, OAuthFailure, SigninAnswer, SocialProvider } from '../../../shared/channels/auth.ts';
+import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import type { AuthErrorFacts } from './describeAuthError.ts';
+
+export type SignInMode =
+  | 'sign-in'
+  | 'sign-up'
+  | 'email-sent'
+  | 'forgot-password'
+  | 'recovery-email-sent'
+  | 'password-recovery'
+  | 'password-recovery-complete';
+
+export interface SignInState {
+  mode: SignInMode;
+  /** Carried from view to view, so that nobody types it twice. */
+  email: string;
+  busy: boolean;
+  refusal: AuthErrorFacts | null;
+  /** The sign-in that goes on in the browser. */
+  browserTrip: SocialProvider | null;
+  recoveryId: string | null;
+  /** The account has an authenticator app, which has to agree to a new password. */
+  needsCode: boolean;
+}
+
+const START: SignInState = {
+  mode: 'sign-in',
+  email: '',
+  busy: false,
+  refusal: null,
+  browserTrip: null,
+  recoveryId: null,
+  needsCode: false,
+};
+
+const SOCIAL_CHANNELS = {
+  google: 'auth:signin-google',
+  kakao: 'auth:signin-kakao',
+  apple: 'auth:signin-apple',
+} as const satisfies Record<SocialProvider, string>;
+
+export function createSignIn({
+  invoke = invokeMain,
+  onSignedIn,
+}: {
+  invoke?: InvokeMain;
+  onSignedIn: (answer: SigninAnswer) => void;
+}) {
+  const store = createStore<SignInState>(() => START);
+  const set = (change: Partial<SignInState>) => store.setState(change);
+
+  /** One step at a time; its refusal shows until the next one. */
+  async function step<Answer extends { ok: boolean }>(
+    ask: () => Promise<Answer>,
+    accepted: (answer: Extract<Answer, { ok: true }>) => void | Promise<void>,
+    refused: (answer: Extract<Answer, { ok: false }>) => Partial<SignInState> = () => ({}),
+  ): Promise<void> {
+    if (store.getState().busy) return;
+    set({ busy: true, refusal: null });
+    try {
+      const answer = await ask();
+      if (answer.ok) await accepted(answer as Extract<Answer, { ok: true }>);
+      else set({ refusal: answer as AuthErrorFacts, ...refused(answer as Extract<Answer, { ok: false }>) });
+    } catch (error) {
+      set({ refusal: { message: error instanceof Error ? error.message : String(error) } });
+    } finally {
+      set({ busy: false });
+    }
+  }
+
+  function signIn(email: string, password: string): Promise<void> {
+    set({ email, browserTrip: null });
+    return step(() => invoke('auth:signin', { email, password }), onSignedIn);
+  }
+
+  function signUp(email: string, password: string): Promise<void> {
+    set({ email });
+    return step(
+      () => invoke('auth:signup', { email, password }),
+      async (answer) => {
+        if (answer.needsEmailConfirmation) return set({ mode: 'email-sent' });
+        // The account stands, but only a sign-in begins a session.
+        const signedIn = await invoke('auth:signin', { email, password });
+        if (signedIn.ok) onSignedIn(signedIn);
+        else set({ mode: 'sign-in', refusal: signedIn });
+      },
+    );
+  }
+
+  return {
+    store,
+    signIn,
+    signUp,
+    show: (mode: SignInMode) => set({ mode, refusal: null }),
+    signInWith: (provider: SocialProvider) =>
+      step(
+        () => invoke(SOCIAL_CHANNELS[provider]),
+        () => set({ browserTrip: provider }),
+      ),
+    resendConfirmation: () =>
+      step(
+        () => invoke('auth:resend-confirmation', { email: store.getState().email }),
+        () => {},
+      ),
+    requestRecovery(email: string) {
+      set({ email });
+      return step(
+        () => invoke('auth:request-password-recovery', { email }),
+        () => set({ mode: 'recovery-email-sent' }),
+      );
+    },
+    completeRecovery(newPassword: string, code: string) {
+      const { recoveryId, needsCode } = store.getState();
+      return step(
+        () =>
+          invoke('auth:complete-password-recovery', {
+            recoveryId: recoveryId ?? '',
+            newPassword,
+            ...(needsCode && { mfaCode: code }),
+          }),
+        () => set({ mode: 'password-recovery-complete', recoveryId: null, needsCode: false }),
+        ({ error, recoveryEnded }) =>
+          recoveryEnded
+            ? { mode: 'forgot-password', recoveryId: null, needsCode: false }
+            : { needsCode: needsCode || error === 'password_recovery_mfa_required' },
+      );
+    },
+    async cancelRecovery() {
+      const { recoveryId } = store.getState();
+      set({ ...START, email: store.getState().email });
+      // A grant that is gone already needs no cancelling.
+      if (recoveryId) await invoke('auth:cancel-password-recovery', { recoveryId }).catch(() => {});
+    },
+    /** A link from a mail or the browser came back to the program. */
+    linkAccepted(result: OAuthComplete) {
+      if (result.passwordRecovery) set({ ...START, mode: 'password-recovery', recoveryId: result.recoveryId });
+      else store.setState(START, true);
+    },
+    linkRefused(failure: OAuthFailure) {
+      if (!failure.reauth) set({ refusal: failure });
+    },
+    /** For the next time that nobody is signed in. */
+    reset: () => store.setState(START, true),
+  };
+}
+
+export type SignIn = ReturnType<typeof createSignIn>;

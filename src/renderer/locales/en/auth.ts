@@ -1,0 +1,85 @@
+import type korean from '../ko/auth.ts';
+
+const auth: typeof korean = {
+  or: 'or',
+  email: 'Email',
+  password: 'Password',
+  back: 'Back to sign in',
+  signIn: {
+    title: 'Sign in',
+    submit: 'Sign in',
+    forgot: 'Forgot your password?',
+    toSignUp: 'New here?',
+    toSignUpAction: 'Create an account',
+  },
+  signUp: {
+    title: 'Create an account',
+    submit: 'Create account',
+    passwordHint: 'At least {{count}} characters.',
+    toSignIn: 'Already have an account?',
+    toSignInAction: 'Sign in',
+  },
+  social: {
+    google: 'Continue with Google',
+    kakao: 'Continue with Kakao',
+    apple: 'Continue with Apple',
+    waiting: 'Finish signing in in your browser. It brings you back here.',
+  },
+  providers: { google: 'Google', kakao: 'Kakao', apple: 'Apple', any: 'your social account' },
+  emailSent: {
+    title: 'Check your email',
+    body: 'We sent a confirmation to {{email}}. Open its link and you can start right away.',
+    resend: 'Send it again',
+    resent: 'The confirmation is on its way again.',
+  },
+  localOutbox: {
+    body: 'This program uses a server on this computer, so no mail really leaves it.',
+    open: 'Open the mail',
+  },
+  forgot: {
+    title: 'Choose a new password',
+    body: 'We will send a link to the email address of your account.',
+    submit: 'Send the link',
+  },
+  recoverySent: {
+    title: 'Check your email',
+    body: 'If there is an account for {{email}}, a link is on its way. Open it to choose a new password.',
+  },
+  recovery: {
+    title: 'Choose a new password',
+    newPassword: 'New password',
+    code: '6-digit code from your authenticator app',
+    submit: 'Change password',
+    cancel: 'Cancel',
+  },
+  recoveryComplete: {
+    title: 'Your password is changed',
+    body: 'Sign in with your new password.',
+  },
+  reauth: 'Your sign-in has expired. Sign in again to carry on where you were.',
+  errors: {
+    signInFailed: 'Signing in did not work. Please try again in a moment.',
+    oauthProviderFailed: 'Signing in with {{provider}} did not finish. Please try again.',
+    oauthCancelled: 'The sign-in was cancelled in the browser.',
+    credentials: 'The email or password does not match.',
+    unconfirmed: 'Your email is not confirmed yet. Please open the link in the email we sent.',
+    rateLimited: 'There were too many attempts. Please try again in a moment.',
+    offline: 'The server could not be reached. Please check your internet connection.',
+    banned: 'This account is suspended. Please contact support.',
+    busy: 'Another sign-in is under way. Please try again in a moment.',
+    emailInvalid: 'Please check the email address.',
+    passwordTooShort: 'The password needs at least {{count}} characters.',
+    samePassword: 'Please choose a password that differs from the current one.',
+    linkExpired: 'This link has expired or was already used. Please ask for a new one.',
+    recoveryEnded: 'The time to choose a password has run out. Please ask for a new link.',
+    recoveryBusy: 'A password change is under way. Please finish or cancel it first.',
+    signOutFirst: 'You are signed in with another account. Sign out and try again.',
+    accountMismatch: 'That was a different account. Please confirm with the one you are using.',
+    codeRequired: 'Please enter the 6-digit code from your authenticator app.',
+    codeInvalid: 'The code does not match. Please enter the newest one.',
+    codeUnavailable: 'The code could not be checked. Please contact support.',
+    passwordNotChanged: 'The password could not be changed. Please try again.',
+  },
+};
+
+export default auth;

@@ -1,0 +1,89 @@
+const auth = {
+  or: '또는',
+  email: '이메일',
+  password: '비밀번호',
+  back: '로그인으로 돌아가기',
+  signIn: {
+    title: '로그인',
+    submit: '로그인',
+    forgot: '비밀번호를 잊었어요',
+    toSignUp: '처음이신가요?',
+    toSignUpAction: '계정 만들기',
+  },
+  signUp: {
+    title: '계정 만들기',
+    submit: '계정 만들기',
+    passwordHint: '{{count}}자 이상으로 정해 주세요.',
+    toSignIn: '이미 계정이 있나요?',
+    toSignInAction: '로그인',
+  },
+  social: {
+    google: 'Google로 계속하기',
+    kakao: '카카오로 계속하기',
+    apple: 'Apple로 계속하기',
+    waiting: '브라우저에서 로그인을 마치면 이 화면으로 돌아와요.',
+  },
+  providers: { google: 'Google', kakao: '카카오', apple: 'Apple', any: '소셜' },
+  emailSent: {
+    title: '이메일을 확인해 주세요',
+    body: '{{email}}(으)로 확인 메일을 보냈어요. 메일의 링크를 누르면 바로 시작할 수 있어요.',
+    resend: '메일 다시 보내기',
+    resent: '확인 메일을 다시 보냈어요.',
+  },
+  localOutbox: {
+    body: '이 컴퓨터의 서버를 쓰고 있어서 메일은 실제로 나가지 않아요.',
+    open: '보낸 메일 열기',
+  },
+  forgot: {
+    title: '비밀번호 다시 정하기',
+    body: '가입한 이메일로 링크를 보내 드릴게요.',
+    submit: '링크 보내기',
+  },
+  recoverySent: {
+    title: '이메일을 확인해 주세요',
+    body: '{{email}}(으)로 가입한 계정이 있으면 링크가 도착해요. 메일의 링크를 누르면 새 비밀번호를 정할 수 있어요.',
+  },
+  recovery: {
+    title: '새 비밀번호 정하기',
+    newPassword: '새 비밀번호',
+    code: '인증 앱의 6자리 코드',
+    submit: '비밀번호 바꾸기',
+    cancel: '그만두기',
+  },
+  recoveryComplete: {
+    title: '비밀번호를 바꿨어요',
+    body: '새 비밀번호로 로그인해 주세요.',
+  },
+  reauth: '로그인이 만료됐어요. 다시 로그인하면 하던 곳에서 이어집니다.',
+  errors: {
+    signInFailed: '로그인하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
+    oauthProviderFailed: '{{provider}} 로그인을 마치지 못했어요. 다시 시도해 주세요.',
+    oauthCancelled: '브라우저에서 로그인이 취소됐어요.',
+    credentials: '이메일 또는 비밀번호가 맞지 않아요.',
+    unconfirmed: '이메일 확인이 아직 끝나지 않았어요. 받은 메일의 링크를 눌러 주세요.',
+    rateLimited: '시도가 너무 많았어요. 잠시 뒤 다시 시도해 주세요.',
+    offline: '서버에 연결하지 못했어요. 인터넷 연결을 확인해 주세요.',
+    banned: '사용이 중지된 계정이에요. 고객센터로 문의해 주세요.',
+    busy: '다른 로그인이 진행 중이에요. 잠시 뒤 다시 시도해 주세요.',
+    emailInvalid: '이메일 주소를 확인해 주세요.',
+    passwordTooShort: '비밀번호는 {{count}}자 이상이어야 해요.',
+    samePassword: '지금 비밀번호와 다른 비밀번호를 정해 주세요.',
+    linkExpired: '링크가 만료됐거나 이미 사용됐어요. 새 링크를 받아 주세요.',
+    recoveryEnded: '비밀번호를 정할 시간이 지났어요. 링크를 다시 받아 주세요.',
+    recoveryBusy: '비밀번호 변경이 진행 중이에요. 먼저 마치거나 그만둬 주세요.',
+    signOutFirst: '다른 계정으로 로그인되어 있어요. 로그아웃한 뒤 다시 시도해 주세요.',
+    accountMismatch: '다른 계정으로 로그인했어요. 지금 계정으로 다시 확인해 주세요.',
+    codeRequired: '인증 앱의 6자리 코드를 입력해 주세요.',
+    codeInvalid: '코드가 맞지 않아요. 새로 나온 코드를 입력해 주세요.',
+    codeUnavailable: '인증 코드를 확인할 수 없어요. 고객센터로 문의해 주세요.',
+    passwordNotChanged: '비밀번호를 바꾸지 못했어요. 다시 시도해 주세요.',
+  },
+};
+
+export default auth;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    auth: typeof auth;
+  }
+}
