@@ -5,10 +5,10 @@
 import { randomUUID } from 'node:crypto';
 import type { AppWindow, ChannelEvent, Page } from '../../../desktop/contract.ts';
 import type { NativeCloseAnswer, NativeCloseResponse, RendererReadyFence } from '../../../shared/channels/window.ts';
+import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
 import type { CloseRecoveryChoice } from './messageBoxes.ts';
-import { isRendererReadyFence } from './rendererReadyFence.ts';
 
 export const DEFAULT_RESPONSE_TIMEOUT_MS = 25_000;
 export const DEFAULT_RETRY_DELAY_MS = 3_000;

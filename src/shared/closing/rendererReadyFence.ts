@@ -1,6 +1,6 @@
-import type { RendererReadyFence, RendererReadySession } from '../../../shared/channels/window.ts';
+import type { RendererReadyFence, RendererReadySession } from '../channels/window.ts';
 
-const FENCE_KIND = 'board-session-renderer-ready-v1';
+export const FENCE_KIND = 'board-session-renderer-ready-v1';
 
 /** Checks the shape only; whether the fence still belongs to the signed-in session is the preparation's question. */
 export function isRendererReadyFence(value: unknown): value is RendererReadyFence {
@@ -13,12 +13,13 @@ export function isRendererReadyFence(value: unknown): value is RendererReadyFenc
     isCount(sessionIncarnation, accountUserId === null ? 0 : 1) &&
     isCount(deadlineAt, 1) &&
     Array.isArray(sessions) &&
-    sessions.every(isReadySession) &&
+    sessions.every(isRendererReadySession) &&
     haveSeparateKeys(sessions)
   );
 }
 
-function isReadySession(value: unknown): value is RendererReadySession {
+/** One open board of a fence. The page holds its boards to the same form, or its own fence would be refused. */
+export function isRendererReadySession(value: unknown): value is RendererReadySession {
   if (!isPlainRecord(value)) return false;
   const { connectionGeneration, sessionKey, documentId, connectionId, providerGeneration, providerSessionKey } = value;
   const wellFormed =
