@@ -7,10 +7,11 @@ import { createSignInService } from './auth/signInService.ts';
 import { createCallerReader } from './callers.ts';
 import { openPostgres } from './database/postgres.ts';
 import { applySchemaFiles } from './database/schemaFiles.ts';
-import { createFront } from './front.ts';
+import { createFront, isOwnHost } from './front.ts';
 import { callbackPage } from './pages/callbackPage.ts';
 import { languageOf } from './pages/layout.ts';
 import { type OutboxMail, outboxPage } from './pages/outboxPage.ts';
+import { createRealtimeService } from './realtime/realtimeService.ts';
 import { createTableService } from './tables/tableService.ts';
 import { openTokens } from './tokens.ts';
 
@@ -55,6 +56,7 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
     );
   };
 
+  const realtime = await createRealtimeService({ database, readCaller, now });
   const handleRequest = createFront(
     {
       '/auth/v1': createSignInService({ database, tokens, address, now, accessTokenSeconds, sendMail }),
@@ -80,9 +82,16 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
       return 'refusal' in reading ? null : reading.user;
     },
     handleRequest,
-    handleUpgrade: () => false,
-    broadcast: () => {},
+    handleUpgrade(request, socket, head) {
+      if (!request.url?.startsWith('/realtime/v1/websocket') || !isOwnHost(request, address())) return false;
+      realtime.accept(request, socket, head);
+      return true;
+    },
+    broadcast: realtime.broadcast,
     sendMail,
-    close: () => database.close(),
+    async close() {
+      await realtime.close();
+      await database.close();
+    },
   };
 }

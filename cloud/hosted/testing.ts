@@ -57,9 +57,9 @@ export async function startForTest(options: Partial<HostedBackEndOptions> = {}) 
   }
 
   async function stop(keepFolder = false) {
+    await backEnd.close();
     server.closeAllConnections();
     await new Promise((resolve) => server.close(resolve));
-    await backEnd.close();
     if (!keepFolder) await rm(folder, { recursive: true, force: true });
   }
 

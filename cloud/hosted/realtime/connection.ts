@@ -1,0 +1,141 @@
+import { randomUUID } from 'node:crypto';
+import type { WebSocket } from 'ws';
+import type { ReadCaller } from '../callers.ts';
+import type { HostedDatabase } from '../database/postgres.ts';
+import { type Incoming, type Message, readFrame, recordOf, writeMessage } from './frames.ts';
+import { type Member, type RowFilter, tell } from './member.ts';
+import { EVERY_RIGHT, readTopicRights } from './rights.ts';
+import { type Rooms, roomOf } from './rooms.ts';
+import { readRowFilter } from './rowChanges.ts';
+
+export const TOPIC_PREFIX = 'realtime:';
+
+export interface ConnectionOptions {
+  database: HostedDatabase;
+  readCaller: ReadCaller;
+  now: () => number;
+  rooms: Rooms;
+  /** Speaks for the client until it sends a token of its own. */
+  apiKey: string;
+}
+
+/** Serves one websocket: what its client joins, sends and shows on any number of topics. */
+export function serveClient(client: WebSocket, { database, readCaller, now, rooms, apiKey }: ConnectionOptions): void {
+  const members = new Map<string, Member>();
+  const expiries = new Map<Member, NodeJS.Timeout>();
+  // Joining asks the database; what the client sends meanwhile waits its turn.
+  let turn = Promise.resolve();
+
+  client.on('message', (data, isBinary) => {
+    const incoming = readFrame(data as Buffer, isBinary);
+    if (incoming) turn = turn.then(() => handle(incoming)).catch((error) => console.error('[cloud] realtime:', error));
+  });
+  client.on('close', () => {
+    turn = turn.then(() => {
+      for (const member of members.values()) remove(member);
+    });
+  });
+
+  async function handle(incoming: Incoming) {
+    if (incoming.kind === 'broadcast') return passOn(incoming);
+    const { message } = incoming;
+    const member = members.get(message.topic);
+    if (message.event === 'heartbeat') return reply(message, 'ok');
+    if (message.event === 'phx_join') return join(message);
+    if (!member) return reply(message, 'error', { reason: 'unmatched topic' });
+    if (message.event === 'phx_leave') {
+      remove(member);
+      return reply(message, 'ok');
+    }
+    if (message.event === 'access_token') return renew(member, String(message.payload.access_token ?? ''));
+    if (message.event === 'presence') return showPresence(member, message);
+  }
+
+  async function join(message: Message) {
+    const { config: given, access_token: token } = message.payload;
+    const config = recordOf(given);
+    const reading = await readCaller(typeof token === 'string' ? token : apiKey);
+    if ('refusal' in reading)
+      return reply(message, 'error', { reason: `InvalidJWTToken: the token is ${reading.refusal}` });
+    const topic = message.topic.slice(TOPIC_PREFIX.length);
+    const rights = config.private ? await readTopicRights(database, reading.caller, topic) : EVERY_RIGHT;
+    if (!rights.listen.length)
+      return reply(message, 'error', {
+        reason: `Unauthorized: You do not have permissions to read from this Channel topic: ${topic}`,
+      });
+    const asked = Array.isArray(config.postgres_changes) ? config.postgres_changes.map(readRowFilter) : [];
+    const rowFilters = asked.filter((filter): filter is RowFilter => filter !== null);
+    if (rowFilters.length < asked.length) return reply(message, 'error', { reason: 'Error parsing `filter` params' });
+
+    const replaced = members.get(message.topic);
+    if (replaced) remove(replaced);
+    const [broadcast, presence] = [recordOf(config.broadcast), recordOf(config.presence)];
+    const member: Member = {
+      topic: message.topic,
+      room: roomOf(topic, Boolean(config.private)),
+      joinRef: message.joinRef,
+      caller: reading.caller,
+      rights,
+      hearsItself: broadcast.self === true,
+      wantsReceipts: broadcast.ack === true,
+      presence: { key: String(presence.key || randomUUID()), enabled: presence.enabled === true, shown: null },
+      rowFilters,
+      transmit: (frame) => client.send(frame),
+    };
+    members.set(message.topic, member);
+    endWithToken(member);
+    reply(message, 'ok', { postgres_changes: rowFilters.map(({ id, asked }) => ({ ...asked, id })) });
+    rooms.enter(member);
+  }
+
+  function passOn({ ref, broadcast }: Extract<Incoming, { kind: 'broadcast' }>) {
+    const member = members.get(broadcast.topic);
+    if (!member) return;
+    const allowed = member.rights.send.includes('broadcast');
+    if (allowed) rooms.broadcast(member.room, broadcast, member);
+    if (member.wantsReceipts) tell(member, 'phx_reply', { status: allowed ? 'ok' : 'error', response: {} }, ref);
+  }
+
+  function showPresence(member: Member, message: Message) {
+    if (!member.rights.send.includes('presence')) return reply(message, 'error', { reason: 'Unauthorized' });
+    rooms.show(member, message.payload.event === 'track' ? recordOf(message.payload.payload) : null);
+    reply(message, 'ok');
+  }
+
+  async function renew(member: Member, token: string) {
+    const reading = await readCaller(token);
+    if ('refusal' in reading) return end(member, `the token is ${reading.refusal}`);
+    member.caller = reading.caller;
+    endWithToken(member);
+  }
+
+  function endWithToken(member: Member) {
+    clearTimeout(expiries.get(member));
+    const expiresAt = member.caller.claims.exp;
+    if (typeof expiresAt !== 'number') return;
+    const timer = setTimeout(() => end(member, 'the token has expired'), expiresAt * 1000 - now());
+    expiries.set(member, timer.unref());
+  }
+
+  function end(member: Member, reason: string) {
+    tell(member, 'system', {
+      extension: 'system',
+      status: 'error',
+      message: reason,
+      channel: member.topic.slice(TOPIC_PREFIX.length),
+    });
+    tell(member, 'phx_close', {}, member.joinRef);
+    remove(member);
+  }
+
+  function remove(member: Member) {
+    clearTimeout(expiries.get(member));
+    expiries.delete(member);
+    members.delete(member.topic);
+    rooms.leave(member);
+  }
+
+  function reply({ joinRef, ref, topic }: Message, status: 'ok' | 'error', response: Record<string, unknown> = {}) {
+    client.send(writeMessage({ joinRef, ref, topic, event: 'phx_reply', payload: { status, response } }));
+  }
+}

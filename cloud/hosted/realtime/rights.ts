@@ -1,0 +1,49 @@
+import type { Caller, HostedDatabase, Queries } from '../database/postgres.ts';
+
+const EXTENSIONS = ['broadcast', 'presence'] as const;
+export type Extension = (typeof EXTENSIONS)[number];
+
+export interface TopicRights {
+  listen: Extension[];
+  send: Extension[];
+}
+
+export const EVERY_RIGHT: TopicRights = { listen: [...EXTENSIONS], send: [...EXTENSIONS] };
+
+/**
+ * Asks the policies on `realtime.messages` what a caller may do on a private topic: who sees a row of the topic may
+ * listen, who may add one may send. The rows exist for the question alone.
+ */
+export function readTopicRights(database: HostedDatabase, caller: Caller, topic: string): Promise<TopicRights> {
+  return database.transaction(async (open) => {
+    await open.sql('savepoint question');
+    await open.sql('insert into realtime.messages (topic, extension) select $1, unnest($2::text[])', [
+      topic,
+      EXTENSIONS,
+    ]);
+    await open.sql(
+      `select set_config('request.jwt.claims', $1, true), set_config('realtime.topic', $2, true), set_config('role', $3, true)`,
+      [JSON.stringify(caller.claims), topic, caller.role],
+    );
+    const seen = await open.sql<{ extension: Extension }>('select extension from realtime.messages where topic = $1', [
+      topic,
+    ]);
+    const send: Extension[] = [];
+    for (const extension of EXTENSIONS) if (await mayAdd(open, topic, extension)) send.push(extension);
+    await open.sql('rollback to savepoint question');
+    return { listen: EXTENSIONS.filter((wanted) => seen.some(({ extension }) => extension === wanted)), send };
+  });
+}
+
+async function mayAdd(open: Queries, topic: string, extension: Extension): Promise<boolean> {
+  await open.sql('savepoint attempt');
+  try {
+    await open.sql('insert into realtime.messages (topic, extension) values ($1, $2)', [topic, extension]);
+    return true;
+  } catch (error) {
+    if ((error as { code?: string }).code !== '42501') throw error;
+    return false;
+  } finally {
+    await open.sql('rollback to savepoint attempt');
+  }
+}

@@ -1,0 +1,74 @@
+import type { Caller, HostedDatabase } from '../database/postgres.ts';
+import { recordOf } from './frames.ts';
+import { type Member, type RowFilter, tell } from './member.ts';
+
+export interface RowChange {
+  schema: string;
+  table: string;
+  type: 'INSERT' | 'UPDATE' | 'DELETE';
+  commit_timestamp: string;
+  record: Record<string, unknown> | null;
+  old_record: Record<string, unknown> | null;
+  key: string[];
+}
+
+let filterCount = 0;
+
+/** Null for a filter that this server does not know: joining with it must fail rather than hear too much. */
+export function readRowFilter(value: unknown): RowFilter | null {
+  const asked = recordOf(value);
+  const filter = asked.filter === undefined ? ['', null, null] : /^([^=]+)=eq\.(.*)$/s.exec(String(asked.filter));
+  if (!filter) return null;
+  return {
+    id: ++filterCount,
+    event: String(asked.event ?? '*'),
+    schema: String(asked.schema ?? 'public'),
+    table: asked.table === undefined ? null : String(asked.table),
+    column: filter[1] ?? null,
+    value: filter[2] ?? null,
+    asked,
+  };
+}
+
+/** Tells each member of a change that it asked for, provided its rights let it read the row. */
+export async function announceRowChange(database: HostedDatabase, members: Member[], change: RowChange): Promise<void> {
+  const { key, ...data } = change;
+  const mayRead = new Map<string, Promise<boolean>>();
+  for (const member of members) {
+    const ids = member.rowFilters.filter((filter) => isAbout(filter, change)).map(({ id }) => id);
+    if (!ids.length) continue;
+    const reader = String(member.caller.claims.sub ?? member.caller.role);
+    const allowed = mayRead.get(reader) ?? canReadRow(database, member.caller, change, key);
+    mayRead.set(reader, allowed);
+    if (await allowed) tell(member, 'postgres_changes', { ids, data: { ...data, columns: [], errors: null } });
+  }
+}
+
+function isAbout({ event, schema, table, column, value }: RowFilter, change: RowChange): boolean {
+  if ((event !== '*' && event !== change.type) || schema !== change.schema) return false;
+  if (table !== null && table !== change.table) return false;
+  return column === null || String((change.record ?? change.old_record)?.[column]) === value;
+}
+
+/** A deleted row can no longer be asked for; its notice carries the key alone. */
+async function canReadRow(
+  database: HostedDatabase,
+  caller: Caller,
+  change: RowChange,
+  key: string[],
+): Promise<boolean> {
+  if (change.type === 'DELETE') return true;
+  const table = `${quote(change.schema)}.${quote(change.table)}`;
+  const columns = key.map(quote).join(', ');
+  const found = await database.asCaller(caller, ({ sql }) =>
+    sql(
+      `select 1 from ${table} where (${columns}) = (select ${columns} from jsonb_populate_record(null::${table}, $1))`,
+      [change.record],
+    ).catch(() => []),
+  );
+  return found.length > 0;
+}
+
+function quote(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`;
+}
