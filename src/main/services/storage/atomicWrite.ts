@@ -30,7 +30,7 @@ export function writeFileAtomicSync(
     fs.mkdirSync(path.dirname(destination), { recursive: true });
     fs.rmSync(staging, { force: true });
     writeDurably(staging, data, options);
-    renameWithRetries(staging, destination);
+    renameOverSync(staging, destination);
     return destination;
   } catch (error) {
     throw Object.assign(error as Error, { atomicWritePreserved: true as const });
@@ -47,7 +47,8 @@ function writeDurably(file: string, data: string | Uint8Array, { encoding, mode 
   }
 }
 
-function renameWithRetries(from: string, to: string): void {
+/** The destination keeps its content unless the rename succeeds. */
+export function renameOverSync(from: string, to: string): void {
   for (const wait of RENAME_WAITS_MS) {
     try {
       fs.renameSync(from, to);

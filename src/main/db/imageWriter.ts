@@ -1,0 +1,81 @@
+/** Writes the image of a database in memory to its file, so that the file always holds one whole save. */
+import { backup, type DatabaseSync } from 'node:sqlite';
+import { setImmediate } from 'node:timers/promises';
+import { renameOverSync } from '../services/storage/atomicWrite.ts';
+import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
+
+const SAVES_PER_COPY = 10;
+/** Copied at a time; statements wait meanwhile. */
+const PAGES_PER_STEP = 2000;
+/** The engine gives up where a step meets an open transaction. */
+const ATTEMPTS = 3;
+
+export interface ImageWriter {
+  saveDb(): void;
+  save(): Promise<void>;
+}
+
+export function createImageWriter(database: DatabaseSync, filePath: string): ImageWriter {
+  const copyPath = `${filePath}.bak`;
+  const staging = `${filePath}.gather-tmp`;
+  let saves = 0;
+  let writing: Promise<void> = Promise.resolve();
+  let gathered: Promise<void> | null = null;
+
+  function saveDb(): void {
+    if (database.isTransaction) throw new Error('[localDatabase] a save inside a transaction would keep half of it');
+    files.writeFileAtomicSync(filePath, database.serialize());
+    if (countSave()) ignoreFailure(() => files.copyFileSync(filePath, copyPath));
+  }
+
+  function save(): Promise<void> {
+    gathered ??= writing.then(writeGathered, writeGathered);
+    return gathered;
+  }
+
+  async function writeGathered(): Promise<void> {
+    await setImmediate();
+    gathered = null;
+    writing = writeBeside().catch(saveDb);
+    return writing;
+  }
+
+  async function writeBeside(): Promise<void> {
+    const savesBefore = saves;
+    await copyTo(staging);
+    if (saves === savesBefore) {
+      renameOverSync(staging, filePath);
+      if (countSave()) await ignoreFailure(() => files.copyFile(filePath, copyPath));
+    } else {
+      // A blocking save came in between. It may be the newer one, and it holds all that this one was asked to keep.
+      files.removeFileSync(staging);
+    }
+  }
+
+  async function copyTo(path: string, attempt = 1): Promise<void> {
+    for (const leftover of [path, `${path}-journal`]) files.removeFileSync(leftover);
+    try {
+      await backup(database, path, { rate: PAGES_PER_STEP });
+    } catch (error) {
+      if (attempt === ATTEMPTS) throw error;
+      await copyTo(path, attempt + 1);
+    }
+  }
+
+  /** True when this save is to leave a copy beside the file. */
+  function countSave(): boolean {
+    saves += 1;
+    return saves % SAVES_PER_COPY === 0;
+  }
+
+  return { saveDb, save };
+}
+
+/** The copy is a convenience; the save itself has succeeded. */
+async function ignoreFailure(copy: () => unknown): Promise<void> {
+  try {
+    await copy();
+  } catch {
+    // The next tenth save tries again.
+  }
+}

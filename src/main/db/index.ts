@@ -1,0 +1,24 @@
+/** The one open database of this process. */
+import { PATHS } from '../utils/appPaths.ts';
+import { connect, type LocalDatabase } from './localDatabase.ts';
+
+export type { LocalDatabase, SqlRow, SqlValue } from './localDatabase.ts';
+
+let opened: LocalDatabase | null = null;
+
+/** Opens the file; `init` then brings it to the current layout. */
+export async function initDb(env: Record<string, string | undefined> = process.env): Promise<LocalDatabase> {
+  opened ??= connect(resolveDbPath(env));
+  return opened;
+}
+
+export function getDb(): LocalDatabase {
+  if (!opened) throw new Error('DB not initialized — await initDb() before getDb()');
+  return opened;
+}
+
+export function resolveDbPath(env: Record<string, string | undefined>): string {
+  const path = env.DB_FILE_PATH?.trim() || PATHS.DB_PATH();
+  if (/^postgres(ql)?:\/\//.test(path)) throw new Error('PostgreSQL 미지원 (향후 구현 예정)');
+  return path;
+}
