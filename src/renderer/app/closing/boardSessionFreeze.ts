@@ -1,0 +1,164 @@
+/** Freezing open boards before something that must not lose their edits: a tab or the window closing, a sign-out. */
+import { withDeadline } from '../../../shared/async/deadline.ts';
+import { isRendererReadySession } from '../../../shared/closing/rendererReadyFence.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardSessionIdentity, BoardSessionRegistry } from './boardSessionRegistry.ts';
+import type { FreezeClaim, Freezer } from './heldWork.ts';
+
+const TAB_CLOSE = 'tab-close';
+/** Leaves the page time to answer within the 25 seconds that the main process waits for it. */
+export const DRAIN_DEADLINE_MS = 20_000;
+
+export interface FreezeBatch {
+  readonly freeze: { globalClaim: object | null; claims: readonly FreezeClaim[] };
+  readonly reason: string;
+  readonly deadlineMs: number;
+  readonly scope: 'all' | 'exact';
+  /** Settles when the frozen boards have saved what they held, or could not by the deadline. */
+  readonly drained: Promise<void>;
+  /** The boards take edits again. Releases all, also past one that fails, and then throws that failure. */
+  release(): void;
+}
+
+export interface ForcePreserveHandler {
+  /** Writes what the open board still holds to this computer. */
+  forcePreserve(): Promise<ForcePreserveResult | null | undefined>;
+}
+
+export type ForcePreserveResult =
+  { ok: true; skipped?: true; reason?: string } | { ok: false; code: string; error?: string };
+
+interface PendingFreeze {
+  batch: FreezeBatch;
+  /** Other work of the window, in the order in which it was frozen. */
+  surfaceClaims: readonly FreezeClaim[];
+}
+
+export function createBoardSessionFreeze({ registry, freezer }: { registry: BoardSessionRegistry; freezer: Freezer }) {
+  let pending: PendingFreeze | null = null;
+  let forcePreserveHandler: ForcePreserveHandler | null = null;
+
+  function freezeAllBoardSessions(wish: { reason: string; deadlineMs?: number }): FreezeBatch {
+    const reason = wish.reason.trim();
+    const deadlineMs = wish.deadlineMs ?? DRAIN_DEADLINE_MS;
+    if (!reason || reason === TAB_CLOSE || !isDeadline(deadlineMs)) {
+      throw coded(TypeError, 'board_session_lifecycle_all_freeze_invalid');
+    }
+    const frozen = registry.freezeAllSessions({ reason });
+    if (!frozen.ok) throw codedError(frozen.reason ?? 'board_session_registry_freeze_failed');
+    const { globalClaim, claims } = frozen;
+    return drainBatch({ freeze: { globalClaim, claims }, reason, deadlineMs, scope: 'all' });
+  }
+
+  function freezeExactBoardSession(wish: {
+    identity: BoardSessionIdentity;
+    reason?: string;
+    deadlineMs?: number;
+  }): FreezeBatch {
+    const reason = (wish.reason ?? TAB_CLOSE).trim();
+    const deadlineMs = wish.deadlineMs ?? DRAIN_DEADLINE_MS;
+    if (reason !== TAB_CLOSE || !isDeadline(deadlineMs)) {
+      throw coded(TypeError, 'board_session_lifecycle_exact_freeze_invalid');
+    }
+    const frozen = registry.freezeExactSession(wish.identity, { reason });
+    if (!frozen.ok) throw codedError(frozen.reason ?? 'board_session_exact_freeze_failed');
+    return drainBatch({ freeze: { globalClaim: null, claims: [frozen.claim] }, reason, deadlineMs, scope: 'exact' });
+  }
+
+  function drainBatch(batch: Omit<FreezeBatch, 'drained' | 'release'>): FreezeBatch {
+    const { globalClaim, claims } = batch.freeze;
+    const drained = withDeadline(
+      async (signal) => void (await Promise.all(claims.map(({ work }) => work.drain(signal)))),
+      { ms: batch.deadlineMs, code: 'close_save_pending' },
+    );
+    // Whoever froze awaits it; a batch that is released first has nobody left to tell.
+    drained.catch(() => {});
+    return Object.freeze({
+      ...batch,
+      drained,
+      release() {
+        if (globalClaim) registry.releaseGlobalClaim(globalClaim);
+        releaseAll(claims);
+      },
+    });
+  }
+
+  /** Last taken, first released. */
+  function releaseAll(claims: readonly FreezeClaim[]): void {
+    const failures: unknown[] = [];
+    for (const claim of claims.toReversed()) {
+      try {
+        freezer.release(claim);
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    if (failures.length > 0) throw failures[0];
+  }
+
+  function closeExactBoardSession(identity: BoardSessionIdentity | null | undefined) {
+    if (!identity) return Object.freeze({ closed: false, reason: 'identity-unavailable' } as const);
+    if (!isRendererReadySession(identity)) return Object.freeze({ closed: false, reason: 'identity-invalid' } as const);
+    return registry.remove(identity)
+      ? Object.freeze({ closed: true, identity } as const)
+      : Object.freeze({ closed: false, reason: 'session-lineage-changed' } as const);
+  }
+
+  /** Never fails: what could not be released is told, and everything else takes edits again. */
+  function abandonPendingFreeze(): { ok: true; skipped: true } | { ok: true; abandoned: true; error?: string } {
+    if (!pending) return { ok: true, skipped: true };
+    const { batch, surfaceClaims } = pending;
+    pending = null;
+    const failures = [() => releaseAll(surfaceClaims), () => batch.release()].flatMap((release) => {
+      try {
+        release();
+        return [];
+      } catch (error) {
+        return [messageOf(error)];
+      }
+    });
+    return { ok: true, abandoned: true, ...(failures.length > 0 && { error: failures[0] }) };
+  }
+
+  async function forcePreserveBoard(): Promise<ForcePreserveResult> {
+    abandonPendingFreeze();
+    if (!forcePreserveHandler?.forcePreserve) {
+      return { ok: true, skipped: true, reason: 'force-preserve-handler-unavailable' };
+    }
+    try {
+      return (await forcePreserveHandler.forcePreserve()) ?? { ok: false, code: 'force_preserve_empty' };
+    } catch (error) {
+      return { ok: false, code: codeOf(error) ?? 'force_preserve_failed', error: messageOf(error) };
+    }
+  }
+
+  return {
+    freezeAllBoardSessions,
+    freezeExactBoardSession,
+    closeExactBoardSession,
+    abandonPendingFreeze,
+    forcePreserveBoard,
+    /** At most one freeze of the whole window stands at a time. */
+    keepPendingFreeze(next: PendingFreeze) {
+      abandonPendingFreeze();
+      pending = next;
+    },
+    /** The board that is open says how to save it in an emergency. */
+    registerForcePreserve(handler: ForcePreserveHandler): () => void {
+      forcePreserveHandler = handler;
+      return () => {
+        if (forcePreserveHandler === handler) forcePreserveHandler = null;
+      };
+    },
+  };
+}
+
+export type BoardSessionFreeze = ReturnType<typeof createBoardSessionFreeze>;
+
+function isDeadline(ms: number): boolean {
+  return Number.isSafeInteger(ms) && ms > 0;
+}
+
+function coded(Kind: new (message: string) => Error, code: string): Error {
+  return Object.assign(new Kind(code), { code });
+}
