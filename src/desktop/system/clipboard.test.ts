@@ -1,0 +1,66 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { AppWindow, Clipboard } from '../contract.ts';
+import type { Session } from '../protocol.ts';
+import { createClipboard } from './clipboard.ts';
+import { launchTestBrowser } from './testBrowser.ts';
+
+type Browser = Awaited<ReturnType<typeof launchTestBrowser>>;
+
+let server: Server;
+let browser: Browser;
+let session: Session;
+let clipboard: Clipboard;
+const window = { page: { url: 'http://app.localhost/index.html' } } as AppWindow;
+
+beforeAll(async () => {
+  server = createServer((_, response) => {
+    response.setHeader('Content-Security-Policy', "default-src 'self'");
+    response.setHeader('Content-Type', 'text/html').end('<p>Page</p>');
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  browser = await launchTestBrowser({ pagesPort: (server.address() as AddressInfo).port });
+  const { protocol } = browser;
+  const { targetId } = await protocol.send('Target.createTarget', { url: 'about:blank' });
+  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+  session = protocol.session(sessionId);
+  await session.send('Page.enable');
+  const loaded = new Promise((resolve) => session.on('Page.loadEventFired', resolve));
+  await session.send('Page.navigate', { url: window.page.url });
+  await loaded;
+  clipboard = createClipboard({ browser: () => protocol, sessionOf: () => session });
+});
+
+afterAll(async () => {
+  await browser.close();
+  server.close();
+});
+
+it('takes a large picture and gives the same pixels back', async () => {
+  // Noise does not shrink: as text it is longer than one message to the page may be.
+  const noise = { type: 'gaussian' as const, mean: 128, sigma: 60 };
+  const picture = await sharp({ create: { width: 1250, height: 1000, channels: 3, background: 'red', noise } })
+    .png()
+    .toBuffer();
+  expect(picture.toString('base64').length).toBeGreaterThan(4 * 1024 * 1024);
+  await clipboard.writeImage(window, picture);
+  const read = await clipboard.readImage(window);
+  const pixels = (png: Uint8Array) => sharp(png).removeAlpha().raw().toBuffer();
+  expect((await pixels(read!)).equals(await pixels(picture))).toBe(true);
+});
+
+it('has no picture when there is text, and operations side by side do not disturb each other', async () => {
+  const [, picture] = await Promise.all([clipboard.writeText(window, '한글 🔑'), clipboard.readImage(window)]);
+  expect(picture).toBeNull();
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: 'navigator.clipboard.readText()',
+    awaitPromise: true,
+  });
+  expect(result.value).toBe('한글 🔑');
+});
+
+it('refuses what is no picture', async () => {
+  await expect(clipboard.writeImage(window, Buffer.from('not a picture'))).rejects.toThrow();
+});

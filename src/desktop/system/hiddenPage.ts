@@ -1,0 +1,112 @@
+import type { Protocol, Session } from '../protocol.ts';
+import { callWithText } from './pageText.ts';
+
+const LOAD_LIMIT_MS = 30_000;
+/** The page keeps the limit itself; one that hangs can't. */
+const ANSWER_GRACE_MS = 2_000;
+
+/** How far a page had come when it was drawn. */
+export interface PageReadiness {
+  timedOut: boolean;
+  readyState: string;
+  imageCount: number;
+  loadedImages: number;
+  /** Characters of the visible text, white space left out. */
+  textLength: number;
+}
+
+/** A page of a headless browser for one use. A document of ours gets storage of its own, which ends with it. */
+export async function withHiddenPage<Result>(
+  protocol: Protocol,
+  { isolated }: { isolated: boolean },
+  use: (session: Session, frameId: string) => Promise<Result>,
+): Promise<Result> {
+  const { browserContextId } = isolated ? await protocol.send('Target.createBrowserContext') : {};
+  const { targetId } = await protocol.send('Target.createTarget', { url: 'about:blank', browserContextId });
+  try {
+    const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+    return await use(protocol.session(sessionId), targetId);
+  } finally {
+    // Fails only when the browser has gone, and the page with it.
+    const closed = browserContextId
+      ? protocol.send('Target.disposeBrowserContext', { browserContextId })
+      : protocol.send('Target.closeTarget', { targetId });
+    await closed.catch(() => {});
+  }
+}
+
+const WRITE_DOCUMENT = `(html) => {
+  document.open();
+  document.write(html);
+  document.close();
+  return null;
+}`;
+
+/** The document stays what it is: links and scripts in it can't lead the page elsewhere. */
+export async function showDocument(session: Session, frameId: string, html: string): Promise<void> {
+  session.on('Fetch.requestPaused', (request) => {
+    const answered =
+      request.frameId === frameId
+        ? session.send('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Aborted' })
+        : session.send('Fetch.continueRequest', { requestId: request.requestId });
+    // The page may have closed meanwhile.
+    answered.catch(() => {});
+  });
+  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+  await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', callWithText(session, WRITE_DOCUMENT, html));
+}
+
+export async function showAddress(session: Session, url: string): Promise<void> {
+  await session.send('Page.enable');
+  const loaded = new Promise((resolve) => session.on('Page.loadEventFired', resolve));
+  const { errorText } = await session.send('Page.navigate', { url });
+  if (errorText) throw Object.assign(new Error(errorText), { code: 'page_not_loaded' });
+  await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', loaded);
+}
+
+const READINESS = `async (limitMs) => {
+  const report = (timedOut) => ({
+    timedOut,
+    readyState: document.readyState,
+    imageCount: document.images.length,
+    loadedImages: [...document.images].filter((image) => image.complete && image.naturalWidth > 0).length,
+    textLength: (document.body?.innerText ?? '').replace(/\\s/g, '').length,
+  });
+  const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+  const frame = () => new Promise(requestAnimationFrame);
+  async function drawn(image) {
+    image.loading = 'eager';
+    if (!image.complete) await new Promise((done) => { image.onload = image.onerror = done; });
+    await image.decode().catch(() => {});
+  }
+  async function ready() {
+    while (document.readyState === 'loading') await wait(10);
+    await document.fonts.ready.catch(() => {});
+    await Promise.all([...document.images].filter((image) => image.hasAttribute('src')).map(drawn));
+    await frame();
+    await frame();
+    await wait(50);
+    return report(false);
+  }
+  return Promise.race([ready(), wait(limitMs).then(() => report(true))]);
+}`;
+
+/** Waits for fonts and pictures, but not for ever: a page with a picture that never comes is drawn without it. */
+export async function untilReady(session: Session, limitMs: number): Promise<PageReadiness> {
+  const answer = session.send('Runtime.evaluate', {
+    expression: `(${READINESS})(${limitMs})`,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  const { result } = await within(limitMs + ANSWER_GRACE_MS, 'page_pdf_ready_timeout', answer);
+  return result.value;
+}
+
+async function within<Result>(ms: number, code: string, work: Promise<Result>): Promise<Result> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(Object.assign(new Error(code), { code })), ms);
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,106 @@
+import type { PdfOptions, Render } from '../contract.ts';
+import type { Protocol, Session } from '../protocol.ts';
+import { type PageReadiness, showAddress, showDocument, untilReady, withHiddenPage } from './hiddenPage.ts';
+import { printToPdf } from './printToPdf.ts';
+
+export interface RenderBrowser {
+  protocol: Protocol;
+  close(): void | Promise<void>;
+}
+
+type Source = Parameters<Render['png']>[0];
+type Size = Parameters<Render['png']>[1];
+
+export interface StoppableRender extends Render {
+  /** As `pdf`, and tells what the page had loaded by then. */
+  print(source: Source, options?: PdfOptions): Promise<{ pdf: Uint8Array; readiness: PageReadiness }>;
+  stop(): Promise<void>;
+}
+
+const IDLE_MS = 60_000;
+const READY_LIMIT_MS = 15_000;
+/** A4 at 96 dots per inch: what a document is laid out in before it is printed. */
+const PRINT_SIZE = { width: 794, height: 1123 };
+
+/**
+ * Draws pages that nobody sees, in a headless browser of its own: the visible one neither paints nor prints hidden
+ * pages. It starts at the first use and ends when it has been idle for a while.
+ */
+export function createRender({
+  launch,
+  pageAddress,
+  idleMs = IDLE_MS,
+  readyLimitMs = READY_LIMIT_MS,
+}: {
+  /** A headless browser with a profile of its own that may load the program's pages. */
+  launch: () => Promise<RenderBrowser>;
+  pageAddress: (path: string, query?: Record<string, string>) => string;
+  idleMs?: number;
+  /** How long a page may take for its fonts and pictures. */
+  readyLimitMs?: number;
+}): StoppableRender {
+  let browser: Promise<RenderBrowser> | null = null;
+  let drawing = 0;
+  let idleTimer: NodeJS.Timeout | undefined;
+
+  function running(): Promise<RenderBrowser> {
+    if (browser) return browser;
+    const started = launch();
+    const forget = () => {
+      if (browser === started) browser = null;
+    };
+    started.then(({ protocol }) => protocol.closed.then(forget), forget);
+    browser = started;
+    return started;
+  }
+
+  async function stop() {
+    clearTimeout(idleTimer);
+    const ending = browser;
+    browser = null;
+    await (await ending?.catch(() => null))?.close();
+  }
+
+  async function draw<Result>(
+    source: Source,
+    { width, height, scale = 1 }: Size,
+    finish: (session: Session, readiness: PageReadiness) => Promise<Result>,
+  ): Promise<Result> {
+    clearTimeout(idleTimer);
+    drawing++;
+    try {
+      const { protocol } = await running();
+      return await withHiddenPage(protocol, { isolated: 'html' in source }, async (session, frameId) => {
+        const metrics = { width, height, deviceScaleFactor: scale, mobile: false };
+        await session.send('Emulation.setDeviceMetricsOverride', metrics);
+        if ('html' in source) await showDocument(session, frameId, source.html);
+        else await showAddress(session, pageAddress(source.path, source.query));
+        return finish(session, await untilReady(session, readyLimitMs));
+      });
+    } finally {
+      drawing--;
+      if (drawing === 0) {
+        idleTimer = setTimeout(stop, idleMs);
+        idleTimer.unref();
+      }
+    }
+  }
+
+  async function print(source: Source, options?: PdfOptions) {
+    return draw(source, PRINT_SIZE, async (session, readiness) => ({
+      pdf: await printToPdf(session, options),
+      readiness,
+    }));
+  }
+
+  return {
+    png: (source, size) =>
+      draw(source, size, async (session) => {
+        const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+        return Buffer.from(data, 'base64');
+      }),
+    pdf: async (source, options) => (await print(source, options)).pdf,
+    print,
+    stop,
+  };
+}

@@ -1,0 +1,31 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { browserArguments } from '../browser/browserArguments.ts';
+import { prepareBrowserProfile } from '../browser/browserProfile.ts';
+import { type Browser, launchBrowser } from '../browser/launchBrowser.ts';
+import { locateBrowser } from '../browser/locateBrowser.ts';
+
+/** A real headless browser for tests, with a profile that ends with it. */
+export async function launchTestBrowser({ pagesPort = 9 } = {}): Promise<Browser> {
+  const userData = await mkdtemp(join(tmpdir(), 'test-browser-'));
+  const profile = prepareBrowserProfile(userData);
+  const args = browserArguments({
+    profileFolder: profile.folder,
+    headless: true,
+    pagesPort,
+    hostMap: undefined,
+    trustedKeys: [],
+    language: 'en-US',
+    debuggingPort: false,
+  });
+  const browser = await launchBrowser({ program: locateBrowser(), args, profile, firstWindow: null });
+  return {
+    ...browser,
+    async close() {
+      await browser.close();
+      for (const folder of [userData, profile.folder])
+        await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
