@@ -1,0 +1,163 @@
+/** Patterns whose rows or columns are shifted against each other, so that the canvas edge cuts their tiles. */
+import { distinctEdges, endPoints } from './groutGraph.ts';
+import { gridLine } from './rectangularLayouts.ts';
+import {
+  createTilePatternLayout,
+  type GroutEdge,
+  isOnCanvas,
+  modulo,
+  type Point,
+  QUARTER_TURN,
+  range,
+  rectanglePiece,
+  type TileLayoutRequest,
+  type TilePatternLayout,
+  type TilePiece,
+} from './tileLayout.ts';
+import {
+  getTileManagerPatternPolicy,
+  type RunningOrientation,
+  type TilePatternId,
+} from './tileManagerPatternPolicy.ts';
+import type { TileManagerSettings } from './tileManagerSettings.ts';
+
+export interface RunningBond {
+  offsetRatio: number;
+  orientation: RunningOrientation;
+}
+
+/** Normal settings hold the orientation that the pattern imposes. */
+export function resolveRunningBond(patternId: TilePatternId, settings: TileManagerSettings): RunningBond {
+  const { fixedRunningOffsetRatio } = getTileManagerPatternPolicy(patternId) ?? {};
+  return {
+    offsetRatio: fixedRunningOffsetRatio ?? settings.runningOffsetRatio,
+    orientation: settings.runningOrientation,
+  };
+}
+
+/** Every other course is shifted by a share of a brick. Upright courses are the same drawing with its axes swapped. */
+export function layoutRunningBond(request: TileLayoutRequest, patternId: TilePatternId): TilePatternLayout {
+  const { width, height, cols, rows, settings } = request;
+  const { offsetRatio, orientation } = resolveRunningBond(patternId, settings);
+  const isFlat = orientation === 'horizontal';
+  const [length, depth] = isFlat ? [width, height] : [height, width];
+  const [bricks, courses] = isFlat ? [cols, rows] : [rows, cols];
+  const at = (along: number, across: number): Point => (isFlat ? { x: along, y: across } : { x: across, y: along });
+  const brickStart = (course: number, brick: number) =>
+    Math.round((brick + (course % 2) * offsetRatio) * (length / bricks));
+
+  const pieces = range(0, courses - 1).flatMap((course) =>
+    range(-1, bricks).map((brick): TilePiece => {
+      const start = at(brickStart(course, brick), gridLine(course, courses, depth));
+      const end = at(brickStart(course, brick + 1), gridLine(course + 1, courses, depth));
+      const box = { x0: start.x, y0: start.y, x1: end.x, y1: end.y };
+      return {
+        ...rectanglePiece(`${patternId}-${course}-${brick}`, box, isFlat ? 0 : QUARTER_TURN),
+        variationKey: `running-${isFlat ? 'h' : 'v'}:${modulo(course, courses)}:${modulo(brick, bricks)}`,
+      };
+    }),
+  );
+
+  const bedJoints = range(0, courses).map((course) => {
+    const across = gridLine(course, courses, depth);
+    return { a: at(0, across), b: at(length, across) };
+  });
+  const headJoints = range(0, courses - 1).flatMap((course) =>
+    range(-1, bricks + 1).flatMap((brick): GroutEdge[] => {
+      const along = brickStart(course, brick);
+      if (along < 0 || along > length) return [];
+      return [{ a: at(along, gridLine(course, courses, depth)), b: at(along, gridLine(course + 1, courses, depth)) }];
+    }),
+  );
+
+  return createTilePatternLayout({
+    patternId,
+    pieces: pieces.filter((piece) => isOnCanvas(piece, request)),
+    ...groutOf([...bedJoints, ...headJoints]),
+    normalizedOptions: { cols, rows, offsetRatio, orientation },
+    openEdges: `${orientation}-open-offset`,
+  });
+}
+
+/** Columns climb by a third of a tile and start anew every three. */
+export function layoutStepLadder(request: TileLayoutRequest): TilePatternLayout {
+  const { width, height, cols, rows } = request;
+  const tileStart = (col: number, index: number) => Math.round((index + (col % 3) / 3) * (height / rows));
+  const pieces = range(0, cols - 1).flatMap((col) =>
+    range(-1, rows).map((index) => {
+      const box = {
+        x0: gridLine(col, cols, width),
+        y0: tileStart(col, index),
+        x1: gridLine(col + 1, cols, width),
+        y1: tileStart(col, index + 1),
+      };
+      const id = `step-ladder-${col}`;
+      // What the top edge cuts off a tile is the end of the column's last one.
+      const variationKey = `${id}-${modulo(index, rows)}`;
+      return { ...rectanglePiece(`${id}-${index}`, box, QUARTER_TURN), variationKey };
+    }),
+  );
+  return createTilePatternLayout({
+    patternId: 'step-ladder',
+    pieces: pieces.filter((piece) => isOnCanvas(piece, request)),
+    normalizedOptions: { cols, rows, columnOffsetStep: 1 / 3 },
+    openEdges: 'open-offset',
+  });
+}
+
+/** In rows; the order of lengths keeps joints of neighbouring columns apart. */
+const PLANK_LENGTHS = [1.35, 2.15, 1.65, 2.75, 1.95];
+const COLUMN_START = -0.45;
+
+export function layoutWoodFlooring(request: TileLayoutRequest): TilePatternLayout {
+  const { width, height, cols, rows } = request;
+  const planks = range(0, cols - 1).flatMap((col) =>
+    planksOf(col, height, rows).map(({ index, top, bottom }): TilePiece => {
+      const isCut = top <= 0 || bottom >= height;
+      const box = { x0: gridLine(col, cols, width), y0: top, x1: gridLine(col + 1, cols, width), y1: bottom };
+      return {
+        ...rectanglePiece(`wood-${col}-${index}`, box, QUARTER_TURN),
+        // The two ends of a column meet in the next picture and must look like one plank.
+        variationKey: isCut ? `wood-edge:${col}` : `wood:${col}:${index % PLANK_LENGTHS.length}`,
+      };
+    }),
+  );
+  const columnJoints = range(0, cols).map((col) => {
+    const x = gridLine(col, cols, width);
+    return { a: { x, y: 0 }, b: { x, y: height } };
+  });
+  const plankEnds = planks.flatMap(({ x, y, width: across, height: down }) =>
+    [y, y + down]
+      .filter((end) => end > 0 && end < height)
+      .map((end) => ({ a: { x, y: end }, b: { x: x + across, y: end } })),
+  );
+  return createTilePatternLayout({
+    patternId: 'wood-flooring',
+    pieces: planks.filter((plank) => isOnCanvas(plank, request)),
+    ...groutOf([...columnJoints, ...plankEnds]),
+    normalizedOptions: { cols, rows, layout: 'deterministic-staggered-planks' },
+    openEdges: 'open-staggered',
+  });
+}
+
+function planksOf(col: number, height: number, rows: number) {
+  const row = height / rows;
+  const planks: { index: number; top: number; bottom: number }[] = [];
+  let start = COLUMN_START * row * (col % 3);
+  for (let index = 0; start < height; index += 1) {
+    const end = start + row * (PLANK_LENGTHS[(col + index) % PLANK_LENGTHS.length] ?? 1);
+    const top = Math.round(start);
+    planks.push({ index, top, bottom: Math.max(top + 1, Math.round(end)) });
+    start = end;
+  }
+  return planks;
+}
+
+function groutOf(lines: readonly GroutEdge[]) {
+  const groutEdges = distinctEdges(lines);
+  return {
+    groutEdges,
+    groutGraph: { edges: groutEdges, junctions: endPoints(groutEdges) },
+    capabilities: { explicitGroutEdges: true },
+  };
+}

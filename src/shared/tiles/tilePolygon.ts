@@ -1,0 +1,34 @@
+import type { Box, GroutEdge, Point } from './tileLayout.ts';
+
+/** Rounding must not leave a sliver of a tile that ends at the canvas edge. */
+const ON_THE_LINE = 1e-6;
+
+/** Cuts a convex polygon to a box, side by side; the points keep their order. */
+export function clipPolygon(points: readonly Point[], { x0, y0, x1, y1 }: Box): Point[] {
+  const distancesInside: readonly ((point: Point) => number)[] = [
+    ({ x }) => x - x0,
+    ({ x }) => x1 - x,
+    ({ y }) => y - y0,
+    ({ y }) => y1 - y,
+  ];
+  return distancesInside.reduce<readonly Point[]>(cutBySide, points).slice();
+}
+
+function cutBySide(points: readonly Point[], distanceInside: (point: Point) => number): Point[] {
+  const distance = (point: Point) => {
+    const exact = distanceInside(point);
+    return Math.abs(exact) < ON_THE_LINE ? 0 : exact;
+  };
+  return sidesOf(points).flatMap(({ a, b }) => {
+    const from = distance(a);
+    const to = distance(b);
+    const kept = from >= 0 ? [a] : [];
+    if (from >= 0 === to >= 0 || from === 0 || to === 0) return kept;
+    const share = from / (from - to);
+    return [...kept, { x: a.x + (b.x - a.x) * share, y: a.y + (b.y - a.y) * share }];
+  });
+}
+
+export function sidesOf(points: readonly Point[]): GroutEdge[] {
+  return points.map((a, index) => ({ a, b: points[(index + 1) % points.length] ?? a }));
+}
