@@ -25,10 +25,6 @@ export const PATHS = Object.freeze({
   LIBRARY_DB_OLD: () => userData('library', 'library.db'),
   TEMP_DIR: () => userData('temp'),
   PLUGIN_PATH: () => resource('public', 'tarvexboard_bridge.rbz'),
-  DIST_HTML: () => resource('dist-renderer', 'index.html'),
-  SPLASH_HTML: () => resource('src', 'main', 'bootstrap', 'splash.html'),
-  LOADING_IMAGE_PATHS: () =>
-    [1, 2, 3, 4].map((frame) => resource('src', 'renderer', 'assets', 'loading imgs', `loading_${frame}.png`)),
   THIRD_PARTY_NOTICES: () =>
     bound().packaged
       ? path.join(bound().resourcesPath, 'THIRD_PARTY_NOTICES.txt')
@@ -41,7 +37,7 @@ export const PATHS = Object.freeze({
   },
 });
 
-/** The folder that holds "src", "dist-renderer", "public" and "build", whether this code runs bundled or not. */
+/** The folder that holds "public" and "build", whether this code runs bundled or not. */
 export const PROJECT_ROOT = findProjectRoot(import.meta.dirname);
 
 function findProjectRoot(folder: string): string {
