@@ -1,0 +1,434 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startForTest, type TestBackEnd } from './testing.ts';
+
+type Account = Awaited<ReturnType<TestBackEnd['signUp']>>;
+
+let cloud: TestBackEnd;
+let mina: Account;
+let other: Account;
+
+beforeAll(async () => {
+  cloud = await startForTest();
+  mina = await cloud.signUp('mina@example.com');
+  other = await cloud.signUp('other@example.com');
+  await createFolder(mina, 'proj_default', '__default__');
+  await createFolder(mina, 'proj_house', 'House');
+});
+afterAll(() => cloud.stop());
+
+const picture = 'a'.repeat(64);
+const node = (id: string) => ({ id, type: 'mediaNode', data: { assetId: picture }, z: 1.0 });
+
+function createFolder({ client, userId }: Account, id: string, name: string) {
+  const procedure = name === '__default__' ? 'create_default_project_catalog_entry' : 'create_project_catalog_entry';
+  return client.rpc(procedure, { p_expected_user_id: userId, p_project_id: id, p_name: name });
+}
+
+/** The row that the program sends for a new board. */
+function boardRow(id: string, changes: object = {}) {
+  return {
+    id,
+    user_id: mina.userId,
+    project_id: 'proj_house',
+    name: id,
+    starred: false,
+    unsaved: false,
+    thumbnail_asset_id: null,
+    node_count: 1,
+    nodes_json: [node('n1')],
+    edges_json: [],
+    draw_strokes_map_json: {},
+    planning_json: {},
+    schema_version: 1,
+    created_at: '2026-01-02T03:04:05.678Z',
+    canvas_id: `cv1_${id}`,
+    ...changes,
+  };
+}
+
+function createBoard(id: string, changes: object = {}, account = mina) {
+  return account.client.rpc('create_private_board_snapshot', {
+    p_user_id: account.userId,
+    p_project_id: 'proj_house',
+    p_row: boardRow(id, changes),
+  });
+}
+
+async function save(id: string, expected: number, payload: object = {}, changes: object = {}) {
+  const { data, error } = await mina.client.rpc('save_board_snapshot_cas', {
+    p_user_id: mina.userId,
+    p_board_id: id,
+    p_project_id: 'proj_house',
+    p_expected_revision: expected,
+    p_payload: { canvas_id: `cv1_${id}`, nodes_json: [node('n2')], node_count: 1, ...payload },
+    ...changes,
+  });
+  return error ? error.message : [data.status, data.server_revision];
+}
+
+const readBoard = async (id: string) => (await mina.client.from('boards').select().eq('id', id).single()).data;
+
+test('a folder is made once and stands in both tables', async () => {
+  const receipt = (await createFolder(mina, 'proj_new', 'New')).data;
+  expect(receipt).toEqual({
+    project_id: 'proj_new',
+    project_name: 'New',
+    is_default: false,
+    owner_user_id: mina.userId,
+    workspace_id: `personal_${mina.userId}`,
+    folder_id: 'proj_new',
+    created_at: expect.any(String),
+    updated_at: expect.any(String),
+    already_existed: false,
+  });
+  expect((await createFolder(mina, 'proj_new', 'Again')).data).toMatchObject({
+    project_name: 'New',
+    already_existed: true,
+  });
+  await mina.client.from('projects').update({ name: 'Renamed' }).eq('id', 'proj_new');
+  expect(
+    (await mina.client.from('board_folders').select('name, project_id').eq('id', 'proj_new').single()).data,
+  ).toEqual({
+    name: 'Renamed',
+    project_id: `personal_${mina.userId}`,
+  });
+  expect((await createFolder(other, 'proj_new', 'Mine')).error?.message).toBe('project_catalog_project_id_taken');
+  const foreign = await other.client.rpc('create_project_catalog_entry', {
+    p_expected_user_id: mina.userId,
+    p_project_id: 'proj_x',
+    p_name: 'x',
+  });
+  expect(foreign.error?.message).toBe('account_mismatch');
+});
+
+test('a new row comes with its first canvas, exactly as it was sent, and its id is never used again', async () => {
+  const { data } = await createBoard('board_new');
+  expect(data).toMatchObject({
+    board_id: 'board_new',
+    current_project_id: 'proj_house',
+    current_real_project_id: `personal_${mina.userId}`,
+    server_revision: 0,
+  });
+  expect(Date.parse(data.server_created_at)).toBe(Date.parse('2026-01-02T03:04:05.678Z'));
+  const canvases = await mina.client
+    .from('board_canvases')
+    .select('id, name, nodes_json')
+    .eq('board_id', 'board_new')
+    .is('deleted_at', null);
+  expect(canvases.data).toEqual([{ id: 'cv1_board_new', name: 'board_new', nodes_json: [node('n1')] }]);
+  expect(await readBoard('board_new')).toMatchObject({
+    references_synced_revision: null,
+    catalog_thumbnail_asset_id: picture,
+    home_library: false,
+  });
+  expect((await createBoard('board_new')).error?.code).toBe('23505');
+  expect((await createBoard('board_old', { canvas_id: null })).error?.message).toBe('app_update_required');
+  expect((await createBoard('board_theirs', {}, other)).error?.message, 'a folder of somebody else').toBe(
+    'project_not_found',
+  );
+  const directly = await mina.client.from('boards').update({ name: 'x' }).eq('id', 'board_new');
+  expect(directly.error?.code, 'rows change through procedures alone').toBe('42501');
+});
+
+test('a save needs the revision it started from, and every refusal leaves the body alone', async () => {
+  await createBoard('board_save');
+  expect(await save('board_save', 0, { nodes_json: [node('first')] })).toEqual(['saved', 1]);
+  const cases: [string, Promise<unknown>, unknown][] = [
+    ['older revision', save('board_save', 0), ['stale', 1]],
+    ['no revision', save('board_save', null as never), ['stale', 1]],
+    ['another folder', save('board_save', 1, {}, { p_project_id: 'proj_default' }), ['scope_mismatch', 1]],
+    ['unknown row', save('board_none', 0), ['not_found', null]],
+    ['unknown canvas', save('board_save', 1, { canvas_id: 'cv_12345678' }), 'board_canvas_not_found'],
+    ['unknown key', save('board_save', 1, { revision: 9 }), 'board_save_payload_invalid'],
+    ['without a canvas', save('board_save', 1, { canvas_id: '' }), 'app_update_required'],
+    ['another account', save('board_save', 1, {}, { p_user_id: other.userId }), 'account_mismatch'],
+    ['a version of the trash that never was', save('board_save', 1, { expectedLifecycleVersion: 2 }), ['stale', 1]],
+  ];
+  for (const [name, answer, expected] of cases) expect(await answer, name).toEqual(expected);
+  await cloud.backEnd.database.sql("insert into board_share_settings values ('board_save', 'solo', 1)");
+  expect(await save('board_save', 1)).toBe('board_collaboration_snapshot_body_write_blocked');
+  const body = await mina.client.from('board_canvases').select('nodes_json').eq('id', 'cv1_board_save').single();
+  expect(body.data?.nodes_json).toEqual([node('first')]);
+});
+
+test('of two saves from one revision exactly one is taken', async () => {
+  await createBoard('board_race');
+  const outcomes = await Promise.all(['a', 'b', 'c'].map((id) => save('board_race', 0, { nodes_json: [node(id)] })));
+  expect(outcomes.map((outcome) => outcome[0]).sort()).toEqual(['saved', 'stale', 'stale']);
+});
+
+test('names, stars and folders change under the same revision and keep what is known of the references', async () => {
+  await createBoard('board_meta');
+  await cloud.backEnd.database.sql("select api.settle_board_references('board_meta')");
+  const change = async (expected: number, patch: object) =>
+    (
+      await mina.client.rpc('update_board_metadata_cas', {
+        p_user_id: mina.userId,
+        p_board_id: 'board_meta',
+        p_project_id: 'proj_house',
+        p_expected_revision: expected,
+        p_patch: patch,
+      })
+    ).data;
+  expect(await change(0, { name: 'Named', starred: true })).toMatchObject({
+    status: 'saved',
+    server_revision: 1,
+    references_synced_revision: 1,
+  });
+  expect(await change(0, { name: 'Late' })).toMatchObject({ status: 'stale', server_revision: 1 });
+  expect(await change(1, { thumbnail_asset_id: picture })).toMatchObject({
+    status: 'saved',
+    references_synced_revision: null,
+  });
+  const move = async (expected: number, target: string, from = 'proj_house') =>
+    (
+      await mina.client.rpc('move_board_cas', {
+        p_user_id: mina.userId,
+        p_board_id: 'board_meta',
+        p_from_project_id: from,
+        p_target_project_id: target,
+        p_expected_revision: expected,
+      })
+    ).data;
+  expect(await move(2, 'proj_nowhere')).toMatchObject({ status: 'target_not_found' });
+  expect(await move(2, 'proj_default')).toMatchObject({
+    status: 'saved',
+    server_revision: 3,
+    current_project_id: 'proj_default',
+    current_board_folder_id: 'proj_default',
+    current_real_project_id: `personal_${mina.userId}`,
+    references_synced_revision: null,
+  });
+  expect(await move(3, 'proj_default')).toMatchObject({ status: 'scope_mismatch', current_project_id: 'proj_default' });
+  expect(await readBoard('board_meta')).toMatchObject({ name: 'Named', starred: true, thumbnail_asset_id: picture });
+});
+
+test('a deleted folder hands its rows on, trashed ones too', async () => {
+  await createFolder(mina, 'proj_gone', 'Gone');
+  for (const id of ['board_g1', 'board_g2'])
+    await mina.client.rpc('create_private_board_snapshot', {
+      p_user_id: mina.userId,
+      p_project_id: 'proj_gone',
+      p_row: boardRow(id),
+    });
+  const remove = { p_user_id: mina.userId, p_board_id: 'board_g2', p_mutation_id: 'm1' };
+  expect((await mina.client.rpc('delete_board', remove)).data).toEqual([
+    { deleted_board_id: 'board_g2', project_id: 'proj_gone', board_count: 1, node_count: 1, already_deleted: false },
+  ]);
+  expect((await mina.client.rpc('delete_board', remove)).data).toMatchObject([{ already_deleted: true }]);
+  expect((await other.client.rpc('delete_board', { ...remove, p_user_id: other.userId })).error?.message).toBe(
+    'board_not_found',
+  );
+  const drop = (id: string, target: string) =>
+    mina.client.rpc('delete_project_move_boards', {
+      p_project_id: id,
+      p_target_project_id: target,
+      p_user_id: mina.userId,
+    });
+  expect((await drop('proj_default', 'proj_gone')).error?.message).toBe('project_delete_refused');
+  const before = (await mina.client.from('boards').select('id').eq('project_id', 'proj_default').is('deleted_at', null))
+    .data!.length;
+  expect((await drop('proj_gone', 'proj_default')).data).toEqual([
+    {
+      deleted_project_id: 'proj_gone',
+      moved_board_count: 2,
+      target_board_count: before + 1,
+      target_node_count: before + 1,
+    },
+  ]);
+  expect((await drop('proj_gone', 'proj_default')).error?.message).toBe('source_project_not_found');
+  expect(await readBoard('board_g2')).toMatchObject({ project_id: 'proj_default', board_folder_id: 'proj_default' });
+});
+
+test('the trash keeps a row until it is emptied or its time runs out', async () => {
+  for (const id of ['board_t1', 'board_t2']) await createBoard(id);
+  const { database } = cloud.backEnd;
+  const call = async (statement: string, values: unknown[], account = mina) =>
+    (
+      await database.asUser(account.userId, ({ sql }) =>
+        sql<{ answer: unknown }>(`select ${statement} as answer`, values),
+      )
+    )[0]!.answer;
+  const trashed = (id: string, version: number, into: boolean, account = mina) =>
+    call('internal.set_board_trashed($1, $2, $3)', [id, version, into], account);
+  expect(await trashed('board_t1', 0, true)).toMatchObject({
+    boardId: 'board_t1',
+    projectId: 'proj_house',
+    lifecycleVersion: 1,
+    alreadyTrashed: false,
+    purgeAfter: expect.any(String),
+  });
+  expect(await trashed('board_t1', 0, true), 'repeated').toMatchObject({ lifecycleVersion: 1, alreadyTrashed: true });
+  expect(await trashed('board_t1', 5, false)).toMatchObject({ error: 'board_trash_stale' });
+  expect(await trashed('board_t1', 1, false, other)).toEqual({ error: 'board_trash_not_found' });
+  expect(await save('board_t1', 0)).toEqual(['tombstoned', 0]);
+  expect(await call('internal.board_trash()', [])).toMatchObject([{ boardId: 'board_t1' }, { boardId: 'board_g2' }]);
+  expect(await trashed('board_t1', 1, false)).toMatchObject({ lifecycleVersion: 2, alreadyRestored: false });
+  expect(await save('board_t1', 0), 'a program that knows no trash').toEqual(['stale', 0]);
+  expect(await save('board_t1', 0, { expectedLifecycleVersion: 2 })).toEqual(['saved', 1]);
+
+  await trashed('board_t1', 2, true);
+  const items = [
+    { boardId: 'board_t1', expectedLifecycleVersion: 3 },
+    { boardId: 'board_t2', expectedLifecycleVersion: 1 },
+  ];
+  expect(await call('internal.purge_boards($1)', [items])).toEqual({
+    purgedBoardIds: ['board_t1'],
+    skipped: [{ boardId: 'board_t2', reason: 'not_trashed' }],
+  });
+  await trashed('board_t2', 0, true);
+  await database.sql("update boards set purge_after = now() where id = 'board_t2'");
+  await database.sql('select internal.purge_expired_boards()');
+  expect(await readBoard('board_t2')).toBeNull();
+});
+
+test('the canvases of a row are made, named, ordered and removed, and every answer shows the list', async () => {
+  await createBoard('board_c');
+  const call = async (name: string, values: object, account = mina) => {
+    const { data, error } = await account.client.rpc(`rpc_board_canvas_${name}`, { p_board_id: 'board_c', ...values });
+    return error?.message ?? { ...data, canvases: data.canvases.map((canvas: { name: string }) => canvas.name) };
+  };
+  const second = { p_canvas_id: 'cv_second000', p_name: 'Second' };
+  expect(await call('create', second)).toMatchObject({
+    success: true,
+    boardId: 'board_c',
+    revision: 0,
+    canvasId: 'cv_second000',
+    canvases: ['board_c', 'Second'],
+  });
+  expect(await call('create', second), 'repeated').toMatchObject({ success: true, canvases: ['board_c', 'Second'] });
+  expect(await call('create', second, other)).toBe('board_not_found');
+  expect(await call('rename', { p_canvas_id: 'cv1_board_c', p_name: ' First ' })).toMatchObject({
+    canvases: ['First', 'Second'],
+  });
+  expect(await call('reorder', { p_canvas_ids: ['cv_second000', 'cv1_board_c'] })).toMatchObject({
+    success: true,
+    canvases: ['Second', 'First'],
+  });
+  expect(await call('reorder', { p_canvas_ids: ['cv_second000'] })).toMatchObject({
+    success: false,
+    error: 'board_canvas_order_stale',
+  });
+  expect((await mina.client.rpc('read_board_canvas_thumbnails', { p_board_id: 'board_c' })).data).toEqual([
+    { canvas_id: 'cv1_board_c', asset_id: picture },
+  ]);
+  expect(await call('trash', { p_canvas_id: 'cv_second000', p_expected_revision: 4 })).toMatchObject({
+    error: 'board_canvas_stale',
+    revision: 0,
+  });
+  expect(await call('trash', { p_canvas_id: 'cv_second000', p_expected_revision: 0 })).toMatchObject({
+    success: true,
+    revision: 1,
+    canvases: ['First'],
+  });
+  expect(await call('trash', { p_canvas_id: 'cv1_board_c', p_expected_revision: 1 })).toMatchObject({
+    error: 'board_canvas_last',
+  });
+  for (let count = 2; count <= 20; count++)
+    await call('create', { p_canvas_id: `cv_number${String(count).padStart(4, '0')}`, p_name: `${count}` });
+  expect(await call('create', { p_canvas_id: 'cv_number9999', p_name: 'x' })).toMatchObject({
+    success: false,
+    error: 'board_canvas_limit',
+    limit: 20,
+  });
+});
+
+test('copies are real, repeat safely and wait for pictures that only somebody else has stored', async () => {
+  await createBoard('board_src');
+  await mina.client.rpc('rpc_board_canvas_create', {
+    p_board_id: 'board_src',
+    p_canvas_id: 'cv_srcsecond',
+    p_name: 'Second',
+  });
+  const duplicate = async () =>
+    (
+      await mina.client.rpc('rpc_project_duplicate', {
+        p_source_board_id: 'board_src',
+        p_new_board_id: 'board_copy',
+        p_title: ' Copy ',
+      })
+    ).data;
+  const store = (owner: string) =>
+    cloud.backEnd.database.sql(
+      `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes) values ($1, $2, $3, 'png', 'image/png', 1)`,
+      [picture, owner, owner],
+    );
+  await store(other.userId);
+  expect(await duplicate()).toEqual({ success: false, error: 'project_copy_foreign_assets' });
+  await store(mina.userId);
+  expect(await duplicate()).toMatchObject({
+    success: true,
+    boardId: 'board_copy',
+    title: 'Copy',
+    replay: false,
+    canvases: [{ id: 'cv1_board_copy' }, { name: 'Second' }],
+  });
+  expect(await duplicate()).toMatchObject({ success: true, replay: true });
+  expect(await readBoard('board_copy')).toMatchObject({
+    revision: 0,
+    references_synced_revision: 0,
+    project_id: 'proj_house',
+  });
+  const copyCanvas = async (id: string) =>
+    (
+      await mina.client.rpc('rpc_board_canvas_copy', {
+        p_source_board_id: 'board_src',
+        p_source_canvas_id: 'cv1_board_src',
+        p_target_board_id: 'board_copy',
+        p_new_canvas_id: id,
+        p_name: 'board_src',
+        p_copy_suffix: ' 사본',
+      })
+    ).data;
+  const copied = await copyCanvas('cv_copied000');
+  expect(copied).toMatchObject({ success: true, canvasId: 'cv_copied000', replay: false });
+  expect(copied.canvases.at(-1)).toMatchObject({ id: 'cv_copied000', name: 'board_src 사본' });
+  expect(await copyCanvas('cv_copied000')).toMatchObject({ replay: true });
+  const body = await mina.client.from('board_canvases').select('nodes_json').eq('id', 'cv_copied000').single();
+  expect(body.data?.nodes_json).toEqual([node('n1')]);
+});
+
+test('other accounts see nothing, and share states answer in the order of the question', async () => {
+  await createBoard('board_own');
+  const seen = await Promise.all(
+    ['projects', 'board_folders', 'projects_v2', 'boards', 'board_canvases'].map((table) =>
+      other.client.from(table).select('id'),
+    ),
+  );
+  expect(seen.map(({ data }) => data)).toEqual([[], [], [], [], []]);
+  const states = (account: Account) =>
+    account.client.rpc('list_owned_board_share_states', { p_board_ids: ['board_none', 'board_own'] });
+  expect((await states(mina)).data).toEqual([
+    { board_id: 'board_none', status: 'not_found', sharing_mode: null, sharing_state_version: null },
+    { board_id: 'board_own', status: 'ready', sharing_mode: 'private', sharing_state_version: 0 },
+  ]);
+  expect((await states(other)).data).toMatchObject([{ status: 'not_found' }, { status: 'not_found' }]);
+});
+
+test('an account’s other windows hear of a new list, not of every save', async () => {
+  const heard = vi.fn();
+  await mina.client.realtime.setAuth(mina.accessToken);
+  const channel = mina.client
+    .channel(`board-invites:${mina.userId}`, { config: { private: true } })
+    .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
+  await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
+  await createBoard('board_heard');
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' }));
+  heard.mockClear();
+  await save('board_heard', 0);
+  await save('board_heard', 1, { name: 'Renamed' });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1));
+  await mina.client.removeAllChannels();
+});
+
+test('an account goes with everything it has', async () => {
+  const leaving = await cloud.signUp('leaving@example.com');
+  await createFolder(leaving, 'proj_leaving', 'Leaving');
+  await leaving.client.rpc('create_private_board_snapshot', {
+    p_user_id: leaving.userId,
+    p_project_id: 'proj_leaving',
+    p_row: boardRow('board_leaving'),
+  });
+  await cloud.backEnd.database.sql('delete from auth.users where id = $1', [leaving.userId]);
+  expect(await cloud.backEnd.database.sql("select 1 from board_canvases where board_id = 'board_leaving'")).toEqual([]);
+});

@@ -1,0 +1,261 @@
+-- Every write names the revision it started from; the row's lock decides between writers of one moment.
+
+create function internal.time_or_null(p_text text) returns timestamptz language plpgsql stable as $$
+begin
+  return p_text::timestamptz;
+exception when datetime_field_overflow or invalid_datetime_format then
+  return null;
+end $$;
+
+-- A client of an older form would lose what it does not know, so an unknown key refuses the whole write.
+create function internal.require_known_keys(p_record json, p_known text[], p_refusal text) returns void language plpgsql as $$
+begin
+  if exists (select from json_object_keys(p_record) as key where key <> all (p_known)) then
+    raise exception '%', p_refusal using errcode = '22023';
+  end if;
+end $$;
+
+create function internal.first_picture(p_nodes json) returns text language sql immutable as $$
+  select node #>> '{data,assetId}'
+  from json_array_elements(case when json_typeof(p_nodes) = 'array' then p_nodes else '[]' end) with ordinality as n(node, place)
+  where node ->> 'type' in ('mediaNode', 'referenceNode', 'imageDocNode') and node #>> '{data,assetId}' ~ '^[0-9a-f]{64}$'
+    and coalesce(node #>> '{data,mimeType}', 'image/') like 'image/%'
+  order by place limit 1
+$$;
+
+create function internal.recount_folder(p_folder_id text, out board_count integer, out node_count integer)
+language plpgsql set search_path = public as $$
+#variable_conflict use_column
+declare
+  v_boards integer;
+  v_nodes integer;
+begin
+  select count(*), coalesce(sum(node_count), 0) into v_boards, v_nodes from boards
+  where project_id = p_folder_id and deleted_at is null and not home_library;
+  update projects set board_count = v_boards, node_count = v_nodes, updated_at = now() where id = p_folder_id;
+  update board_folders set board_count = v_boards, node_count = v_nodes, updated_at = now() where id = p_folder_id;
+  recount_folder.board_count := v_boards;
+  recount_folder.node_count := v_nodes;
+end $$;
+
+-- A part of a body, or what stands there when the client sent none.
+create function internal.body_part(p_body json, p_name text, p_kept json) returns json language sql immutable as $$
+  select case when json_typeof(p_body -> p_name) in ('array', 'object') then p_body -> p_name else p_kept end
+$$;
+
+create function internal.write_canvas_body(p_canvas_id text, p_body json) returns void language sql set search_path = public as $$
+  update board_canvases set
+    nodes_json = internal.body_part(p_body, 'nodes_json', nodes_json),
+    edges_json = internal.body_part(p_body, 'edges_json', edges_json),
+    draw_strokes_map_json = internal.body_part(p_body, 'draw_strokes_map_json', draw_strokes_map_json),
+    flow_strokes_json = internal.body_part(p_body, 'flow_strokes_json', flow_strokes_json),
+    global_references_json = internal.body_part(p_body, 'global_references_json', global_references_json),
+    object_analysis_json = internal.body_part(p_body, 'object_analysis_json', object_analysis_json)
+  where id = p_canvas_id
+$$;
+
+create function internal.create_board(p_expected_account uuid, p_project_id text, p_row json) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account(p_expected_account);
+  v_id text := p_row ->> 'id';
+  v_name text := coalesce(nullif(p_row ->> 'name', ''), 'Untitled');
+  v_board boards;
+begin
+  if coalesce(p_row ->> 'canvas_id', '') = '' then
+    raise exception 'app_update_required';
+  end if;
+  if v_id is null or v_id like 'teamboard\_%' then
+    raise exception 'board_id_invalid' using errcode = '22023';
+  end if;
+  if not exists (select from projects p join board_folders f on f.id = p.id and f.user_id = v_account
+                 where p.id = p_project_id and p.user_id = v_account) then
+    raise exception 'project_not_found';
+  end if;
+  insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, starred, unsaved, thumbnail_asset_id,
+    catalog_thumbnail_asset_id, node_count, last_mutation_id, planning_json, schema_version, created_at, last_opened_at)
+  values (v_id, v_account, p_project_id, p_project_id, 'personal_' || v_account, v_name,
+    coalesce((p_row ->> 'starred')::boolean, false), coalesce((p_row ->> 'unsaved')::boolean, false),
+    nullif(p_row ->> 'thumbnail_asset_id', ''), internal.first_picture(p_row -> 'nodes_json'),
+    coalesce((p_row ->> 'node_count')::integer, 0), p_row ->> 'last_mutation_id', internal.body_part(p_row, 'planning_json', '{}'),
+    greatest(coalesce((p_row ->> 'schema_version')::integer, 1), 1),
+    least(coalesce(internal.time_or_null(p_row ->> 'created_at'), now()), now()), internal.time_or_null(p_row ->> 'last_opened_at'))
+  returning * into v_board;
+  -- A new row's body stands on its first canvas, whatever canvas the work came from.
+  insert into board_canvases (id, board_id, name, position) values ('cv1_' || v_id, v_id, left(v_name, 80), 0);
+  perform internal.write_canvas_body('cv1_' || v_id, p_row);
+  perform internal.recount_folder(p_project_id);
+  return jsonb_build_object(
+    'board_id', v_board.id, 'current_project_id', v_board.project_id, 'current_board_folder_id', v_board.board_folder_id,
+    'current_real_project_id', v_board.real_project_id, 'server_created_at', v_board.created_at,
+    'server_updated_at', v_board.updated_at, 'server_revision', v_board.revision);
+end $$;
+
+create function create_private_board_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
+language sql security definer set search_path = public as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
+-- A copy that keeps the work of a save that lost a conflict.
+create function create_private_board_recovery_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
+language sql security definer set search_path = public as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
+
+-- What a compare-and-set write answers. A refusal tells a stranger nothing beyond "not_found".
+create function internal.write_receipt(p_status text, p_board boards default null) returns jsonb language sql stable as $$
+  select jsonb_build_object(
+    'status', p_status, 'server_revision', p_board.revision, 'server_updated_at', p_board.updated_at,
+    'current_project_id', p_board.project_id, 'current_board_folder_id', p_board.board_folder_id,
+    'current_real_project_id', p_board.real_project_id, 'current_created_at', p_board.created_at,
+    'references_synced_revision', p_board.references_synced_revision)
+$$;
+
+-- Why the account's row, read under its lock, cannot be written; null when it can.
+create function internal.write_refusal(p_board boards, p_project_id text, p_expected_revision integer) returns text
+language sql immutable as $$
+  select case
+    when p_board.id is null then 'not_found'
+    when p_board.deleted_at is not null then 'tombstoned'
+    when p_board.project_id is distinct from p_project_id then 'scope_mismatch'
+    when p_board.revision is distinct from p_expected_revision then 'stale'
+  end
+$$;
+
+create function save_board_snapshot_cas(p_user_id uuid, p_board_id text, p_project_id text, p_expected_revision integer, p_payload json)
+returns jsonb language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account(p_user_id);
+  v_canvas_id text := p_payload ->> 'canvas_id';
+  v_board boards;
+  v_refusal text;
+begin
+  perform internal.require_known_keys(p_payload, array['expectedLifecycleVersion', 'name', 'starred', 'unsaved',
+    'thumbnail_asset_id', 'node_count', 'nodes_json', 'edges_json', 'draw_strokes_map_json', 'flow_strokes_json',
+    'global_references_json', 'object_analysis_json', 'planning_json', 'schema_version', 'last_opened_at', 'last_mutation_id',
+    'canvas_id'], 'board_save_payload_invalid');
+  if coalesce(v_canvas_id, '') = '' then
+    raise exception 'app_update_required';
+  end if;
+  select * into v_board from boards where id = p_board_id and user_id = v_account for update;
+  v_refusal := internal.write_refusal(v_board, p_project_id, p_expected_revision);
+  -- A program that never learned of the trash names no version, and then only a row that was never in it is meant.
+  if v_refusal is null and v_board.lifecycle_version <> coalesce((p_payload ->> 'expectedLifecycleVersion')::integer, 0) then
+    v_refusal := 'stale';
+  end if;
+  if v_refusal is not null then
+    return internal.write_receipt(v_refusal, v_board);
+  end if;
+  if internal.sharing_mode(p_board_id) <> 'private' then
+    raise exception 'board_collaboration_snapshot_body_write_blocked';
+  end if;
+  if not exists (select from board_canvases where id = v_canvas_id and board_id = p_board_id and deleted_at is null) then
+    raise exception 'board_canvas_not_found';
+  end if;
+  perform internal.write_canvas_body(v_canvas_id, p_payload);
+  update boards set
+    name = coalesce(nullif(p_payload ->> 'name', ''), name),
+    starred = coalesce((p_payload ->> 'starred')::boolean, starred),
+    unsaved = coalesce((p_payload ->> 'unsaved')::boolean, unsaved),
+    thumbnail_asset_id = case when p_payload -> 'thumbnail_asset_id' is null then thumbnail_asset_id
+      else nullif(p_payload ->> 'thumbnail_asset_id', '') end,
+    catalog_thumbnail_asset_id = internal.list_picture(p_board_id),
+    node_count = coalesce((p_payload ->> 'node_count')::integer, node_count),
+    planning_json = internal.body_part(p_payload, 'planning_json', planning_json),
+    schema_version = greatest(coalesce((p_payload ->> 'schema_version')::integer, schema_version), 1),
+    last_opened_at = coalesce(internal.time_or_null(p_payload ->> 'last_opened_at'), last_opened_at),
+    last_mutation_id = coalesce(p_payload ->> 'last_mutation_id', last_mutation_id),
+    revision = revision + 1,
+    -- Which assets the new body uses is found out when somebody needs to know.
+    references_synced_revision = null,
+    updated_at = now()
+  where id = p_board_id returning * into v_board;
+  return internal.write_receipt('saved', v_board);
+end $$;
+
+create function internal.list_picture(p_board_id text) returns text language sql stable set search_path = public as $$
+  select internal.first_picture(nodes_json) from board_canvases
+  where board_id = p_board_id and deleted_at is null order by position, created_at, id limit 1
+$$;
+
+create function update_board_metadata_cas(p_user_id uuid, p_board_id text, p_project_id text, p_expected_revision integer, p_patch json)
+returns jsonb language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account(p_user_id);
+  v_new_thumbnail boolean := p_patch -> 'thumbnail_asset_id' is not null;
+  v_board boards;
+  v_refusal text;
+begin
+  perform internal.require_known_keys(p_patch, array['name', 'starred', 'unsaved', 'thumbnail_asset_id', 'last_opened_at'],
+    'board_metadata_patch_invalid');
+  select * into v_board from boards where id = p_board_id and user_id = v_account for update;
+  v_refusal := internal.write_refusal(v_board, p_project_id, p_expected_revision);
+  if v_refusal is not null then
+    return internal.write_receipt(v_refusal, v_board);
+  end if;
+  update boards set
+    name = coalesce(nullif(p_patch ->> 'name', ''), name),
+    starred = coalesce((p_patch ->> 'starred')::boolean, starred),
+    unsaved = coalesce((p_patch ->> 'unsaved')::boolean, unsaved),
+    thumbnail_asset_id = case when v_new_thumbnail then nullif(p_patch ->> 'thumbnail_asset_id', '') else thumbnail_asset_id end,
+    last_opened_at = case when p_patch -> 'last_opened_at' is null then last_opened_at
+      else internal.time_or_null(p_patch ->> 'last_opened_at') end,
+    revision = revision + 1,
+    references_synced_revision = case when references_synced_revision = revision and not v_new_thumbnail then revision + 1 end,
+    updated_at = now()
+  where id = p_board_id returning * into v_board;
+  return internal.write_receipt('saved', v_board);
+end $$;
+
+create function move_board_cas(p_user_id uuid, p_board_id text, p_from_project_id text, p_target_project_id text, p_expected_revision integer)
+returns jsonb language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account(p_user_id);
+  v_board boards;
+  v_refusal text;
+begin
+  select * into v_board from boards where id = p_board_id and user_id = v_account for update;
+  v_refusal := internal.write_refusal(v_board, p_from_project_id, p_expected_revision);
+  if v_refusal is null and not exists (select from projects where id = p_target_project_id and user_id = v_account) then
+    v_refusal := 'target_not_found';
+  end if;
+  if v_refusal is not null then
+    return internal.write_receipt(v_refusal, v_board);
+  end if;
+  perform internal.put_into_folder(array[p_board_id], p_target_project_id);
+  perform internal.recount_folder(p_from_project_id);
+  perform internal.recount_folder(p_target_project_id);
+  select * into v_board from boards where id = p_board_id;
+  return internal.write_receipt('saved', v_board);
+end $$;
+
+create function internal.put_into_folder(p_board_ids text[], p_folder_id text) returns void
+language sql set search_path = public as $$
+  update boards set project_id = p_folder_id, board_folder_id = p_folder_id, revision = revision + 1,
+    references_synced_revision = case when references_synced_revision = revision then revision + 1 end, updated_at = now()
+  where id = any (p_board_ids)
+$$;
+
+create function delete_project_move_boards(p_project_id text, p_target_project_id text, p_user_id uuid)
+returns table (deleted_project_id text, moved_board_count integer, target_board_count integer, target_node_count integer)
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account(p_user_id);
+  v_source projects;
+  v_moved text[];
+begin
+  select * into v_source from projects where id = p_project_id and user_id = v_account for update;
+  if not found then
+    raise exception 'source_project_not_found';
+  end if;
+  if v_source.is_default or p_target_project_id = p_project_id then
+    raise exception 'project_delete_refused' using errcode = '22023';
+  end if;
+  if not exists (select from projects where id = p_target_project_id and user_id = v_account) then
+    raise exception 'target_project_not_found';
+  end if;
+  v_moved := array(select id from boards where project_id = p_project_id and user_id = v_account for update);
+  perform internal.put_into_folder(v_moved, p_target_project_id);
+  delete from projects where id = p_project_id;
+  delete from board_folders where id = p_project_id;
+  return query select p_project_id, cardinality(v_moved), counts.board_count, counts.node_count
+    from internal.recount_folder(p_target_project_id) as counts;
+end $$;
+
+revoke execute on function create_private_board_snapshot, create_private_board_recovery_snapshot, save_board_snapshot_cas,
+  update_board_metadata_cas, move_board_cas, delete_project_move_boards from public, anon;

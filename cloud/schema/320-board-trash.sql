@@ -1,0 +1,121 @@
+-- A row in the trash keeps everything until its time runs out. Its lifecycle version rises on the way in and on the way
+-- back, so that a save or a second command from before is told apart.
+
+create function internal.trash_board(p_board_id text, p_account uuid, p_mutation_id text) returns boards
+language sql set search_path = public as $$
+  update boards set deleted_at = now(), deleted_by = p_account, purge_after = now() + interval '30 days',
+    lifecycle_version = lifecycle_version + 1, last_mutation_id = coalesce(p_mutation_id, last_mutation_id)
+  where id = p_board_id returning *
+$$;
+
+create function delete_board(p_user_id uuid, p_board_id text, p_mutation_id text default null)
+returns table (deleted_board_id text, project_id text, board_count integer, node_count integer, already_deleted boolean)
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account(p_user_id);
+  v_board boards;
+begin
+  select * into v_board from boards b where b.id = p_board_id and b.user_id = v_account for update;
+  if not found then
+    raise exception 'board_not_found';
+  end if;
+  if v_board.deleted_at is null then
+    perform internal.trash_board(p_board_id, v_account, p_mutation_id);
+  end if;
+  return query select v_board.id, v_board.project_id, counts.board_count, counts.node_count, v_board.deleted_at is not null
+    from internal.recount_folder(v_board.project_id) as counts;
+end $$;
+revoke execute on function delete_board from public, anon;
+
+-- The trash views speak to the API server, which calls these as the signed-in account. `p_organization_id` is null for
+-- the account's own rows. A refusal is a record with `error`.
+create function internal.may_manage_trash(p_board boards, p_account uuid) returns boolean language sql stable as $$
+  select coalesce(internal.board_role(p_board.id, p_account) in ('owner', 'admin'), false)
+$$;
+
+create function internal.board_trash(p_organization_id text default null) returns jsonb
+language sql stable security definer set search_path = public as $$
+  select coalesce(jsonb_agg(jsonb_build_object(
+    'boardId', b.id, 'name', b.name, 'projectId', b.project_id, 'lifecycleVersion', b.lifecycle_version,
+    'deletedAt', b.deleted_at, 'purgeAfter', b.purge_after, 'nodeCount', b.node_count,
+    'thumbnailAssetId', coalesce(b.thumbnail_asset_id, b.catalog_thumbnail_asset_id)) order by b.deleted_at desc), '[]')
+  from boards b join projects_v2 w on w.id = b.real_project_id
+  where b.deleted_at is not null and w.org_id is not distinct from p_organization_id
+    and internal.may_manage_trash(b, auth.uid())
+$$;
+
+create function internal.board_lifecycle(p_board_id text) returns jsonb
+language sql stable security definer set search_path = public as $$
+  select jsonb_build_object('boardId', id, 'lifecycleVersion', lifecycle_version, 'deletedAt', deleted_at)
+  from boards b where id = p_board_id and internal.may_manage_trash(b, auth.uid())
+$$;
+
+-- Moves a row into the trash or back. A repeated command finds the version it asked for and is answered as done.
+create function internal.set_board_trashed(p_board_id text, p_expected_lifecycle_version integer, p_trashed boolean) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+  v_board boards;
+  v_done boolean;
+begin
+  select * into v_board from boards b where id = p_board_id for update;
+  if not found or not internal.may_manage_trash(v_board, v_account) then
+    return jsonb_build_object('error', 'board_trash_not_found');
+  end if;
+  v_done := (v_board.deleted_at is not null) = p_trashed;
+  if v_board.lifecycle_version <> p_expected_lifecycle_version + v_done::integer then
+    return jsonb_build_object('error', 'board_trash_stale', 'lifecycleVersion', v_board.lifecycle_version);
+  end if;
+  if not v_done and p_trashed then
+    v_board := internal.trash_board(p_board_id, v_account, null);
+  elsif not v_done then
+    update boards set deleted_at = null, deleted_by = null, purge_after = null, lifecycle_version = lifecycle_version + 1
+    where id = p_board_id returning * into v_board;
+  end if;
+  perform internal.recount_folder(v_board.project_id);
+  return jsonb_build_object('boardId', v_board.id, 'projectId', v_board.project_id, 'lifecycleVersion', v_board.lifecycle_version)
+    || case when p_trashed
+      then jsonb_build_object('deletedAt', v_board.deleted_at, 'purgeAfter', v_board.purge_after, 'alreadyTrashed', v_done)
+      else jsonb_build_object('alreadyRestored', v_done) end;
+end $$;
+
+-- `p_items`: records of `boardId` and `expectedLifecycleVersion`. What is not purged is named with its reason.
+create function internal.purge_boards(p_items jsonb) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+  v_item record;
+  v_board boards;
+  v_reason text;
+  v_purged jsonb := '[]';
+  v_skipped jsonb := '[]';
+begin
+  for v_item in select * from jsonb_to_recordset(p_items) as i("boardId" text, "expectedLifecycleVersion" integer) loop
+    select * into v_board from boards b where id = v_item."boardId" for update;
+    v_reason := case
+      when v_board.id is null or not internal.may_manage_trash(v_board, v_account) then 'not_found'
+      when v_board.deleted_at is null then 'not_trashed'
+      when v_board.lifecycle_version <> v_item."expectedLifecycleVersion" then 'stale'
+    end;
+    if v_reason is null then
+      delete from boards where id = v_board.id;
+      v_purged := v_purged || to_jsonb(v_board.id);
+    else
+      v_skipped := v_skipped || jsonb_build_object('boardId', v_item."boardId", 'reason', v_reason);
+    end if;
+  end loop;
+  return jsonb_build_object('purgedBoardIds', v_purged, 'skipped', v_skipped);
+end $$;
+
+-- Run now and then by the server.
+create function internal.purge_expired_boards() returns integer language sql set search_path = public as $$
+  with purged as (delete from boards where purge_after <= now() returning 1) select count(*)::integer from purged
+$$;
+revoke execute on function internal.purge_expired_boards from public;
+
+create function internal.forget_references() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  delete from api.asset_references where board_id = old.id;
+  return null;
+end $$;
+create trigger forget_references after delete on boards for each row execute function internal.forget_references();
