@@ -1,0 +1,51 @@
+/** Connects the error log to the process and to the pages. */
+import { messageOf } from '../../shared/errors/codedError.ts';
+import type { AppChannels } from '../bridge/channels.ts';
+import { type ErrorLogService, errorLogService } from '../services/errorLog/errorLogService.ts';
+import { createRendererErrorIntake } from '../services/errorLog/rendererErrorIntake.ts';
+import type { ResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
+
+export interface ErrorLogging {
+  /** Neither an uncaught exception nor an unhandled rejection ends the process. */
+  registerProcessErrorHandlers(): void;
+  /** The local database is open: from now on the handlers record, too. */
+  markReady(): void;
+  pruneOld(): ReturnType<ErrorLogService['pruneOld']>;
+  registerRendererErrorIpc(channels: Pick<AppChannels, 'handle'>, options?: { resizeLoopLog?: ResizeLoopLog }): void;
+}
+
+export function createErrorLogging({
+  errorLog = errorLogService,
+  processEvents = process,
+}: {
+  errorLog?: ErrorLogService;
+  processEvents?: Pick<NodeJS.Process, 'on'>;
+} = {}): ErrorLogging {
+  let ready = false;
+
+  function record(type: string, reason: unknown): void {
+    if (!ready) return;
+    const stack = reason instanceof Error ? reason.stack : undefined;
+    errorLog.persist({ source: 'main', level: 'error', message: messageOf(reason), stack, context: { type } });
+  }
+
+  return {
+    registerProcessErrorHandlers() {
+      processEvents.on('uncaughtException', (error) => {
+        console.error('[uncaughtException]', error);
+        record('uncaughtException', error);
+      });
+      processEvents.on('unhandledRejection', (reason) => {
+        console.warn('[unhandledRejection]', reason);
+        record('unhandledRejection', reason);
+      });
+    },
+    markReady() {
+      ready = true;
+    },
+    pruneOld: () => errorLog.pruneOld(),
+    registerRendererErrorIpc(channels, { resizeLoopLog } = {}) {
+      channels.handle('log:renderer-error', createRendererErrorIntake({ errorLog, resizeLoopLog }));
+    },
+  };
+}
