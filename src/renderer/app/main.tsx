@@ -1,14 +1,57 @@
+import { type ComponentType, lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
+import { hasDesktopBridge } from '../bridge/index.ts';
 import { i18n, startTexts } from '../locales/index.ts';
-import { KitGallery } from '../ui/gallery/KitGallery.tsx';
+import { themeSetting } from '../ui/appearance.ts';
+import { Message } from '../ui/index.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
-import { SignInScreen } from './signIn/SignInScreen.tsx';
+import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
+import { reportError, reportUncaughtErrors } from './errors/reportError.ts';
+import { matchTitleBar } from './frame/titleBar.ts';
+import { registerPages } from './pages/pageRegistry.ts';
+import { PAGES } from './pages/pages.ts';
+import { session } from './session/session.ts';
+import { type WindowRole, windowRoleOf } from './windowRole.ts';
 
-async function start() {
-  await startTexts();
-  await i18n.loadNamespaces('auth');
-  createRoot(document.getElementById('root') as HTMLElement).render(
-    <UiProvider>{location.search.includes('kit') ? <KitGallery /> : <SignInScreen />}</UiProvider>,
+type LoadWindow = () => Promise<{ default: ComponentType }>;
+
+/** Each kind of window with its page. */
+const WINDOWS: Partial<Record<WindowRole, LoadWindow>> = {
+  main: async () => ({ default: (await import('./MainWindow.tsx')).MainWindow }),
+};
+
+async function start(): Promise<void> {
+  reportUncaughtErrors();
+  const query = new URLSearchParams(location.search);
+  const Window = windowPage(query);
+  session.follow();
+  await Promise.all([startTexts(), hasDesktopBridge() && session.refresh()]);
+
+  registerPages(PAGES);
+  matchTitleBar(themeSetting.value());
+  themeSetting.subscribe(() => matchTitleBar(themeSetting.value()));
+
+  const container = document.getElementById('root');
+  if (!container) throw new Error('The page has no root element');
+  createRoot(container, { onUncaughtError: (error) => reportError(error, { type: 'render' }) }).render(
+    <UiProvider>
+      <ErrorBoundary screen="window">
+        <Suspense fallback={null}>
+          <Window />
+        </Suspense>
+      </ErrorBoundary>
+    </UiProvider>,
   );
 }
+
+function windowPage(query: URLSearchParams): ComponentType {
+  if (import.meta.env.DEV && query.get('mode') === 'kit') {
+    return lazy(async () => ({ default: (await import('../ui/gallery/KitGallery.tsx')).KitGallery }));
+  }
+  if (!hasDesktopBridge()) return () => <Message title={i18n.t('common:window.noBridge')} />;
+  const role = windowRoleOf(query);
+  const load = role && WINDOWS[role];
+  return load ? lazy(load) : () => <Message title={i18n.t('common:window.unknown')} />;
+}
+
 void start();

@@ -1,9 +1,9 @@
 import { useTranslation } from 'react-i18next';
 import { useMainEvent } from '../../bridge/index.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
+import { RoomDrawing } from '../frame/RoomDrawing.tsx';
 import { session, useSession } from '../session/session.ts';
 import { AuthViews } from './AuthViews.tsx';
-import { RoomDrawing } from './RoomDrawing.tsx';
 import styles from './SignInScreen.module.css';
 import { createSignIn } from './signIn.ts';
 

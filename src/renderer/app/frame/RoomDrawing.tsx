@@ -43,7 +43,7 @@ const middle = (from + to) / 2;
 const panes = [pane(from, middle - 0.04), pane(middle + 0.04, to)];
 const sunlights = [sunlight(from, middle - 0.04), sunlight(middle + 0.04, to)];
 
-const TABLE = { left: -0.1, right: 1.6, front: 4, back: 4.8, top: 0.74 };
+const TABLE = { left: -0.4, right: 1.35, front: 4, back: 4.8, top: 0.74 };
 const tableTop = face(
   [TABLE.left, TABLE.top, TABLE.front],
   [TABLE.right, TABLE.top, TABLE.front],
@@ -54,7 +54,7 @@ const tableLegs = [TABLE.left + 0.05, TABLE.right - 0.05].flatMap((x) =>
   [TABLE.back - 0.05, TABLE.front + 0.05].map((z) => line([x, TABLE.top, z], [x, 0, z])),
 );
 
-const LAMP = { x: 0.78, z: 4.4, cord: 1.95, rim: 1.74, radius: 0.24 };
+const LAMP = { x: 0.5, z: 4.4, cord: 1.95, rim: 1.74, radius: 0.24 };
 const lampCord = line([LAMP.x, ROOM.height, LAMP.z], [LAMP.x, LAMP.cord, LAMP.z]);
 const lampShade = face(
   [LAMP.x - 0.05, LAMP.cord, LAMP.z],
@@ -65,11 +65,11 @@ const lampShade = face(
 
 /** Materials pinned to the far wall: the one place with colour. */
 const SAMPLES = [
-  { shape: onFarWall(-1.15, 1.5, 0.62, 0.78), colour: '#b9a78a' },
-  { shape: onFarWall(-0.47, 1.84, 0.5, 0.44), colour: '#7d8b78' },
-  { shape: onFarWall(-0.47, 1.3, 0.5, 0.48), colour: '#a4583f' },
-  { shape: onFarWall(0.09, 1.5, 0.36, 0.78), colour: '#54483c' },
-  { shape: onFarWall(-1.15, 1.12, 0.62, 0.32), colour: '#d8d0c2' },
+  { shape: onFarWall(-1.55, 1.5, 0.62, 0.78), colour: '#b9a78a' },
+  { shape: onFarWall(-0.87, 1.84, 0.5, 0.44), colour: '#7d8b78' },
+  { shape: onFarWall(-0.87, 1.3, 0.5, 0.48), colour: '#a4583f' },
+  { shape: onFarWall(-0.31, 1.5, 0.36, 0.78), colour: '#54483c' },
+  { shape: onFarWall(-1.55, 1.12, 0.62, 0.32), colour: '#d8d0c2' },
 ];
 
 /** A room waiting for somebody's work, drawn in the program's own lines. */

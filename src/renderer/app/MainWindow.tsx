@@ -1,0 +1,62 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { SessionUser } from '../../shared/channels/auth.ts';
+import { Button, Message } from '../ui/index.ts';
+import { windowClose } from './closing/index.ts';
+import { ClosingVeil } from './frame/ClosingVeil.tsx';
+import { TopBar } from './frame/TopBar.tsx';
+import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
+import styles from './MainWindow.module.css';
+import { PageHost } from './pages/PageHost.tsx';
+import { readinessOf, session, useSession } from './session/session.ts';
+import { createStartupReport, markStartup } from './session/startupReport.ts';
+import { SignInScreen } from './signIn/SignInScreen.tsx';
+
+const startup = createStartupReport({ refreshSession: session.refresh });
+
+export function MainWindow() {
+  const state = useSession();
+  useDesktopUpdateNotice();
+
+  useEffect(() => windowClose.follow(), []);
+  useEffect(() => {
+    const shown = readinessOf(state);
+    if (!shown) return;
+    markStartup('screenFirstRender');
+    void startup.report(shown);
+  }, [state]);
+
+  if (state.status === 'loading') return null;
+  if (state.status === 'unavailable') return <SessionUnavailable />;
+  if (state.status === 'signed-out') return <SignInScreen />;
+  return <SignedInWindow key={state.user.id} user={state.user} />;
+}
+
+function SignedInWindow({ user }: { user: SessionUser }) {
+  const closing = useStore(windowClose.store, (store) => store.closing);
+  return (
+    <>
+      <div className={styles.window} inert={closing}>
+        <TopBar user={user} />
+        <main className={styles.page}>
+          <PageHost />
+        </main>
+      </div>
+      <ClosingVeil />
+    </>
+  );
+}
+
+function SessionUnavailable() {
+  const { t } = useTranslation();
+  return (
+    <main className={styles.alone}>
+      <Message role="alert" title={t('session.unavailable')}>
+        <Button variant="primary" onClick={() => void session.refresh()}>
+          {t('actions.retry')}
+        </Button>
+      </Message>
+    </main>
+  );
+}

@@ -1,0 +1,87 @@
+import { Combobox, useCombobox } from '@mantine/core';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { SearchField } from '../../ui/index.ts';
+import styles from './SearchBox.module.css';
+import { type SearchResult, searchEverywhere } from './search.ts';
+
+export function SearchBox() {
+  const { t } = useTranslation();
+  const [query, setQuery] = useState('');
+  const results = useSearch(query);
+  const field = useRef<HTMLInputElement>(null);
+  const combobox = useCombobox({ onDropdownClose: () => combobox.resetSelectedOption() });
+  const open = combobox.dropdownOpened && query.trim() !== '' && results !== null;
+
+  useEffect(() => {
+    const focusField = (event: KeyboardEvent) => {
+      if (event.key.toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey)
+        return;
+      event.preventDefault();
+      field.current?.select();
+    };
+    addEventListener('keydown', focusField);
+    return () => removeEventListener('keydown', focusField);
+  }, []);
+
+  const openHit = (id: string) => {
+    const hit = results?.flatMap(({ hits }) => hits).find((one) => one.id === id);
+    combobox.closeDropdown();
+    setQuery('');
+    field.current?.blur();
+    hit?.open();
+  };
+
+  return (
+    <Combobox store={combobox} onOptionSubmit={openHit} width={360} position="bottom-end">
+      <Combobox.Target>
+        <div className={styles.box}>
+          <Combobox.EventsTarget>
+            <SearchField
+              ref={field}
+              label={t('search.label')}
+              shortcut="Mod+K"
+              value={query}
+              onFocus={() => combobox.openDropdown()}
+              onBlur={() => combobox.closeDropdown()}
+              onChange={(value) => {
+                setQuery(value);
+                combobox.openDropdown();
+                combobox.resetSelectedOption();
+              }}
+            />
+          </Combobox.EventsTarget>
+        </div>
+      </Combobox.Target>
+      <Combobox.Dropdown hidden={!open}>
+        <Combobox.Options mah={420} style={{ overflowY: 'auto' }}>
+          {results?.length === 0 && <Combobox.Empty>{t('search.nothing')}</Combobox.Empty>}
+          {results?.map(({ heading, hits }) => (
+            <Combobox.Group key={heading} label={heading}>
+              {hits.map(({ id, title, detail, icon: Icon }) => (
+                <Combobox.Option key={id} value={id} className={styles.hit}>
+                  <Icon size={16} strokeWidth={1.6} aria-hidden />
+                  <span className={styles.title}>{title}</span>
+                  {detail && <span className={styles.detail}>{detail}</span>}
+                </Combobox.Option>
+              ))}
+            </Combobox.Group>
+          ))}
+        </Combobox.Options>
+      </Combobox.Dropdown>
+    </Combobox>
+  );
+}
+
+/** Null while nobody knows yet; the previous results stay until the new ones are there. */
+function useSearch(query: string): SearchResult[] | null {
+  const [results, setResults] = useState<SearchResult[] | null>(null);
+  useEffect(() => {
+    const search = new AbortController();
+    searchEverywhere(query, search.signal).then((found) => {
+      if (!search.signal.aborted) setResults(found);
+    });
+    return () => search.abort();
+  }, [query]);
+  return results;
+}

@@ -1,0 +1,61 @@
+import { X } from 'lucide-react';
+import type { KeyboardEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton } from '../../ui/index.ts';
+import styles from './TabStrip.module.css';
+import { type TopBarTab, useTopBarTabs } from './topBarTabs.ts';
+
+export function TabStrip() {
+  const { t } = useTranslation();
+  const { tabs } = useTopBarTabs();
+  return (
+    <div className={styles.strip} role="tablist" aria-label={t('topBar.tabs')}>
+      {tabs.map((tab) => (
+        <Tab key={tab.id} tab={tab} />
+      ))}
+    </div>
+  );
+}
+
+function Tab({ tab: { title, current, open, close } }: { tab: TopBarTab }) {
+  const { t } = useTranslation();
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === 'Delete') close?.();
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!step) return;
+    const tabs = [
+      ...(event.currentTarget.closest('[role="tablist"]')?.querySelectorAll<HTMLElement>('[role="tab"]') ?? []),
+    ];
+    tabs.at((tabs.indexOf(event.currentTarget) + step) % tabs.length)?.focus();
+  };
+  return (
+    <div
+      className={styles.tab}
+      data-current={current || undefined}
+      onAuxClick={(event) => event.button === 1 && close?.()}
+    >
+      <button
+        type="button"
+        role="tab"
+        className={styles.title}
+        aria-selected={current}
+        tabIndex={current ? 0 : -1}
+        title={title}
+        onClick={open}
+        onKeyDown={onKeyDown}
+      >
+        {title}
+      </button>
+      {close && (
+        <IconButton
+          icon={X}
+          size="sm"
+          className={styles.close}
+          label={t('topBar.closeTab', { title })}
+          tabIndex={-1}
+          onClick={close}
+        />
+      )}
+    </div>
+  );
+}

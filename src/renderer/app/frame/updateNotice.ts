@@ -1,0 +1,63 @@
+/** Tells of a downloaded update and offers the restart. Without one the update waits for the next quit. */
+import { useEffect } from 'react';
+import type { UpdateRestartResult, UpdateState } from '../../../shared/channels/app.ts';
+import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast, dismissToast, type Toast } from '../../ui/index.ts';
+
+const KEY = 'desktop-update';
+
+export function createUpdateNotice({
+  add = addToast,
+  dismiss = dismissToast,
+  restart = () => invokeMain('app:update-restart'),
+}: {
+  add?: (toast: Toast) => unknown;
+  dismiss?: (key: string) => void;
+  restart?: () => Promise<UpdateRestartResult>;
+} = {}) {
+  /** A notice that was closed comes back only for another version, or when it is asked back. */
+  let told: string | null = null;
+
+  async function restartNow(): Promise<void> {
+    const answer = await restart().catch((): UpdateRestartResult => ({ ok: false, reason: 'unavailable' }));
+    if (answer.ok || answer.reason === 'not_ready') return;
+    add({ type: 'info', message: i18n.t(`common:update.${answer.reason}`), replaceKey: KEY });
+  }
+
+  return {
+    show({ status, version, restarting, reminder }: UpdateState): void {
+      if (status !== 'ready' || restarting) {
+        dismiss(KEY);
+        told = null;
+        return;
+      }
+      const news = `${version}/${reminder}`;
+      if (news === told) return;
+      told = news;
+      add({
+        title: i18n.t('common:update.ready', { version }),
+        message: i18n.t('common:update.readyDetail'),
+        duration: 0,
+        replaceKey: KEY,
+        actions: [{ label: i18n.t('common:update.restart'), onClick: () => void restartNow() }],
+      });
+    },
+    dispose: () => dismiss(KEY),
+  };
+}
+
+export function useDesktopUpdateNotice(): void {
+  useEffect(() => {
+    if (!hasDesktopBridge()) return;
+    const notice = createUpdateNotice();
+    invokeMain('app:update-state-get').then(notice.show, () => {
+      // Only an installed program updates itself.
+    });
+    const release = onMainEvent('app:update-state-changed', (_event, state) => notice.show(state));
+    return () => {
+      notice.dispose();
+      release();
+    };
+  }, []);
+}

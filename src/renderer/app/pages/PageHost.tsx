@@ -1,0 +1,38 @@
+import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, Message } from '../../ui/index.ts';
+import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
+import { importWithRetry } from './importWithRetry.ts';
+import { openPage, usePlace } from './navigation.ts';
+import { type PageProps, pageAt } from './pageRegistry.ts';
+
+const loaded = new Map<string, ComponentType<PageProps>>();
+
+/** The page that the address names. */
+export function PageHost() {
+  const { t } = useTranslation();
+  const { route, params } = usePlace();
+  const Page = pageComponent(route);
+  const backHome: ReactNode = route !== 'home' && (
+    <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>
+  );
+
+  if (!Page) return <Message title={t('pages.unknown')}>{backHome}</Message>;
+  return (
+    <ErrorBoundary key={route} screen={route} wayBack={backHome} onRetry={() => loaded.delete(route)}>
+      <Suspense fallback={null}>
+        <Page params={params} />
+      </Suspense>
+    </ErrorBoundary>
+  );
+}
+
+function pageComponent(route: string): ComponentType<PageProps> | undefined {
+  const page = pageAt(route);
+  if (!page) return undefined;
+  const known = loaded.get(route);
+  if (known) return known;
+  const Page = lazy(() => importWithRetry(page.load, { label: route }));
+  loaded.set(route, Page);
+  return Page;
+}

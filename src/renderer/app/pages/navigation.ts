@@ -1,0 +1,35 @@
+/** Which page the main window shows. The address keeps it, so that a reloaded window comes back to the same place. */
+import { useSyncExternalStore } from 'react';
+import type { PageRoute } from './pageRegistry.ts';
+
+export interface Place {
+  route: string;
+  params: Readonly<Record<string, string>>;
+}
+
+const HOME: PageRoute = 'home';
+
+/** The link to a page, for `href` as well as for `openPage`. */
+export function pageLink(route: PageRoute, params: Record<string, string> = {}): string {
+  const query = new URLSearchParams(params).toString();
+  return `#/${route}${query && `?${query}`}`;
+}
+
+export function openPage(route: PageRoute, params?: Record<string, string>): void {
+  location.hash = pageLink(route, params);
+}
+
+export function placeOf(hash: string): Place {
+  const [route = '', query = ''] = hash.replace(/^#\/?/, '').split('?');
+  return { route: route || HOME, params: Object.fromEntries(new URLSearchParams(query)) };
+}
+
+export function usePlace(): Place {
+  const hash = useSyncExternalStore(subscribe, () => location.hash);
+  return placeOf(hash);
+}
+
+function subscribe(changed: () => void): () => void {
+  addEventListener('hashchange', changed);
+  return () => removeEventListener('hashchange', changed);
+}

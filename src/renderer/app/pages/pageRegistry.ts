@@ -1,0 +1,44 @@
+/**
+ * Every page of the main window by its route. The table itself stands in pages.ts, which knows the pages; this module
+ * knows none of them, so that pages, the tool rail, the gallery and links can all ask it.
+ */
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { TextKey } from '../../locales/index.ts';
+import type { PageRoute } from './pages.ts';
+
+export type { PageRoute };
+
+export interface PageProps {
+  /** What the address says beside the route, for example a board's id. */
+  params: Readonly<Record<string, string>>;
+}
+
+export interface PageEntry {
+  title: TextKey;
+  icon: LucideIcon;
+  /** Asked for when the page is opened for the first time. */
+  load: () => Promise<{ default: ComponentType<PageProps> }>;
+  /** Where the page offers itself. */
+  places?: readonly ('rail' | 'gallery')[];
+}
+
+export type RoutedPage = PageEntry & { route: PageRoute };
+
+let pages: readonly RoutedPage[] = [];
+
+export function registerPages(table: Readonly<Record<PageRoute, PageEntry>>): void {
+  pages = Object.entries(table).map(([route, entry]) => ({ ...entry, route: route as PageRoute }));
+}
+
+export function allPages(): readonly RoutedPage[] {
+  return pages;
+}
+
+export function pagesIn(place: 'rail' | 'gallery'): RoutedPage[] {
+  return pages.filter(({ places }) => places?.includes(place));
+}
+
+export function pageAt(route: string): RoutedPage | undefined {
+  return pages.find((page) => page.route === route);
+}
