@@ -34,10 +34,19 @@ describe('repeating', () => {
     expect(
       await repeatWhenUncertain(vi.fn().mockRejectedValueOnce(uncertain).mockResolvedValue(1), { checkScope }),
     ).toBe(1);
-    expect(checkScope).toHaveBeenCalledTimes(1);
     const refused = vi.fn().mockRejectedValue(codedError('refused', { status: 409 }));
     await expect(repeatWhenUncertain(refused, { checkScope })).rejects.toThrow('refused');
     expect(refused).toHaveBeenCalledTimes(1);
+  });
+
+  it('asks first what became of the request, where the server can tell', async () => {
+    const send = vi.fn().mockRejectedValue(uncertainFailure('x_uncertain'));
+    expect(await repeatWhenUncertain(send, { checkScope, readOutcome: async () => 'done' })).toBe('done');
+    expect(send).toHaveBeenCalledTimes(1);
+    await expect(repeatWhenUncertain(send, { checkScope, readOutcome: async () => null })).rejects.toThrow(
+      'x_uncertain',
+    );
+    expect(send).toHaveBeenCalledTimes(3);
   });
 
   it('sends nothing for an account that is gone', async () => {

@@ -26,18 +26,31 @@ export function uncertainFailure(code: string, details: ErrorDetails = {}): Unce
   return Object.assign(error, { mutationUncertain: true as const });
 }
 
+export interface RepeatOptions<Answer> {
+  /** Throws when the account that asked is no longer the one signed in. */
+  checkScope: () => void;
+  applies?: (error: unknown) => boolean;
+  /** What became of the request: its answer, or null when nothing did and it may be sent again. */
+  readOutcome?: () => Promise<Answer | null>;
+}
+
 /** Sends once more after an uncertain failure; the second answer or failure is final. */
 export async function repeatWhenUncertain<Answer>(
   send: () => Promise<Answer>,
-  { checkScope, applies = isUncertain }: { checkScope: () => void; applies?: (error: unknown) => boolean },
+  { checkScope, applies = isUncertain, readOutcome }: RepeatOptions<Answer>,
 ): Promise<Answer> {
   try {
     return await send();
   } catch (error) {
     if (!applies(error)) throw error;
-    checkScope();
-    return send();
   }
+  checkScope();
+  if (readOutcome) {
+    const outcome = await readOutcome();
+    if (outcome !== null) return outcome;
+    checkScope();
+  }
+  return send();
 }
 
 function statusOf(error: unknown): number | undefined {
