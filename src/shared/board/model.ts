@@ -3,14 +3,9 @@
 export type PlainValue = null | boolean | number | string | PlainValue[] | { [key: string]: PlainValue };
 export type PlainRecord = { [key: string]: PlainValue };
 
-export interface Point {
-  x: number;
-  y: number;
-}
-export interface Size {
-  width: number;
-  height: number;
-}
+// Types, not interfaces: only a type is plain data to the compiler.
+export type Point = { x: number; y: number };
+export type Size = { width: number; height: number };
 
 /** A node as it is stored: no selection, no measurements, no functions. */
 export interface BoardNode {
