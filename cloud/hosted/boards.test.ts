@@ -13,7 +13,7 @@ beforeAll(async () => {
   other = await cloud.signUp('other@example.com');
   await createFolder(mina, 'proj_default', '__default__');
   await createFolder(mina, 'proj_house', 'House');
-});
+}, 60_000);
 afterAll(() => cloud.stop());
 
 const picture = 'a'.repeat(64);

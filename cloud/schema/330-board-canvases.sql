@@ -152,7 +152,7 @@ end $$;
 create function internal.shows_foreign_pictures(p_canvas_ids text[], p_account uuid) returns boolean
 language sql stable set search_path = public as $$
   select exists (
-    select from board_canvases c, api.asset_ids_in(c.nodes_json::jsonb) as shown
+    select from board_canvases c, api.asset_ids_in(c.nodes_json) as shown
     where c.id = any (p_canvas_ids)
       and exists (select from api.asset_objects where asset_id = shown)
       and not exists (select from api.asset_objects where asset_id = shown and owner_user_id = p_account))

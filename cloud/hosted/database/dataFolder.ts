@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { cp, mkdir, rename, rm } from 'node:fs/promises';
+import { cpSync, existsSync } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { PGlite } from '@electric-sql/pglite';
@@ -18,7 +18,7 @@ export async function ensureDataFolder(dataFolder: string, template = TEMPLATE):
   const staging = `${dataFolder}.new`;
   await rm(staging, { recursive: true, force: true });
   if (existsSync(template)) {
-    await cp(template, staging, { recursive: true });
+    copyFolder(template, staging);
   } else {
     await (await PGlite.create(staging)).close();
     await keepTemplate(staging, template);
@@ -29,10 +29,15 @@ export async function ensureDataFolder(dataFolder: string, template = TEMPLATE):
 async function keepTemplate(folder: string, template: string) {
   const staging = `${template}.${randomUUID()}`;
   try {
-    await cp(folder, staging, { recursive: true });
+    copyFolder(folder, staging);
     await rename(staging, template);
   } catch {
     // An installed program may not write here, and another start may have been quicker; either costs only time.
     await rm(staging, { recursive: true, force: true }).catch(() => {});
   }
+}
+
+/** A thousand small files: copied one by one in the background they take many times as long. */
+function copyFolder(from: string, to: string) {
+  cpSync(from, to, { recursive: true });
 }

@@ -21,9 +21,12 @@ export interface HostedDatabase extends Database {
   close(): Promise<void>;
 }
 
+/** Postgres walks through its whole cache when it starts; with the usual 128 MB that is most of the wait. */
+const SETTINGS = ['-c', 'shared_buffers=16MB'];
+
 export async function openPostgres(dataFolder: string): Promise<HostedDatabase> {
   await ensureDataFolder(dataFolder);
-  const postgres = await PGlite.create(dataFolder);
+  const postgres = await PGlite.create(dataFolder, { startParams: [...PGlite.defaultStartParams, ...SETTINGS] });
   const transactionHere = new AsyncLocalStorage<{ open: boolean }>();
 
   /** There is one connection. Work that holds it and asks for it again would wait for itself for ever. */

@@ -20,9 +20,8 @@ export async function applySchemaFiles(database: HostedDatabase, folder: string)
       );
     } catch (error) {
       await database.run('rollback');
-      throw new Error(`The schema file ${name} cannot be applied: ${error instanceof Error ? error.message : error}`, {
-        cause: error,
-      });
+      // Without its cause, which would print the whole file.
+      throw new Error(`The schema file ${name} cannot be applied: ${error instanceof Error ? error.message : error}`);
     }
   }
   if (names.length) await database.sql('select realtime.watch_published_tables()');

@@ -22,7 +22,7 @@ beforeAll(async () => {
   for (const statement of NOTES) await cloud.backEnd.database.sql(statement);
   mina = await cloud.signUp('mina@example.com');
   other = await cloud.signUp('other@example.com');
-});
+}, 60_000);
 afterAll(async () => {
   await Promise.all([mina, other].map(({ client }) => client.removeAllChannels()));
   await cloud.stop();
