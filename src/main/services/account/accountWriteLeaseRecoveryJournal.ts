@@ -1,0 +1,70 @@
+/**
+ * Every write lease of the account, on disk before each remote step, so that a crash, a forced exit or a lost connection
+ * never leaves a lease open on the server without a record of it here.
+ */
+import { z } from 'zod';
+import { canonicalTime, releaseCapability, uuid } from '../../../shared/records/shapes.ts';
+import {
+  createLeaseRecoveryJournal,
+  type LeaseJournalKind,
+  type LeaseJournalPlace,
+  type LeaseRecoveryJournal,
+} from '../../utils/leaseRecoveryJournal.ts';
+import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from './accountWriteLeaseClient.ts';
+
+export const JOURNAL_VERSION = 1;
+
+/** The writes that run inside a lease here; the other operations keep journals of their own. */
+export const JOURNALED_OPERATIONS = ['project_write', 'history_write', 'asset_upload'] as const;
+export type JournaledOperation = (typeof JOURNALED_OPERATIONS)[number];
+
+const identity = {
+  userId: uuid,
+  writeId: uuid,
+  operation: z.enum(JOURNALED_OPERATIONS),
+  createdAt: canonicalTime,
+};
+const grant = { releaseCapability, expiresAt: canonicalTime };
+const version = z.literal(JOURNAL_VERSION);
+
+const record = z.discriminatedUnion('state', [
+  z.strictObject({ version, state: z.literal('prepared'), ...identity }),
+  z.strictObject({ version, state: z.literal('acquired'), ...identity, ...grant }),
+  z.strictObject({
+    version,
+    state: z.literal('releasing'),
+    ...identity,
+    ...grant,
+    releaseReason: z.enum(ACCOUNT_WRITE_LEASE_RELEASE_REASONS),
+  }),
+]);
+
+export type WriteLeaseJournalRecord = z.output<typeof record>;
+export type PreparedRecord = Extract<WriteLeaseJournalRecord, { state: 'prepared' }>;
+export type AcquiredRecord = Extract<WriteLeaseJournalRecord, { state: 'acquired' }>;
+export type ReleasingRecord = Extract<WriteLeaseJournalRecord, { state: 'releasing' }>;
+
+export type AccountWriteLeaseRecoveryJournal = LeaseRecoveryJournal<WriteLeaseJournalRecord>;
+
+const KIND: LeaseJournalKind<WriteLeaseJournalRecord> = {
+  folderName: 'account-write-lease-recovery',
+  record,
+  identityKeys: ['version', 'userId', 'writeId', 'operation', 'createdAt'],
+  grantKeys: ['releaseCapability', 'expiresAt'],
+  codes: {
+    baseInvalid: 'account_write_lease_journal_base_invalid',
+    invalid: 'account_write_lease_journal_invalid',
+    directoryUnsafe: 'account_write_lease_journal_directory_unsafe',
+    userInvalid: 'account_write_lease_journal_user_invalid',
+    pathInvalid: 'account_write_lease_journal_path_invalid',
+    fileUnsafe: 'account_write_lease_journal_file_unsafe',
+    corrupt: 'account_write_lease_journal_corrupt',
+    conflict: 'account_write_lease_journal_conflict',
+    transitionInvalid: 'account_write_lease_journal_transition_invalid',
+    entryUnsafe: 'account_write_lease_journal_entry_unsafe',
+  },
+};
+
+export function createAccountWriteLeaseRecoveryJournal(place: LeaseJournalPlace): AccountWriteLeaseRecoveryJournal {
+  return createLeaseRecoveryJournal(KIND, place);
+}

@@ -1,0 +1,61 @@
+/**
+ * For tests: one run of the program that does nothing but leased writes, to be killed at any moment. It reports each
+ * write on a line of its own, before it starts and with what a caller would make of its outcome.
+ */
+import { writeSync } from 'node:fs';
+import { z } from 'zod';
+import { isDefinite, uncertainFailure } from '../../../shared/errors/uncertainFailure.ts';
+import { readReceipt } from '../../../shared/records/exactRecord.ts';
+import { authSessionProvider as provider } from '../../supabase/auth/authSessionProvider.ts';
+import { testSession } from '../../supabase/auth/testBackEnd.ts';
+import { bindAppPaths } from '../../utils/appPaths.ts';
+import { requestJson } from '../ai/server/paidAiServerClient.ts';
+import {
+  type LeasedWrite,
+  recoverAccountWrites,
+  runAssetWrite,
+  runHistoryWrite,
+  runProjectWrite,
+} from './accountWriteLeaseExecution.ts';
+
+const [userId = '', userDataFolder = '', first = '0', count = '0'] = process.argv.slice(2);
+const LANES = 12;
+const receipt = z.strictObject({ success: z.literal(true), id: z.int() });
+const KINDS = [runProjectWrite, runHistoryWrite, runAssetWrite];
+
+bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: process.platform });
+provider.beginSessionIncarnation(testSession(userId));
+console.warn = () => {};
+
+const report = (...words: unknown[]) => writeSync(1, `${words.join(' ')}\n`);
+const expectedAccountScope = provider.captureAccountScope();
+
+let next = Number(first);
+const end = next + Number(count);
+await Promise.all(
+  Array.from({ length: LANES }, async () => {
+    while (next < end) await writeOne(next++);
+  }),
+);
+report('recovered', JSON.stringify(await recoverAccountWrites(expectedAccountScope)));
+process.exit(0);
+
+async function writeOne(id: number): Promise<void> {
+  let isSent = false;
+  const input: LeasedWrite<unknown> = {
+    expectedAccountScope,
+    async write(lease) {
+      isSent = true;
+      const body = { id, ...lease };
+      const answer = await requestJson('/api/test/write', { method: 'POST', body, expectedAccountScope });
+      return readReceipt(receipt, answer, { id }, () => uncertainFailure('test_write_uncertain'));
+    },
+  };
+  report('started', id);
+  try {
+    await KINDS[id % KINDS.length]?.(input);
+    report('done', id);
+  } catch (error) {
+    report(isSent && !isDefinite(error) ? 'unknown' : 'refused', id);
+  }
+}

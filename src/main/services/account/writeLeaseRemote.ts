@@ -1,0 +1,57 @@
+/** The lease calls as the execution needs them: an uncertain one is sent once more, and a release counts when confirmed. */
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { isUncertain, repeatWhenUncertain } from '../../../shared/errors/uncertainFailure.ts';
+import type { AccountWriteLeaseClient, WriteLeaseGrant } from './accountWriteLeaseClient.ts';
+import type { PreparedRecord, ReleasingRecord } from './accountWriteLeaseRecoveryJournal.ts';
+import { type LeaseScope, leaseError } from './writeLeaseRecords.ts';
+
+export type WriteLeaseRemote = ReturnType<typeof createWriteLeaseRemote>;
+
+export function createWriteLeaseRemote(
+  client: Pick<AccountWriteLeaseClient, 'acquireWriteLease' | 'releaseWriteLease'>,
+  assertScopeCurrent: (scope: LeaseScope) => void,
+) {
+  /** The write id names the lease, so a repeated call gets the one that the server may have granted already. */
+  function acquire({ operation, writeId }: PreparedRecord, scope: LeaseScope): Promise<WriteLeaseGrant> {
+    return repeatWhenUncertain(
+      () => client.acquireWriteLease({ operation, writeId, expectedAccountScope: scope }),
+      repetition('acquire', scope),
+    );
+  }
+
+  async function release(record: ReleasingRecord, scope: LeaseScope): Promise<void> {
+    const { operation, releaseCapability, releaseReason } = record;
+    const call = { operation, releaseCapability, releaseReason, expectedAccountScope: scope };
+    try {
+      const result = await repeatWhenUncertain(() => client.releaseWriteLease(call), repetition('release', scope));
+      if (!result.released || result.operation !== operation) {
+        throw leaseError('account_write_lease_release_unconfirmed');
+      }
+    } catch (error) {
+      // Closed is closed, whatever reason the server recorded.
+      if (!isAlreadyReleased(error)) throw error;
+    }
+  }
+
+  function repetition(call: 'acquire' | 'release', scope: LeaseScope) {
+    return {
+      checkScope: () => assertScopeCurrent(scope),
+      applies: (error: unknown) => isUncertain(error) && Reflect.get(error, 'recoveryOperation') === call,
+    };
+  }
+
+  return { acquire, release };
+}
+
+export function isAlreadyReleased(error: unknown): boolean {
+  return isRefusal(error, 409, 'account_write_lease_already_released');
+}
+
+/** The server no longer takes the capability, as after a change of its key: no repetition can release it. */
+export function isCapabilityForbidden(error: unknown): boolean {
+  return isRefusal(error, 403, 'account_write_lease_capability_forbidden');
+}
+
+function isRefusal(error: unknown, status: number, code: string): boolean {
+  return codeOf(error) === code && Reflect.get(error as object, 'status') === status && !isUncertain(error);
+}
