@@ -144,3 +144,10 @@ function listenerKey(event: string, sessionId: string | undefined) {
 function protocolError(code: 'browser_gone' | 'browser_refused', command: string, reason: string) {
   return Object.assign(new Error(`${command}: ${reason}`), { code });
 }
+
+/** For a command whose outcome nobody waits for. Its page may end first, and that is no failure. */
+export function dismiss(command: Promise<unknown>) {
+  command.catch((error: Error & { code?: string }) => {
+    if (error.code !== 'browser_gone') console.warn('[desktop]', error.message);
+  });
+}

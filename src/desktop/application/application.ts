@@ -1,0 +1,112 @@
+import { spawn } from 'node:child_process';
+import type { Application, ApplicationEvents, AppWindow } from '../contract.ts';
+import { createEvents, isPrevented } from '../events.ts';
+import { takeInstanceLock } from './instanceLock.ts';
+import { systemFolder, systemLocale } from './systemFolders.ts';
+
+export interface ApplicationParts {
+  version: string;
+  packaged: boolean;
+  developmentLaunch: boolean;
+  resourcesPath: string;
+  argv: readonly string[];
+  windows: () => AppWindow[];
+  registerProtocol(scheme: string): Promise<boolean>;
+  /** Starts everything that windows need. */
+  start(userDataFolder: string): Promise<void>;
+  /** Ends it again, in good order. */
+  stop(): Promise<void>;
+}
+
+export interface HostedApplication extends Application {
+  lastWindowClosed(): void;
+}
+
+export function createApplication(parts: ApplicationParts): HostedApplication {
+  const events = createEvents<ApplicationEvents>();
+  const secondStarts: Parameters<ApplicationEvents['second-instance']>[] = [];
+  let name = 'tarvexbrd';
+  let userDataFolder: string | null = null;
+  let started = false;
+  let quitting = false;
+
+  function dataFolder(): string {
+    if (userDataFolder) return userDataFolder;
+    throw new Error('The user-data folder must be set first.');
+  }
+
+  /** The first instance may still be on its way to its listener. */
+  function tellSecondStarts() {
+    if (!events.hasListener('second-instance')) return;
+    for (const start of secondStarts.splice(0)) events.emit('second-instance', ...start);
+  }
+
+  function quit() {
+    if (quitting || isPrevented((request) => events.emit('before-quit', request))) return;
+    quitting = true;
+    for (const window of parts.windows()) {
+      window.close();
+      if (window.destroyed) continue;
+      // It may close later by itself, and then it is the last window that ends the program.
+      quitting = false;
+      return;
+    }
+    events.emit('will-quit');
+    parts.stop().finally(() => process.exit());
+  }
+
+  return {
+    version: parts.version,
+    packaged: parts.packaged,
+    developmentLaunch: parts.developmentLaunch,
+    platform: process.platform,
+    argv: parts.argv,
+    resourcesPath: parts.resourcesPath,
+    locale: systemLocale(),
+    get name() {
+      return name;
+    },
+    get userDataFolder() {
+      return userDataFolder;
+    },
+    get started() {
+      return started;
+    },
+    setName(next) {
+      name = next;
+    },
+    folder: (folder) => systemFolder(folder),
+    setUserDataFolder(path) {
+      userDataFolder = path;
+    },
+    takeInstanceLock: () =>
+      takeInstanceLock(dataFolder(), { argv: parts.argv, workingFolder: process.cwd() }, ({ argv, workingFolder }) => {
+        secondStarts.push([[...argv], workingFolder]);
+        tellSecondStarts();
+      }),
+    async start() {
+      await parts.start(dataFolder());
+      started = true;
+      for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, quit);
+    },
+    registerProtocol: parts.registerProtocol,
+    quit,
+    exit: (code) => process.exit(code),
+    relaunch({ args } = {}) {
+      const [program = '', ...usual] = process.argv.slice(1);
+      process.once('exit', () => {
+        const again = [...process.execArgv, program, ...(args ?? usual)];
+        spawn(process.execPath, again, { detached: true, stdio: 'ignore' }).unref();
+      });
+    },
+    on(event, listener) {
+      const off = events.on(event, listener);
+      if (event === 'second-instance') queueMicrotask(tellSecondStarts);
+      return off;
+    },
+    once: events.once,
+    lastWindowClosed() {
+      if (!quitting) events.emit('window-all-closed');
+    },
+  };
+}

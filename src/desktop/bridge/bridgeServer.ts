@@ -1,0 +1,141 @@
+/** The program's end of the bridge: knows which window speaks, and hands what it says to the channels. */
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { ChannelEvent, Data, Frame, Page } from '../contract.ts';
+import type { RequestGuard } from '../pages/requestGuard.ts';
+import type { Channels } from './channels.ts';
+import { createCodec } from './codec.ts';
+import type { FromPage, ToPage } from './transport.ts';
+
+/** What the bridge needs of the window at its other end. */
+export interface BridgeWindow {
+  readonly page: Page;
+  /** The page's top frame, as it is since this document came. */
+  frameOf(document: string, address: string): Frame;
+  /** Paths of the files that the page holds under a global name. */
+  pathsOf(name: string): Promise<string[]>;
+}
+
+export interface BridgeEnd {
+  readonly token: string;
+  send(channel: string, args: Data[]): void;
+  close(): void;
+}
+
+interface Entry {
+  window: BridgeWindow;
+  socket: WebSocket | null;
+  /** Messages that came before the page had connected, in order. */
+  waiting: Uint8Array[];
+}
+
+const MAX_MESSAGE_BYTES = 1024 ** 3;
+
+export function createBridgeServer({ channels, guard }: { channels: Channels; guard: RequestGuard }) {
+  const codec = createCodec();
+  const entries = new Map<string, Entry>();
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
+
+  function eventOf({ window }: Entry, request: IncomingMessage): ChannelEvent {
+    const { searchParams: query } = new URL(request.url ?? '', 'http://page');
+    return {
+      sender: window.page,
+      senderFrame: window.frameOf(query.get('document') ?? '', query.get('address') ?? ''),
+    };
+  }
+
+  async function receive(entry: Entry, socket: WebSocket, event: ChannelEvent, frame: Buffer) {
+    const message = codec.decode(frame) as FromPage;
+    if (message[0] === 'send') {
+      channels.tell(message[1], event, message[2]);
+      return;
+    }
+    const [kind, id] = message;
+    const answer =
+      kind === 'invoke' ? channels.invoke(message[2], event, message[3]) : entry.window.pathsOf(message[2]);
+    const reply = await answer.then((value): ToPage => ['answer', id, value as Data], failureOf(id));
+    socket.send(encodeReply(id, reply));
+  }
+
+  function encodeReply(id: number, reply: ToPage): Uint8Array {
+    try {
+      return codec.encode(reply);
+    } catch (error) {
+      // An answer that can't travel is the handler's failure, and the page must hear of it.
+      return codec.encode(failureOf(id)(error));
+    }
+  }
+
+  return {
+    open(window: BridgeWindow): BridgeEnd {
+      const token = randomBytes(24).toString('hex');
+      const entry: Entry = { window, socket: null, waiting: [] };
+      entries.set(token, entry);
+      return {
+        token,
+        send(channel, args) {
+          const frame = codec.encode(['message', channel, args] satisfies ToPage);
+          if (entry.socket) entry.socket.send(frame);
+          else entry.waiting.push(frame);
+        },
+        close() {
+          entries.delete(token);
+          entry.socket?.terminate();
+        },
+      };
+    },
+
+    connect(request: IncomingMessage, raw: Duplex, head: Buffer) {
+      const entry = entries.get(request.headers['sec-websocket-protocol'] ?? '');
+      if (!entry || !guard.admitsBridge(request)) {
+        raw.destroy();
+        return;
+      }
+      sockets.handleUpgrade(request, raw, head, (socket) => {
+        const event = eventOf(entry, request);
+        // The page has loaded anew; what is left of the one before speaks no longer.
+        entry.socket?.terminate();
+        entry.socket = socket;
+        socket.on('message', (frame: Buffer) => {
+          // What can't be read did not come from our script.
+          receive(entry, socket, event, frame).catch(() => socket.terminate());
+        });
+        socket.on('error', (error) => console.warn('[bridge] A page broke its connection:', error.message));
+        socket.on('close', () => {
+          if (entry.socket === socket) entry.socket = null;
+        });
+        for (const frame of entry.waiting.splice(0)) socket.send(frame);
+      });
+    },
+
+    async answerBlockingCall(request: IncomingMessage, response: ServerResponse) {
+      const entry = entries.get(`${request.headers['x-bridge-token']}`);
+      if (!entry || !guard.admitsBridge(request)) {
+        response.writeHead(403).end();
+        return;
+      }
+      const [channel, args] = codec.decode(await buffer(request)) as [string, Data[]];
+      response.end(encodeReply(0, answerAtOnce(channel, eventOf(entry, request), args)));
+    },
+  };
+
+  function answerAtOnce(channel: string, event: ChannelEvent, args: Data[]): ToPage {
+    try {
+      return ['answer', 0, channels.answer(channel, event, args) as Data];
+    } catch (error) {
+      return failureOf(0)(error);
+    }
+  }
+}
+
+export type BridgeServer = ReturnType<typeof createBridgeServer>;
+
+function failureOf(id: number) {
+  return (error: unknown): ToPage => {
+    const message = error instanceof Error ? error.message : String(error);
+    return ['failure', id, message, (error as { code?: Data } | null)?.code];
+  };
+}

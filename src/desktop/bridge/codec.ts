@@ -1,0 +1,109 @@
+/** What JSON has no word for: bytes travel behind the text, as they are, and a list says where they belong. */
+interface Special {
+  path: (string | number)[];
+  /** Length of the bytes; absent for a constant. */
+  bytes?: number;
+  constant?: string;
+}
+
+export interface Codec {
+  encode(value: unknown): Uint8Array<ArrayBuffer>;
+  decode(frame: Uint8Array): unknown;
+}
+
+/**
+ * Turns values into frames and back, on both sides of the bridge. Pages get this function as text, so it must not
+ * use anything from outside.
+ */
+export function createCodec(): Codec {
+  const { parse, stringify } = JSON;
+  const text = { encoder: new TextEncoder(), decoder: new TextDecoder() };
+  const constants: { [name: string]: unknown } = {
+    undefined: undefined,
+    NaN: Number.NaN,
+    Infinity: Number.POSITIVE_INFINITY,
+    '-Infinity': Number.NEGATIVE_INFINITY,
+  };
+  const lengthSize = 4;
+
+  function asBytes(value: object): Uint8Array | null {
+    if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+    return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
+  }
+
+  /** The value without its specials; the same object where it has none. */
+  function extract(value: unknown, path: Special['path'], specials: Special[], chunks: Uint8Array[]): unknown {
+    if (value === undefined || (typeof value === 'number' && !Number.isFinite(value))) {
+      specials.push({ path: [...path], constant: `${value}` });
+      return null;
+    }
+    if (typeof value !== 'object' || value === null) return value;
+    const bytes = asBytes(value);
+    if (bytes) {
+      specials.push({ path: [...path], bytes: bytes.length });
+      chunks.push(bytes);
+      return null;
+    }
+    if ('toJSON' in value) return value;
+
+    let copy: { [key: string]: unknown } | unknown[] | null = null;
+    for (const [key, member] of Object.entries(value)) {
+      // A missing member says the same as an undefined one; a missing list entry would move the others.
+      if (member === undefined && !Array.isArray(value)) continue;
+      path.push(key);
+      const plain = extract(member, path, specials, chunks);
+      path.pop();
+      if (plain === member) continue;
+      copy ??= Array.isArray(value) ? [...value] : { ...value };
+      (copy as { [key: string]: unknown })[key] = plain;
+    }
+    return copy ?? value;
+  }
+
+  function restore(root: { value: unknown }, path: Special['path'], special: unknown) {
+    let target = root as { [key: string]: unknown };
+    let name: string | number = 'value';
+    for (const key of path) {
+      const next = target[name];
+      // Only own members: a forged path must not reach the prototypes of this side.
+      if (typeof next !== 'object' || next === null || !Object.hasOwn(next, key))
+        throw new Error('bridge_frame_invalid');
+      target = next as { [key: string]: unknown };
+      name = key;
+    }
+    target[name] = special;
+  }
+
+  return {
+    encode(value) {
+      const specials: Special[] = [];
+      const chunks: Uint8Array[] = [];
+      const plain = extract(value, [], specials, chunks);
+      const head = text.encoder.encode(stringify([plain, specials]));
+      const size = chunks.reduce((sum, { length }) => sum + length, lengthSize + head.length);
+      const frame = new Uint8Array(size);
+      new DataView(frame.buffer).setUint32(0, head.length);
+      frame.set(head, lengthSize);
+      let offset = lengthSize + head.length;
+      for (const chunk of chunks) {
+        frame.set(chunk, offset);
+        offset += chunk.length;
+      }
+      return frame;
+    },
+    decode(frame) {
+      const headEnd = lengthSize + new DataView(frame.buffer, frame.byteOffset, frame.byteLength).getUint32(0);
+      const [value, specials] = parse(text.decoder.decode(frame.subarray(lengthSize, headEnd))) as [unknown, Special[]];
+      const root = { value };
+      let offset = headEnd;
+      for (const { path, bytes, constant } of specials) {
+        // A copy of its own, so that nobody finds the rest of the frame behind it.
+        const special =
+          bytes === undefined ? constants[`${constant}`] : new Uint8Array(frame.subarray(offset, offset + bytes));
+        restore(root, path, special);
+        offset += bytes ?? 0;
+      }
+      return root.value;
+    },
+  };
+}

@@ -1,0 +1,108 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+import { connectProtocol, type Protocol } from '../protocol.ts';
+import type { BrowserProfile } from './browserProfile.ts';
+
+export interface Browser {
+  readonly protocol: Protocol;
+  /** Settles when the browser is gone, whoever ended it. */
+  readonly ended: Promise<void>;
+  /** Opens an app window without the help of a page. */
+  openWindow(address: string): void;
+  /** Ends it without asking any page. */
+  close(): Promise<void>;
+}
+
+export interface BrowserLaunch {
+  program: string;
+  args: readonly string[];
+  profile: BrowserProfile;
+  /** The window that opens together with the browser; none when headless. */
+  firstWindow: string | null;
+  env?: NodeJS.ProcessEnv;
+}
+
+const CLOSE_LIMIT_MS = 3_000;
+const TAKEOVER_ATTEMPTS = 40;
+const TAKEOVER_PAUSE_MS = 250;
+
+export async function launchBrowser(launch: BrowserLaunch): Promise<Browser> {
+  for (let attempt = 1; ; attempt += 1) {
+    const browser = await tryLaunch(launch);
+    if (browser) return browser;
+    if (attempt === TAKEOVER_ATTEMPTS) throw startError('Another browser holds the profile of the program.');
+    await wait(TAKEOVER_PAUSE_MS);
+  }
+}
+
+/** Null when a browser of an earlier run still lives in the profile: it takes the new one's place and is about to end. */
+async function tryLaunch({ program, args, profile, firstWindow, env = process.env }: BrowserLaunch) {
+  const options = {
+    env: { ...env, ...(profile.user && privateFolders(profile.folder)) },
+    ...profile.user,
+    windowsHide: true,
+  };
+  // The browser must outlive its last window: the next one may be on its way.
+  const window = firstWindow ? [`--app=${firstWindow}`, '--keep-alive-for-test'] : ['--no-startup-window'];
+  const child = spawn(program, [...args, ...window], {
+    ...options,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  });
+  const lastWords = collectLastLine(child);
+  const ended = new Promise<number | null>((resolve) => {
+    child.once('exit', resolve);
+    child.once('error', () => resolve(null));
+  });
+  const [, , , input, output] = child.stdio as [null, null, Readable, Writable, Readable];
+  const protocol = connectProtocol({ input, output });
+
+  const started = await Promise.race([protocol.send('Browser.getVersion').catch(() => null), ended.then(() => null)]);
+  if (!started) {
+    if ((await ended) === 0) return null;
+    throw startError(`The browser did not start: ${lastWords()}`);
+  }
+
+  const endWithUs = () => child.kill('SIGKILL');
+  process.once('exit', endWithUs);
+  // A pipe that breaks leaves a browser that nobody steers.
+  protocol.closed.then(endWithUs);
+  ended.then(() => process.off('exit', endWithUs));
+
+  return {
+    protocol,
+    ended: ended.then(() => undefined),
+    openWindow(address: string) {
+      const handOver = [`--user-data-dir=${profile.folder}`, '--test-type', `--app=${address}`];
+      spawn(program, handOver, { ...options, stdio: 'ignore' }).unref();
+    },
+    async close() {
+      protocol.send('Browser.close').catch(() => {
+        // It ended first.
+      });
+      await Promise.race([ended, wait(CLOSE_LIMIT_MS, undefined, { ref: false })]);
+      endWithUs();
+      await ended;
+    },
+  };
+}
+
+/** The unprivileged user has no home of its own to write to. */
+function privateFolders(folder: string) {
+  return { HOME: folder, XDG_CONFIG_HOME: folder, XDG_CACHE_HOME: folder, XDG_RUNTIME_DIR: folder };
+}
+
+function collectLastLine(child: ChildProcess): () => string {
+  let text = '';
+  child.stderr?.on('data', (chunk: Buffer) => {
+    text = (text + chunk).slice(-2_000);
+  });
+  child.once('error', (error) => {
+    text = error.message;
+  });
+  return () => text.trim().split('\n').at(-1) ?? '';
+}
+
+function startError(message: string) {
+  return Object.assign(new Error(message), { code: 'browser_start_failed' });
+}

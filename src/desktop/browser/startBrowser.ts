@@ -1,0 +1,54 @@
+import { createHash, X509Certificate } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PAGES_HOST, PAGES_ORIGIN } from '../pages/requestGuard.ts';
+import { type BrowserSettings, browserArguments } from './browserArguments.ts';
+import { prepareBrowserProfile, writeBrowserPreferences } from './browserProfile.ts';
+import { type Browser, launchBrowser } from './launchBrowser.ts';
+import { locateBrowser, requireDisplay } from './locateBrowser.ts';
+
+export interface StartedBrowser extends Browser {
+  /** Holds the port of the second door, when there is one. */
+  readonly debuggingPortFile: string;
+}
+
+/** Starts the browser that is on this computer, with everything it must know to show the program's pages. */
+export async function startBrowser({
+  userDataFolder,
+  firstWindow,
+  cookie,
+  env,
+  ...settings
+}: Pick<BrowserSettings, 'headless' | 'pagesPort' | 'language' | 'debuggingPort'> & {
+  userDataFolder: string;
+  firstWindow: string | null;
+  /** Opens the page server to this browser. */
+  cookie: { name: string; value: string };
+  env: NodeJS.ProcessEnv;
+}): Promise<StartedBrowser> {
+  if (!settings.headless) requireDisplay({ env });
+  const program = locateBrowser({ env });
+  const profile = prepareBrowserProfile(userDataFolder, { env });
+  writeBrowserPreferences(profile);
+  const args = browserArguments({
+    ...settings,
+    profileFolder: profile.folder,
+    hostMap: env.TARVEXBRD_HOST_MAP,
+    trustedKeys: env.TARVEXBRD_HOST_AUTHORITY ? [keyFingerprint(env.TARVEXBRD_HOST_AUTHORITY)] : [],
+  });
+  const browser = await launchBrowser({ program, args, profile, firstWindow, env });
+  const owned = { ...cookie, httpOnly: true, sameSite: 'Strict' } as const;
+  await browser.protocol.send('Storage.setCookies', {
+    // The second is for pages that keep their storage apart.
+    cookies: [
+      { ...owned, url: PAGES_ORIGIN },
+      { ...owned, url: PAGES_ORIGIN, domain: `.${PAGES_HOST}` },
+    ],
+  });
+  return { ...browser, debuggingPortFile: join(profile.folder, 'DevToolsActivePort') };
+}
+
+function keyFingerprint(certificateFile: string): string {
+  const key = new X509Certificate(readFileSync(certificateFile)).publicKey.export({ type: 'spki', format: 'der' });
+  return createHash('sha256').update(key).digest('base64');
+}

@@ -1,0 +1,48 @@
+import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+
+/** Hands requests on to a server that builds the pages while they are written. */
+export interface DevelopmentServer {
+  answer(request: IncomingMessage, response: ServerResponse): void;
+  /** Its own socket, over which it tells the pages what has changed. */
+  connect(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+}
+
+export function createDevelopmentServer(address: string): DevelopmentServer {
+  function forward(request: IncomingMessage) {
+    const { host, origin } = new URL(address);
+    const headers = { ...request.headers, host, ...(request.headers.origin && { origin }) };
+    return httpRequest(new URL(request.url ?? '/', address), { method: request.method, headers });
+  }
+
+  return {
+    answer(request, response) {
+      const forwarded = forward(request);
+      forwarded.once('response', (answer) => {
+        for (const [name, value] of Object.entries(answer.headers)) if (value) response.setHeader(name, value);
+        response.writeHead(answer.statusCode ?? 502);
+        answer.pipe(response);
+      });
+      forwarded.once('error', (error) => {
+        response.writeHead(502, { 'Content-Type': 'text/plain' });
+        response.end(`The development server at ${address} does not answer: ${error.message}`);
+      });
+      request.pipe(forwarded);
+    },
+    connect(request, socket, head) {
+      const forwarded = forward(request);
+      forwarded.once('upgrade', (answer, server, first) => {
+        const headers = answer.rawHeaders.reduce((text, part, index) => text + part + (index % 2 ? '\r\n' : ': '), '');
+        socket.write(`HTTP/1.1 101 Switching Protocols\r\n${headers}\r\n`);
+        server.write(head);
+        socket.write(first);
+        server.pipe(socket).pipe(server);
+        server.once('error', () => socket.destroy());
+        socket.once('error', () => server.destroy());
+      });
+      forwarded.once('response', () => socket.destroy());
+      forwarded.once('error', () => socket.destroy());
+      forwarded.end();
+    },
+  };
+}

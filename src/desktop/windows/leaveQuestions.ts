@@ -1,0 +1,48 @@
+import { dismiss, type Session } from '../protocol.ts';
+import type { NavigationRequest } from './navigationGate.ts';
+
+/** These pass the navigation gate later. */
+const IS_FETCHED = /^https?:/;
+
+/**
+ * Every way out of a page first asks the page whether it may be left, and here the program answers: navigations as
+ * `admits` says, and a close never, because the window decides about that by itself.
+ */
+export function answerLeaveQuestions(
+  session: Session,
+  targetId: string,
+  { admits, isEnding, onClose }: { admits(request: NavigationRequest): boolean; isEnding(): boolean; onClose(): void },
+) {
+  /** Navigations that will ask next, by the frame that leaves its page. */
+  const announced = new Map<string, string>();
+  /** What a page starts by itself is announced again once it was allowed. */
+  const allowed = new Set<string>();
+  session.on('Page.frameRequestedNavigation', ({ frameId, url }) => void announced.set(frameId, url));
+  session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
+    if (!allowed.delete(frameId)) announced.set(frameId, url);
+  });
+  session.on('Page.frameNavigated', ({ frame }) => {
+    announced.delete(frame.id);
+    allowed.delete(frame.id);
+  });
+  session.on('Page.domContentEventFired', () => {
+    // The browser asks only for pages that somebody has touched.
+    dismiss(session.send('Runtime.evaluate', { expression: '0', userGesture: true }));
+  });
+
+  session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+    if (type !== 'beforeunload') return;
+    // A page that leaves also asks the frames in it.
+    const leaving = announced.has(frameId) ? frameId : targetId;
+    const url = announced.get(leaving);
+    const mayLeave =
+      isEnding() ||
+      (url !== undefined &&
+        (IS_FETCHED.test(url) || admits({ url, mainFrame: leaving === targetId, redirected: false })));
+    announced.delete(leaving);
+    if (mayLeave) allowed.add(leaving);
+    // At once, or the browser shows its own question.
+    dismiss(session.send('Page.handleJavaScriptDialog', { accept: mayLeave }));
+    if (url === undefined && !mayLeave) onClose();
+  });
+}

@@ -1,0 +1,148 @@
+/** Opens the browser's windows, each for one page, and closes those that nobody here asked for. */
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Browser } from '../browser/launchBrowser.ts';
+import type { Rect } from '../contract.ts';
+import { BLANK_PATH } from '../pages/pageServer.ts';
+import { PAGES_ORIGIN } from '../pages/requestGuard.ts';
+import { dismiss, type Session } from '../protocol.ts';
+import { openExpression } from './placement.ts';
+
+export interface NativeWindow {
+  readonly targetId: string;
+  readonly windowId: number;
+  readonly session: Session;
+}
+
+type Size = Pick<Rect, 'width' | 'height'>;
+
+export interface NativeWindows {
+  /** The page of the new window does nothing before `start`, which resolves when it can be spoken to. */
+  open(opening: {
+    size: Size;
+    /** Not to be seen yet. */
+    hidden: boolean;
+  }): Promise<NativeWindow & { start(): Promise<void> }>;
+}
+
+/** The window that comes with the browser, so that the program shows something at the earliest moment. */
+export const FIRST_WINDOW = `${PAGES_ORIGIN}${BLANK_PATH}first`;
+
+/** What windows open on. The browser opens none from outside on an address without a server. */
+const EMPTY_PAGE = 'about:blank';
+const OPENER_PATIENCE_MS = 200;
+
+interface Attached {
+  targetId: string;
+  session: Session;
+  /** The page can be spoken to and sent elsewhere. */
+  ready: Promise<void>;
+}
+
+export function isBlankPage(url: string): boolean {
+  return url === '' || url.startsWith(EMPTY_PAGE) || url.startsWith(PAGES_ORIGIN + BLANK_PATH);
+}
+
+export async function createNativeWindows({
+  browser: { protocol, openWindow },
+  headless,
+  onPopup,
+}: {
+  browser: Browser;
+  headless: boolean;
+  /** A page tried to open a window. */
+  onPopup(openerTargetId: string, url: string): void;
+}): Promise<NativeWindows> {
+  const pages = new Map<string, Session>();
+  /** What each page last asked `window.open` for. It stands still until the window is there. */
+  const askedFor = new Map<string, string>();
+  /** Windows on their way from a page, by the address it was asked to open. */
+  const fromPages = new Map<string, (attached: Attached) => void>();
+  /** Windows on their way without the help of a page, in order. They arrive before their address is known. */
+  const fromOutside: ((attached: Attached) => void)[] = [];
+  let lastId = 0;
+  let first = headless ? null : new Promise<Attached>((resolve) => fromOutside.push(resolve));
+
+  protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    const { targetId, openerId, url } = targetInfo;
+    const session = protocol.session(sessionId);
+    const address = (openerId && askedFor.get(openerId)) || url;
+    const opening = openerId ? fromPages.get(address) : fromOutside.shift();
+    fromPages.delete(address);
+    if (opening) {
+      pages.set(targetId, session);
+      session.on('Page.windowOpen', (asked) => askedFor.set(targetId, asked.url));
+      opening({ targetId, session, ready: untilArrived(session, openerId || headless ? EMPTY_PAGE : PAGES_ORIGIN) });
+      return;
+    }
+    // Its opener stands still until the new page runs, even if only to end.
+    dismiss(session.send('Runtime.runIfWaitingForDebugger'));
+    if (url.startsWith('devtools://')) return;
+    dismiss(protocol.send('Target.closeTarget', { targetId }));
+    if (openerId) onPopup(openerId, address);
+  });
+  protocol.on('Target.detachedFromTarget', ({ targetId = '' }) => {
+    pages.delete(targetId);
+    askedFor.delete(targetId);
+  });
+  await protocol.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  });
+
+  /** A page that answers: one that hangs would open the window some time later. */
+  async function findOpener(): Promise<Session | null> {
+    const answers = [...pages.values()].map((session) =>
+      session.send('Runtime.evaluate', { expression: '0' }).then(() => session),
+    );
+    const patience = wait(OPENER_PATIENCE_MS, null);
+    return Promise.race([Promise.any(answers).catch(() => patience), patience]);
+  }
+
+  async function requestWindow(size: Size, hidden: boolean): Promise<Attached> {
+    lastId += 1;
+    const opener = headless ? null : await findOpener();
+    return new Promise((resolve) => {
+      if (opener) {
+        const address = `${EMPTY_PAGE}#${lastId}`;
+        fromPages.set(address, resolve);
+        const expression = openExpression(address, size, hidden);
+        dismiss(opener.send('Runtime.evaluate', { expression, userGesture: true }));
+        return;
+      }
+      fromOutside.push(resolve);
+      const { width, height } = size;
+      if (headless) dismiss(protocol.send('Target.createTarget', { url: EMPTY_PAGE, newWindow: true, width, height }));
+      // The browser chooses size and place then, and the window jumps to its own.
+      else openWindow(`${PAGES_ORIGIN}${BLANK_PATH}${lastId}`);
+    });
+  }
+
+  return {
+    async open({ size, hidden }) {
+      const attached = first ?? requestWindow(size, hidden);
+      first = null;
+      const { targetId, session, ready } = await attached;
+      const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId });
+      const start = () => {
+        dismiss(session.send('Runtime.runIfWaitingForDebugger'));
+        return ready;
+      };
+      return { targetId, session, windowId, start };
+    },
+  };
+}
+
+/** A page that is still on its way to where the window opened can't be sent elsewhere. */
+async function untilArrived(session: Session, openedOn: string) {
+  const arrived = new Promise<void>((resolve) => {
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.url.startsWith(openedOn)) resolve();
+    });
+  });
+  dismiss(session.send('Page.enable'));
+  dismiss(session.send('Runtime.enable'));
+  const { frameTree } = await session.send('Page.getFrameTree');
+  if (!frameTree.frame.url.startsWith(openedOn)) await arrived;
+}

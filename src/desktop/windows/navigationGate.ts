@@ -1,0 +1,58 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { BLANK_PATH } from '../pages/pageServer.ts';
+import { PAGES_ORIGIN } from '../pages/requestGuard.ts';
+import type { Protocol } from '../protocol.ts';
+
+export interface NavigationRequest {
+  url: string;
+  mainFrame: boolean;
+  /** A server sends the page on. */
+  redirected: boolean;
+}
+
+export interface NavigationGate {
+  /** Asks `admits` before the page of this target, or a frame in it, goes anywhere. */
+  guard(targetId: string, admits: (request: NavigationRequest) => boolean): void;
+  /** The page of this target has a new inner frame. */
+  addFrame(frameId: string, targetId: string): void;
+  forget(targetId: string): void;
+}
+
+const FRAME_PATIENCE_MS = 1_000;
+
+/** Stops every document on its way into any frame until its page has been asked. */
+export async function createNavigationGate(protocol: Protocol): Promise<NavigationGate> {
+  const pages = new Map<string, (request: NavigationRequest) => boolean>();
+  const innerFrames = new Map<string, string>();
+
+  async function admits(frameId: string, url: string, redirected: boolean): Promise<boolean> {
+    if (url.startsWith(PAGES_ORIGIN + BLANK_PATH)) return true;
+    const decide = pages.get(frameId);
+    if (decide) return decide({ url, mainFrame: true, redirected });
+    // The page tells of a new frame on another way than the browser tells of its first document.
+    if (!innerFrames.has(frameId)) await wait(FRAME_PATIENCE_MS);
+    return pages.get(innerFrames.get(frameId) ?? '')?.({ url, mainFrame: false, redirected }) ?? false;
+  }
+
+  protocol.on('Fetch.requestPaused', ({ requestId, request, frameId, redirectedRequestId }) => {
+    admits(frameId, request.url, redirectedRequestId !== undefined)
+      .then((admitted) =>
+        admitted
+          ? protocol.send('Fetch.continueRequest', { requestId })
+          : protocol.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }),
+      )
+      .catch(() => {
+        // The page has gone, and its request with it.
+      });
+  });
+  await protocol.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+
+  return {
+    guard: (targetId, decide) => void pages.set(targetId, decide),
+    addFrame: (frameId, targetId) => void innerFrames.set(frameId, targetId),
+    forget(targetId) {
+      pages.delete(targetId);
+      for (const [frameId, owner] of innerFrames) if (owner === targetId) innerFrames.delete(frameId);
+    },
+  };
+}

@@ -1,0 +1,67 @@
+import type { Data, Off, Page, PageEvents } from '../contract.ts';
+import type { Events } from '../events.ts';
+import { dismiss } from '../protocol.ts';
+import { printToPdf } from '../system/printToPdf.ts';
+import type { NativeWindow } from './nativeWindows.ts';
+import type { PageLoads } from './pageLoads.ts';
+import type { TopFrame } from './topFrame.ts';
+import type { WindowFrame } from './windowFrame.ts';
+
+export interface PageParts {
+  id: number;
+  events: Events<PageEvents>;
+  topFrame: TopFrame;
+  frame: WindowFrame;
+  /** Opens the browser's window when it is first needed. */
+  native(): Promise<NativeWindow & { loads: PageLoads }>;
+  isDestroyed(): boolean;
+  addressOf(path: string, query?: Record<string, string>): string;
+  send(channel: string, args: Data[]): void;
+  openDevTools(): void;
+  setWindowOpenHandler(handler: (url: string) => void): void;
+  /** The page stands still while something of the browser is open above it. */
+  pauseWatchdog(): Off;
+}
+
+export function createPage(parts: PageParts): Page {
+  const { events, topFrame, native } = parts;
+
+  async function evaluate(expression: string): Promise<Data> {
+    const { session } = await native();
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as Data;
+  }
+
+  return {
+    id: parts.id,
+    get destroyed() {
+      return parts.isDestroyed();
+    },
+    get url() {
+      return topFrame.current.url;
+    },
+    get topFrame() {
+      return topFrame.current;
+    },
+    load: async (path, query) => (await native()).loads.load(parts.addressOf(path, query)),
+    reload: () => dismiss(native().then(({ loads }) => loads.reload())),
+    crash: () => dismiss(native().then(({ loads }) => loads.crash())),
+    focus: () => parts.frame.focus(),
+    send: (channel, ...args) => parts.send(channel, args),
+    evaluate,
+    openDevTools: () => parts.openDevTools(),
+    setWindowOpenHandler: (handler) => parts.setWindowOpenHandler(handler),
+    printToPdf: async (options) => printToPdf((await native()).session, options),
+    async print() {
+      const resume = parts.pauseWatchdog();
+      await evaluate('print()').finally(resume);
+    },
+    on: events.on,
+    once: events.once,
+  };
+}

@@ -1,0 +1,97 @@
+import type { PageEvents } from '../contract.ts';
+import type { Events } from '../events.ts';
+import { dismiss, type Session } from '../protocol.ts';
+import { loadFailure } from './loadFailure.ts';
+import { isBlankPage } from './nativeWindows.ts';
+import type { TopFrame } from './topFrame.ts';
+
+export interface PageLoads {
+  load(address: string): Promise<void>;
+  reload(): Promise<void>;
+  /** Ends the page's process, also when it hangs. */
+  crash(): void;
+  /** The program itself loads this address: nobody is asked whether the page may go there. */
+  isOwn(address: string): boolean;
+}
+
+/** Loads pages into one window and tells how it went. */
+export function createPageLoads(
+  session: Session,
+  targetId: string,
+  { events, topFrame }: { events: Events<PageEvents>; topFrame: TopFrame },
+): PageLoads {
+  let ownAddress: string | null = null;
+  /** The document whose load has finished last. */
+  let finishedLoader = '';
+  /** Settled but for the moment between the order to end a process and its end. */
+  let ending: Promise<void> = Promise.resolve();
+  let isGone = false;
+
+  dismiss(session.send('Page.setLifecycleEventsEnabled', { enabled: true }));
+  session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+    if (frameId !== targetId || name !== 'load' || isBlankPage(topFrame.current.url)) return;
+    finishedLoader = loaderId;
+    events.emit('did-finish-load');
+  });
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.parentId) {
+      if (frame.unreachableUrl) events.emit('did-fail-load', loadFailure('', frame.unreachableUrl, false));
+      return;
+    }
+    isGone = false;
+    topFrame.committed(frame.url);
+    if (!frame.unreachableUrl && !isBlankPage(frame.url)) events.emit('did-navigate', frame.url);
+    // A load of the program's own answers with the cause itself.
+    if (frame.unreachableUrl && !ownAddress) events.emit('did-fail-load', loadFailure('', frame.unreachableUrl, true));
+  });
+  session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    if (frameId === targetId) topFrame.moved(url);
+  });
+  session.on('Inspector.targetCrashed', () => {
+    isGone = true;
+  });
+
+  async function load(address: string) {
+    ownAddress = address;
+    const { loaderId, errorText } = await session.send('Page.navigate', { url: address }).finally(() => {
+      ownAddress = null;
+    });
+    if (errorText) {
+      const failure = loadFailure(errorText, address, true);
+      events.emit('did-fail-load', failure);
+      const { code, description } = failure;
+      throw Object.assign(new Error(`${description} (${code}) loading ${address}`), { code: description });
+    }
+    // Without a loader the page only moved within its document.
+    if (!loaderId || finishedLoader === loaderId) return;
+    await untilFinished();
+  }
+
+  function untilFinished(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const listeners = [
+        events.on('did-finish-load', () => settle(resolve)),
+        events.on('gone', () => settle(() => reject(new Error('The page ended while it loaded.')))),
+        events.on('destroyed', () => settle(() => reject(new Error('The window closed while its page loaded.')))),
+      ];
+      const settle = (outcome: () => void) => {
+        for (const off of listeners) off();
+        outcome();
+      };
+    });
+  }
+
+  return {
+    load,
+    async reload() {
+      await ending;
+      if (isGone) await load(topFrame.current.url);
+      else await session.send('Page.reload');
+    },
+    crash() {
+      ending = new Promise((resolve) => session.on('Inspector.targetCrashed', resolve));
+      dismiss(session.send('Page.crash'));
+    },
+    isOwn: (address) => address === ownAddress,
+  };
+}

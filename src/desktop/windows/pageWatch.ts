@@ -1,0 +1,81 @@
+import { pageCall } from '../pageScript.ts';
+
+/** What the program learns from inside a page, whatever the page itself does. */
+export type PageNotice =
+  | { kind: 'focus' | 'blur' | 'placement' }
+  | { kind: 'key'; key: string; control: boolean; shift: boolean; alt: boolean; meta: boolean }
+  | { kind: 'link'; url: string };
+
+/** The page's own scripts can neither see nor change this world. */
+export const WATCH_WORLD = 'tarvexbrd-watch';
+export const NOTICE_BINDING = 'tarvexbrdNotice';
+
+export function watchScript(): string {
+  return pageCall(watchPage, NOTICE_BINDING);
+}
+
+function watchPage(binding: string) {
+  if (window !== top) return;
+  const notify = Reflect.get(window, binding) as (notice: string) => void;
+  const report = (notice: PageNotice) => notify(JSON.stringify(notice));
+
+  /** Keys by which a browser browses. A program's window must not answer to them. */
+  const browserKeys = {
+    plain: 'F1 F3 F5 F6 F7 F11 F12',
+    alt: 'ArrowLeft ArrowRight Home d e f',
+    command: 'd e f g h j k l n o p r s t u w 0 1 2 3 4 5 6 7 8 9 + - = F4 F5 PageUp PageDown',
+    commandShift: 'a b c d g i j m n o p r t w Delete',
+  };
+  const isMac = navigator.userAgent.includes('Macintosh');
+
+  function isBrowserKey({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent): boolean {
+    const isCommand = isMac ? metaKey : ctrlKey;
+    const group = isCommand ? (shiftKey ? 'commandShift' : 'command') : altKey ? 'alt' : 'plain';
+    const isUnderline = key === 'u' && target instanceof HTMLElement && target.isContentEditable;
+    return !isUnderline && browserKeys[group].split(' ').includes(key.length > 1 ? key : key.toLowerCase());
+  }
+
+  /** The page comes first: this runs after its own listeners, and only when none of them took the event. */
+  function afterPage<E extends Event>(event: E, act: (event: E) => void) {
+    const last = (last: Event) => {
+      if (last === event && !event.defaultPrevented) act(event);
+    };
+    addEventListener(event.type, last, { once: true });
+  }
+
+  // Makes every close a question, which the program answers.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+  addEventListener('focus', () => report({ kind: 'focus' }));
+  addEventListener('blur', () => report({ kind: 'blur' }));
+  addEventListener('resize', () => report({ kind: 'placement' }));
+  document.addEventListener('visibilitychange', () => report({ kind: 'placement' }));
+
+  addEventListener(
+    'keydown',
+    (event) => {
+      const { key, ctrlKey: control, shiftKey: shift, altKey: alt, metaKey: meta } = event;
+      if (isBrowserKey(event)) afterPage(event, () => event.preventDefault());
+      // Text that somebody types is nobody's business.
+      if (key.length > 1 || control || alt || meta) report({ kind: 'key', key, control, shift, alt, meta });
+    },
+    true,
+  );
+
+  /** A link into another window would show a browser window for an instant. */
+  function onClick(event: MouseEvent) {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    if (!link?.href) return;
+    const elsewhere =
+      event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || isOtherWindow(link.target);
+    if (!elsewhere || event.button === 2) return;
+    afterPage(event, () => {
+      event.preventDefault();
+      report({ kind: 'link', url: link.href });
+    });
+  }
+  function isOtherWindow(target: string) {
+    return target !== '' && !['_self', '_top', '_parent'].includes(target.toLowerCase());
+  }
+  addEventListener('click', onClick, true);
+  addEventListener('auxclick', onClick, true);
+}

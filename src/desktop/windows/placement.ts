@@ -1,0 +1,40 @@
+/** Expressions by which the browser's windows are placed. Only their pages know the screen they are on. */
+import type { Rect } from '../contract.ts';
+import { pageCall } from '../pageScript.ts';
+
+type Size = Pick<Rect, 'width' | 'height'>;
+
+/** A hidden window is on the screen for an instant: as small as can be, and over the one that opens it. */
+export function openExpression(address: string, { width, height }: Size, hidden: boolean): string {
+  return hidden ? pageCall(openConcealed, address) : pageCall(openCentred, address, { width, height });
+}
+
+/** Also moves a minimised window, to where it appears when it is restored. */
+export function placeExpression({ width, height }: Size): string {
+  return pageCall(centre, { width, height });
+}
+
+function openConcealed(address: string) {
+  const place = `left=${screenX + outerWidth / 2},top=${screenY + outerHeight / 2}`;
+  open(address, '', `popup,noopener,width=1,height=1,${place}`);
+}
+
+function openCentred(address: string, size: Size) {
+  const { availWidth, availHeight, availLeft = 0, availTop = 0 } = screen as Screen & Partial<ScreenOffset>;
+  const [width, height] = [Math.min(size.width, availWidth), Math.min(size.height, availHeight)];
+  const left = Math.round(availLeft + (availWidth - width) / 2);
+  const top = Math.round(availTop + (availHeight - height) / 2);
+  open(address, '', `popup,noopener,width=${width},height=${height},left=${left},top=${top}`);
+}
+
+function centre(size: Size) {
+  const { availWidth, availHeight, availLeft = 0, availTop = 0 } = screen as Screen & Partial<ScreenOffset>;
+  const [width, height] = [Math.min(size.width, availWidth), Math.min(size.height, availHeight)];
+  resizeTo(width, height);
+  moveTo(Math.round(availLeft + (availWidth - width) / 2), Math.round(availTop + (availHeight - height) / 2));
+}
+
+interface ScreenOffset {
+  availLeft: number;
+  availTop: number;
+}

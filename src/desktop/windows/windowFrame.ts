@@ -1,0 +1,136 @@
+/** Where a window stands on the screen and whether it is seen. */
+import type { Rect, WindowOptions } from '../contract.ts';
+import { dismiss, type Protocol } from '../protocol.ts';
+import type { NativeWindow } from './nativeWindows.ts';
+import { placeExpression } from './placement.ts';
+
+export interface WindowFrame {
+  readonly visible: boolean;
+  readonly minimized: boolean;
+  readonly maximized: boolean;
+  show(): void;
+  hide(): void;
+  focus(): void;
+  minimize(): void;
+  maximize(): void;
+  restore(): void;
+  bounds(): Promise<Rect>;
+  setBounds(bounds: Partial<Rect>): void;
+  /** Takes a window that has just opened off the screen. */
+  conceal(native: NativeWindow): Promise<void>;
+  /** Gives a window that has just opened its size and its place. */
+  place(native: NativeWindow): Promise<void>;
+  /** Somebody moved, sized, minimised or restored it. */
+  refresh(): void;
+  end(): void;
+}
+
+type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+/** A size below the least is corrected when the user has let go of the window's edge. */
+const CORRECTION_DELAY_MS = 300;
+
+export function createWindowFrame({
+  protocol,
+  native,
+  headless,
+  options,
+}: {
+  protocol: Protocol;
+  native: () => Promise<NativeWindow>;
+  headless: boolean;
+  options: WindowOptions;
+}): WindowFrame {
+  const { minWidth = 0, minHeight = 0 } = options;
+  let visible = options.show !== false;
+  let state: WindowState = 'normal';
+  let correction: NodeJS.Timeout | undefined;
+
+  const act = (work: (native: NativeWindow) => Promise<unknown>) => dismiss(native().then(work));
+
+  function enter(next: WindowState) {
+    state = next;
+    act(({ windowId }) => protocol.send('Browser.setWindowBounds', { windowId, bounds: { windowState: next } }));
+  }
+
+  function bringForward() {
+    act(({ targetId }) => protocol.send('Target.activateTarget', { targetId }));
+  }
+
+  /** A page that nobody sees goes on as if it were seen, so that it is complete when it is shown. */
+  function actSeen({ session }: NativeWindow, enabled: boolean) {
+    return session.send('Emulation.setFocusEmulationEnabled', { enabled });
+  }
+
+  async function conceal(window: NativeWindow) {
+    if (headless) return;
+    // Its answer comes only when the page runs.
+    dismiss(actSeen(window, true));
+    state = 'minimized';
+    const { windowId } = window;
+    await protocol.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+  }
+
+  async function readBounds({ windowId }: NativeWindow): Promise<Rect> {
+    const { bounds } = await protocol.send('Browser.getWindowBounds', { windowId });
+    const { left = 0, top = 0, width = options.width, height = options.height, windowState = 'normal' } = bounds;
+    state = windowState;
+    return { x: left, y: top, width, height };
+  }
+
+  return {
+    get visible() {
+      return visible;
+    },
+    get minimized() {
+      return visible && state === 'minimized';
+    },
+    get maximized() {
+      return state === 'maximized';
+    },
+    show() {
+      if (!visible && !headless) {
+        enter('normal');
+        act((window) => actSeen(window, false));
+      }
+      visible = true;
+      bringForward();
+    },
+    hide() {
+      visible = false;
+      act(conceal);
+    },
+    focus() {
+      if (visible) bringForward();
+    },
+    minimize: () => enter('minimized'),
+    maximize() {
+      if (state === 'minimized') enter('normal');
+      enter('maximized');
+    },
+    restore: () => enter('normal'),
+    bounds: async () => readBounds(await native()),
+    setBounds({ x: left, y: top, width, height }) {
+      act(({ windowId }) =>
+        protocol.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } }),
+      );
+    },
+    conceal,
+    async place({ session }) {
+      if (headless) return;
+      await session.send('Runtime.evaluate', { expression: placeExpression(options), userGesture: true });
+    },
+    refresh() {
+      clearTimeout(correction);
+      correction = setTimeout(() => {
+        act(async (window) => {
+          const { width, height } = await readBounds(window);
+          if (state !== 'normal' || !visible || (width >= minWidth && height >= minHeight)) return;
+          const least = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+          await protocol.send('Browser.setWindowBounds', { windowId: window.windowId, bounds: least });
+        });
+      }, CORRECTION_DELAY_MS).unref();
+    },
+    end: () => clearTimeout(correction),
+  };
+}

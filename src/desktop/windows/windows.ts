@@ -1,0 +1,76 @@
+import type { Browser } from '../browser/launchBrowser.ts';
+import type { AppWindow, Off, Windows } from '../contract.ts';
+import { createEvents } from '../events.ts';
+import type { Protocol, Session } from '../protocol.ts';
+import { createAppWindow, type WindowHost, type WindowParts } from './appWindow.ts';
+import { createNativeWindows } from './nativeWindows.ts';
+import { createNavigationGate } from './navigationGate.ts';
+
+export interface HostedWindows extends Windows {
+  /** From now on windows can be created. */
+  connect(browser: Browser): Promise<void>;
+  sessionOf(window: AppWindow): Session;
+  /** Keeps a window from taking input until released. */
+  hold(window: AppWindow): Off;
+}
+
+export function createWindows({
+  bridge,
+  headless,
+  addressOf,
+  onAllClosed,
+}: Pick<WindowParts, 'bridge' | 'headless' | 'addressOf'> & { onAllClosed(): void }): HostedWindows {
+  const events = createEvents<{ created: (window: AppWindow) => void }>();
+  const hosts = new Map<AppWindow, WindowHost>();
+  let connected: (Pick<WindowParts, 'natives' | 'gate'> & { protocol: Protocol }) | null = null;
+  let lastId = 0;
+
+  function hostOf(targetId: string): WindowHost | undefined {
+    return [...hosts.values()].find((host) => host.targetId === targetId);
+  }
+
+  return {
+    async connect(browser) {
+      const { protocol } = browser;
+      const onPopup = (opener: string, url: string) => hostOf(opener)?.openWindow(url);
+      protocol.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+        hostOf(targetId)?.crashed(status, errorCode);
+      });
+      protocol.on('Target.targetDestroyed', ({ targetId }) => hostOf(targetId)?.lost());
+      await protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+      const gate = await createNavigationGate(protocol);
+      connected = { protocol, gate, natives: await createNativeWindows({ browser, headless, onPopup }) };
+    },
+    create(options) {
+      if (!connected) throw new Error('Windows can be created once the application has started.');
+      lastId += 1;
+      const parent = (options.parent && hosts.get(options.parent)) ?? null;
+      const host = createAppWindow({
+        ...connected,
+        id: lastId,
+        options,
+        parent,
+        bridge,
+        headless,
+        addressOf,
+        onClosed() {
+          hosts.delete(host.window);
+          if (hosts.size === 0) onAllClosed();
+        },
+      });
+      hosts.set(host.window, host);
+      events.emit('created', host.window);
+      return host.window;
+    },
+    all: () => [...hosts.keys()],
+    focused: () => [...hosts.values()].find((host) => host.focused)?.window ?? null,
+    fromPage: (page) => [...hosts.keys()].find((window) => window.page === page) ?? null,
+    on: events.on,
+    sessionOf(window) {
+      const session = hosts.get(window)?.session;
+      if (!session) throw new Error('The window is not open.');
+      return session;
+    },
+    hold: (window) => hosts.get(window)?.hold() ?? (() => {}),
+  };
+}
