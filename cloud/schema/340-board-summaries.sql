@@ -1,0 +1,108 @@
+-- Figures of many rows at once, for the home screen and the cards of the list. A row that the account may not read is
+-- left out. (The count of open reviews comes with the reviews.)
+
+create function internal.readable_boards(p_board_ids text[], p_auth_refusal text) returns setof boards
+language plpgsql stable security definer set search_path = public as $$
+begin
+  if auth.uid() is null then
+    raise exception '%', p_auth_refusal using errcode = '42501';
+  end if;
+  return query select * from boards b
+    where b.id = any (p_board_ids) and b.deleted_at is null and internal.board_role(b.id, auth.uid()) is not null;
+end $$;
+
+create function internal.planned_day(p_text text, p_utc_offset interval) returns date language sql stable as $$
+  select case
+    when p_text ~ '^\d{4}-\d{2}-\d{2}$' then internal.time_or_null(p_text || 'T00:00:00Z') at time zone 'UTC'
+    when p_text ~ '^\d{4}-\d{2}-\d{2}T' and char_length(p_text) <= 40 then
+      internal.time_or_null(p_text) at time zone 'UTC' + p_utc_offset
+  end::date
+$$;
+
+-- What a plan holds, with its days. A timed item counts for the day it falls on at the asking computer; an all-day item
+-- is stored as plain dates, its end being the day after. Items without a readable start are left out.
+create function internal.planned_items(p_planning json, p_utc_offset interval)
+returns table (kind text, item json, first_day date, last_day date) language sql stable as $$
+  select kind, item, first_day, greatest(first_day, last_day - (all_day and last_day is not null)::integer)
+  from (
+    select kind, item, item ->> 'start' ~ '^\d{4}-\d{2}-\d{2}$' as all_day,
+      internal.planned_day(item ->> 'start', p_utc_offset) as first_day,
+      coalesce(internal.planned_day(item ->> 'end', p_utc_offset), internal.planned_day(item ->> 'start', p_utc_offset)) as last_day
+    from (
+      select 'event' as kind, item from json_array_elements(internal.body_part(p_planning, 'calendarEvents', '[]')) as item
+      union all
+      select 'task', item from json_array_elements(internal.body_part(p_planning, 'ganttTasks', '[]')) as item
+    ) as items
+    where char_length(coalesce(item ->> 'id', '')) between 1 and 200
+  ) as dated
+  where first_day is not null
+$$;
+
+create function internal.planned_item_record(p_kind text, p_item json) returns jsonb language sql immutable as $$
+  select jsonb_build_object('id', p_item ->> 'id', 'start', p_item ->> 'start', 'end', nullif(p_item ->> 'end', ''),
+    'status', left(p_item ->> 'status', 40), 'color', left(p_item ->> 'color', 80))
+  || case p_kind
+    when 'event' then jsonb_build_object('title', left(p_item ->> 'title', 200), 'allDay', p_item ->> 'allDay' = 'true')
+    else jsonb_build_object('text', left(p_item ->> 'text', 200),
+      'type', case when p_item ->> 'type' in ('milestone', 'summary') then p_item ->> 'type' else 'task' end,
+      'progress', case when json_typeof(p_item -> 'progress') = 'number' then least(greatest((p_item ->> 'progress')::numeric, 0), 100) end)
+  end
+$$;
+
+-- At most 50 items a row and 300 in all; `truncated` says that a row has more.
+create function read_board_upcoming_planning(p_board_ids text[], p_from date, p_to date)
+returns table (board_id text, calendar_events jsonb, gantt_tasks jsonb, truncated boolean, read_only boolean)
+language plpgsql stable security definer set search_path = public as $$
+#variable_conflict use_column
+begin
+  if p_from is null or p_to is null or p_to - p_from not between 0 and 30 or cardinality(p_board_ids) > 200 then
+    raise exception 'home_upcoming_input_invalid' using errcode = '22023';
+  end if;
+  return query
+    with planned as (
+      select b.id, p.kind, p.item, row_number() over (partition by b.id order by p.first_day, p.item ->> 'id') as place
+      -- Where the asking computer's day begins is not known here: an item of the neighbouring day may be one of its own.
+      from internal.readable_boards(p_board_ids, 'home_upcoming_auth_required') as b, internal.planned_items(b.planning_json, '0') as p
+      where p.first_day <= p_to + 1 and p.last_day >= p_from - 1
+    ), counted as (
+      select *, place <= 50 and row_number() over (order by place, id) <= 300 as shown from planned
+    )
+    select id,
+      coalesce(jsonb_agg(internal.planned_item_record(kind, item) order by place) filter (where shown and kind = 'event'), '[]'),
+      coalesce(jsonb_agg(internal.planned_item_record(kind, item) order by place) filter (where shown and kind = 'task'), '[]'),
+      bool_or(not shown), not internal.may_edit_board(id, auth.uid())
+    from counted group by id;
+end $$;
+
+create function read_board_list_summaries(p_board_ids text[], p_from date, p_utc_offset_minutes integer)
+returns table (board_id text, calendar_count integer, gantt_count integer, page_count integer, sheet_count integer, slide_count integer,
+  canvas_count integer, doc_count integer, next_kind text, next_start date, next_title text)
+language plpgsql stable security definer set search_path = public as $$
+#variable_conflict use_column
+declare
+  v_offset interval := make_interval(mins => p_utc_offset_minutes);
+begin
+  if p_from is null or p_utc_offset_minutes not between -840 and 840 or cardinality(p_board_ids) > 200 then
+    raise exception 'board_list_summaries_input_invalid' using errcode = '22023';
+  end if;
+  return query
+    select b.id, json_array_length(internal.body_part(b.planning_json, 'calendarEvents', '[]')),
+      json_array_length(internal.body_part(b.planning_json, 'ganttTasks', '[]')),
+      (documents.counts ->> 'pages')::integer, (documents.counts ->> 'sheets')::integer, (documents.counts ->> 'slides')::integer,
+      (select count(*)::integer from board_canvases c where c.board_id = b.id and c.deleted_at is null and c.backup_of_canvas_id is null),
+      (documents.counts ->> 'office')::integer, upcoming.kind, upcoming.first_day, upcoming.title
+    from internal.readable_boards(p_board_ids, 'board_list_summaries_auth_required') as b
+    cross join internal.count_documents(b.id) as documents(counts)
+    left join lateral (
+      select p.kind, p.first_day, left(coalesce(p.item ->> 'title', p.item ->> 'text', ''), 80) as title
+      from internal.planned_items(b.planning_json, v_offset) as p
+      where p.first_day >= p_from order by p.first_day, p.item ->> 'id' limit 1
+    ) as upcoming on true;
+end $$;
+
+-- Pages, sheets, slides and office files of a row. The files that bring those documents replace this with a count.
+create function internal.count_documents(p_board_id text) returns jsonb language sql stable as $$
+  select '{"pages": 0, "sheets": 0, "slides": 0, "office": 0}'::jsonb
+$$;
+
+revoke execute on function read_board_upcoming_planning, read_board_list_summaries from public, anon;
