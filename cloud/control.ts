@@ -11,22 +11,24 @@ import type { CloudControl } from './contract.ts';
 import { type CloudAddress, isFolderFree, readAddress } from './folder.ts';
 import { readBody } from './http/request.ts';
 
-export interface ControlOptions {
-  secret: string;
-  operations: Omit<CloudControl, 'environment'>;
-  /** Called when no program has held a line for so long. */
-  onUnused?: () => void;
-  unusedAfterMs: number;
-}
-
 const PATH = '/_control';
 const SECRET_HEADER = 'x-cloud-secret';
+/** The port may be another program's by now. */
+const ANSWER_LIMIT_MS = 10_000;
 const MAX_CALL_BYTES = 64 * 1024 * 1024;
 const CALLS = ['requests', 'fault', 'clearFaults', 'sql'] as const satisfies (keyof CloudControl)[];
 
-export function createControlServer({ secret, operations, onUnused, unusedAfterMs }: ControlOptions) {
+export function createControlServer(secret: string, operations: Omit<CloudControl, 'environment'>) {
   const lines = new Set<ServerResponse>();
-  let unused = setTimeout(() => onUnused?.(), unusedAfterMs);
+  let closed = false;
+  let unusedLimitMs: number | null = null;
+  let unused: NodeJS.Timeout | undefined;
+
+  function waitForPrograms(): void {
+    if (unusedLimitMs === null || closed || lines.size > 0) return;
+    clearTimeout(unused);
+    unused = setTimeout(operations.stop, unusedLimitMs);
+  }
 
   function keepLine(response: ServerResponse): void {
     lines.add(response);
@@ -34,7 +36,7 @@ export function createControlServer({ secret, operations, onUnused, unusedAfterM
     response.flushHeaders();
     response.once('close', () => {
       lines.delete(response);
-      if (lines.size === 0) unused = setTimeout(() => onUnused?.(), unusedAfterMs);
+      waitForPrograms();
     });
   }
 
@@ -55,15 +57,23 @@ export function createControlServer({ secret, operations, onUnused, unusedAfterM
     handleRequest(request: IncomingMessage, response: ServerResponse): boolean {
       if (request.url !== PATH) return false;
       if (!sameText(String(request.headers[SECRET_HEADER]), secret)) response.writeHead(403).end();
+      else if (closed) response.writeHead(503).end();
       else if (request.method === 'GET') keepLine(response);
       else if (request.method === 'DELETE') response.end(() => void operations.stop());
       else void answerCall(request, response);
       return true;
     },
 
+    /** Stops the cloud once no program has held a line to it for so long. */
+    endWhenUnused(afterMs: number): void {
+      unusedLimitMs = afterMs;
+      waitForPrograms();
+    },
+
     close(): void {
-      for (const line of lines) line.removeAllListeners('close').end();
+      closed = true;
       clearTimeout(unused);
+      for (const line of lines) line.end();
     },
   };
 }
@@ -105,8 +115,11 @@ export function holdLine({ environment, secret }: CloudAddress): Promise<{ leave
       agent: false,
       headers: { [SECRET_HEADER]: secret },
     });
-    request.on('error', () => held(null));
+    request.setTimeout(ANSWER_LIMIT_MS, () => request.destroy());
+    request.on('close', () => held(null));
+    request.on('error', () => {}); // 'close' follows
     request.on('response', (response) => {
+      request.setTimeout(0);
       if (response.statusCode !== 200) return held(null);
       response.resume().on('error', () => {}); // the cloud has ended before the program
       request.socket?.unref();

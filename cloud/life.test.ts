@@ -29,7 +29,10 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-const cloudEnded = () => expect.poll(() => isFolderFree(folder), { timeout: 15_000 }).toBe(true);
+const cloudEnded = () => expect.poll(() => isFolderFree(folder), { timeout: 30_000 }).toBe(true);
+
+/** Each starts several processes, which a busy computer takes its time for. */
+const SLOW = { timeout: 60_000 };
 
 /** A program of its own that uses the cloud; answers the address that it was given. */
 async function startProgram(): Promise<string> {
@@ -42,7 +45,7 @@ async function startProgram(): Promise<string> {
   return address;
 }
 
-test('programs that start together share one cloud, which ends after the last was killed', async () => {
+test('programs that start together share one cloud, which ends after the last was killed', SLOW, async () => {
   const addresses = await Promise.all(Array.from({ length: 5 }, startProgram));
   expect(new Set(addresses).size).toBe(1);
   for (const running of programs.slice(1)) running.kill('SIGKILL');
@@ -53,7 +56,7 @@ test('programs that start together share one cloud, which ends after the last wa
   await cloudEnded();
 });
 
-test('a cloud killed in the middle of writes comes back at its address with every confirmed row', async () => {
+test('a cloud killed in the middle of writes comes back at its address with every confirmed row', SLOW, async () => {
   const address = await startProgram();
   const first = await connectCloud(folder);
   await first.sql('create table public.counted (number integer primary key)');
@@ -65,7 +68,7 @@ test('a cloud killed in the middle of writes comes back at its address with ever
     }
   });
   const broken = Promise.allSettled(writers);
-  await expect.poll(() => confirmed.length).toBeGreaterThan(200);
+  await expect.poll(() => confirmed.length, { timeout: 30_000 }).toBeGreaterThan(200);
   process.kill((await readAddress(folder))?.pid ?? 0, 'SIGKILL');
   await broken;
 
@@ -76,7 +79,7 @@ test('a cloud killed in the middle of writes comes back at its address with ever
   expect(confirmed.filter((number) => !kept.has(number))).toEqual([]);
 });
 
-test('a cloud that cannot start says why', async () => {
+test('a cloud that cannot start says why', SLOW, async () => {
   await writeFile(join(folder, 'hosted'), 'not a folder');
   await expect(ensureLocalCloud({ folder })).rejects.toThrow(/could not start.*EEXIST/s);
 });

@@ -4,13 +4,9 @@ import { startCloud } from './start.ts';
 
 const [folder] = process.argv.slice(2);
 if (!folder) throw new Error('The folder of the cloud is missing.');
-const cloud = await startCloud({ folder, settings: process.env, onUnused: stop }).catch((error: unknown) => {
+const cloud = await startCloud({ folder, settings: process.env, endWhenUnused: true }).catch((error: unknown) => {
   if (error instanceof FolderTaken) process.exit(0); // another start was quicker
   throw error;
 });
-process.once('SIGTERM', stop);
-process.once('SIGINT', stop);
-
-function stop(): void {
-  void cloud.stop();
-}
+process.once('SIGTERM', cloud.stop);
+process.once('SIGINT', cloud.stop);

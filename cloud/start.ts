@@ -21,8 +21,8 @@ export interface CloudOptions {
   /** See `Cloud.settings`. */
   settings?: Cloud['settings'];
   now?: () => number;
-  /** Called when no program has held a line to the cloud for a while. */
-  onUnused?: () => void;
+  /** Stops by itself once no program has held a line to it for a while. */
+  endWhenUnused?: boolean;
 }
 
 const UNUSED_AFTER_MS = 10_000;
@@ -92,12 +92,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     stop: () => running.disposeAsync(),
   };
   const secret = randomBytes(32).toString('hex');
-  const control = createControlServer({
-    secret,
-    operations,
-    onUnused: options.onUnused,
-    unusedAfterMs: Number(settings.TARVEXBRD_CLOUD_UNUSED_AFTER_MS) || UNUSED_AFTER_MS,
-  });
+  const control = createControlServer(secret, operations);
 
   const answer = observeRequests({ log, faults }, async (request, response) => {
     if (!(await hosted.handleRequest(request, response))) await api.handleRequest(request, response);
@@ -127,6 +122,9 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     TARVEXBRD_LOCAL_CLOUD: folder,
   };
   await writeAddress(folder, { environment, ports, secret, pid: process.pid });
+  if (options.endWhenUnused) {
+    control.endWhenUnused(Number(settings.TARVEXBRD_CLOUD_UNUSED_AFTER_MS) || UNUSED_AFTER_MS);
+  }
   return { environment, ...operations };
 }
 

@@ -36,6 +36,7 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
 /** A socket meets a fault as a broken connection, whatever its effect, except for a delay. */
 export function observeUpgrades({ log, faults }: Observers, handle: Upgrade): Upgrade {
   return (request, socket, head) => {
+    socket.on('error', () => {}); // a client that left
     const logged = log.record(request);
     const fault = faults.take(logged);
     if (fault && fault.effect !== 'delay') return void socket.destroy();
@@ -47,11 +48,12 @@ export function observeUpgrades({ log, faults }: Observers, handle: Upgrade): Up
 /** The program's pages demand the resource policy of everything that they show, since they are isolated. */
 function allowPages(request: IncomingMessage, response: ServerResponse): void {
   response.setHeader('cross-origin-resource-policy', 'cross-origin');
+  // Also without an origin: a picture that was only shown must not answer from the cache when a script reads it.
+  response.setHeader('vary', 'Origin');
   const { origin } = request.headers;
   if (!origin || !isLocal(origin)) return;
   response.setHeader('access-control-allow-origin', origin);
   response.setHeader('access-control-expose-headers', '*');
-  response.setHeader('vary', 'Origin');
   if (request.method !== 'OPTIONS') return;
   response.setHeader('access-control-allow-methods', 'GET, HEAD, POST, PUT, PATCH, DELETE');
   response.setHeader('access-control-allow-headers', request.headers['access-control-request-headers'] ?? '');

@@ -26,39 +26,36 @@ begin
   return query select user_id from public.boards where id = board and user_id is not null and deleted_at is null;
 end $$;
 
--- Every text of a JSON value that has the form of an asset id, as often as it stands there.
-create function api.asset_ids_in(value jsonb) returns setof text language sql immutable as $$
-  select found #>> '{}' from jsonb_path_query(
-    value, 'strict $.** ? (@.type() == "string" && @ like_regex "^[0-9a-f]{64}$")'
-  ) as found
+-- Every text of a JSON value that has the form of an asset id, as often as it stands there. The value stays as it was
+-- saved: as jsonb, a body with a null character would be refused.
+create function api.asset_ids_in(value anyelement) returns setof text language sql stable as $$
+  select found[1] from regexp_matches(value::text, '"([0-9a-f]{64})"', 'g') as found
 $$;
 
 -- Brings a board's references up to its saved body. Saving clears the mark; the copy of a board needs it.
 create function api.settle_board_references(board text) returns void language plpgsql as $$
+declare
+  owner uuid;
 begin
-  if not exists (
-    select from public.boards where id = board and references_synced_revision is distinct from revision
-  ) then
+  select user_id into owner from public.boards
+    where id = board and references_synced_revision is distinct from revision for update;
+  if not found then
     return;
   end if;
   delete from api.asset_references where board_id = board and ref_type in ('board_node', 'board_global_reference');
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, node_id, uses)
     select 'board_node', format('board:%s:node:%s', board, node ->> 'id'), asset_id, owner, board, node ->> 'id', count(*)
-    from (
-      select boards.user_id as owner, jsonb_array_elements(canvas.nodes_json::jsonb) as node
-      from public.board_canvases as canvas join public.boards on boards.id = canvas.board_id
-      where canvas.board_id = board and canvas.deleted_at is null
-    ) as nodes, api.asset_ids_in(node) as asset_id
-    group by owner, node ->> 'id', asset_id;
+    from public.board_canvases, json_array_elements(nodes_json) as node, api.asset_ids_in(node) as asset_id
+    where board_canvases.board_id = board and deleted_at is null
+    group by node ->> 'id', asset_id;
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, uses)
     select 'board_global_reference', format('board:%s:global', board), asset_id, owner, board, count(*)
     from (
-      select boards.user_id as owner, jsonb_build_array(
-        boards.thumbnail_asset_id, canvas.global_references_json, canvas.object_analysis_json, canvas.draw_strokes_map_json
-      ) as rest
-      from public.board_canvases as canvas join public.boards on boards.id = canvas.board_id
-      where canvas.board_id = board and canvas.deleted_at is null
+      select json_build_array(global_references_json, object_analysis_json, draw_strokes_map_json) as rest
+      from public.board_canvases where board_canvases.board_id = board and deleted_at is null
+      union all
+      select json_build_array(thumbnail_asset_id, planning_json) from public.boards where id = board
     ) as bodies, api.asset_ids_in(rest) as asset_id
-    group by owner, asset_id;
+    group by asset_id;
   update public.boards set references_synced_revision = revision where id = board;
 end $$;

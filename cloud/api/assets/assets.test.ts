@@ -1,0 +1,223 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { family as writeLease } from '../writeLease/index.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let owner: TestUser;
+let guest: TestUser;
+
+beforeAll(async () => {
+  server = await startTestCloud(family, writeLease);
+  owner = await server.signUp('owner@example.com');
+  guest = await server.signUp('guest@example.com');
+  // Stands for every way of sharing a board.
+  await server.cloud.database.sql('create table internal.guests (board_id text, user_id uuid)');
+  await server.cloud.database.sql(`
+    create or replace function internal.board_members(p_board_id text) returns table (account uuid, role text)
+    language sql stable security definer as $$
+      select user_id, 'owner' from public.boards where id = p_board_id
+      union select user_id, 'viewer' from internal.guests where board_id = p_board_id
+    $$`);
+});
+afterAll(() => server.stop());
+
+async function share(boardId: string, user: TestUser) {
+  await server.cloud.database.sql('insert into internal.guests values ($1, $2)', [boardId, user.id]);
+}
+
+async function lease(user: TestUser) {
+  const granted = await user.post('/api/account/write-lease/acquire', {
+    operation: 'asset_upload',
+    writeId: randomUUID(),
+  });
+  return granted.body.releaseCapability;
+}
+
+async function begin(user: TestUser, bytes: Buffer, changes: object = {}) {
+  return user.post('/api/assets/upload-session/begin', {
+    requestId: randomUUID(),
+    checksumSha256: idOf(bytes),
+    sizeBytes: bytes.length,
+    mimeType: 'image/png',
+    fileExt: 'png',
+    releaseCapability: await lease(user),
+    ...changes,
+  });
+}
+
+async function finalize(user: TestUser, uploadId: unknown) {
+  return user.post('/api/assets/upload-session/finalize', {
+    uploadId,
+    requestId: randomUUID(),
+    releaseCapability: await lease(user),
+  });
+}
+
+/** What the object store does with the signed upload. */
+const store = (user: TestUser, bytes: Buffer) =>
+  server.cloud.objects.write('tarvexboard-assets', `users/${user.id}/assets/${idOf(bytes)}.png`, bytes, 'image/png');
+
+const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
+
+test('an upload counts once its object stands, and the same bytes are not sent twice', async () => {
+  const picture = Buffer.from('a picture');
+  const requestId = randomUUID();
+  const begun = await begin(owner, picture, { requestId });
+  expect(begun.body).toEqual({
+    success: true,
+    existingAsset: false,
+    uploadId: expect.any(String),
+    assetId: idOf(picture),
+    expiresInSeconds: 300,
+    url: expect.stringContaining(`/users/${owner.id}/assets/${idOf(picture)}.png?`),
+    headers: {
+      'content-type': 'image/png',
+      'cache-control': 'public, max-age=31536000, immutable',
+      'if-none-match': '*',
+      'x-amz-checksum-sha256': Buffer.from(idOf(picture), 'hex').toString('base64'),
+    },
+  });
+  const { uploadId } = begun.body;
+  expect((await begin(owner, picture, { requestId })).body.uploadId).toBe(uploadId);
+  expect((await begin(owner, Buffer.from('another'), { requestId })).status).toBe(409);
+  const exists = async () => (await owner.post('/api/assets/exists', { assetId: idOf(picture) })).body;
+  expect((await finalize(owner, uploadId)).status).toBe(409);
+  expect(await exists()).toEqual({ success: true, exists: false });
+
+  await store(owner, picture);
+  const finalized = await finalize(owner, uploadId);
+  const assetObjectId = finalized.body.assetObjectId;
+  expect(finalized.body).toEqual({ success: true, idempotent: false, assetId: idOf(picture), assetObjectId });
+  expect((await finalize(owner, uploadId)).body).toEqual({ ...finalized.body, idempotent: true });
+  expect((await finalize(guest, uploadId)).status).toBe(404);
+  expect(await exists()).toEqual({ success: true, exists: true });
+  expect((await begin(owner, picture)).body).toEqual({
+    ...{ success: true, existingAsset: true, uploadId: expect.any(String), assetId: idOf(picture), assetObjectId },
+  });
+  expect((await begin(guest, picture)).body.existingAsset).toBe(false);
+});
+
+test.for([
+  ['a file that is too large', { sizeBytes: 20 * 1024 * 1024 + 1 }, 400],
+  ['a document', { fileExt: 'pdf' }, 400],
+  ['an unknown member', { userId: randomUUID() }, 400],
+  ['no lease', { releaseCapability: 'x'.repeat(88) }, 403],
+] as const)('refuses an upload with %s', async ([, changes, status]) => {
+  expect((await begin(owner, Buffer.from('refused'), changes)).status).toBe(status);
+});
+
+/** Uploads for good and answers the object's id. */
+async function keep(user: TestUser, bytes: Buffer): Promise<string> {
+  const { uploadId } = (await begin(user, bytes)).body;
+  await store(user, bytes);
+  return String((await finalize(user, uploadId)).body.assetObjectId);
+}
+
+/** A saved board whose nodes show the given assets. */
+async function saveBoard(user: TestUser, nodes: Record<string, Buffer[]>): Promise<{ id: string; updatedAt: string }> {
+  const id = `board_${randomUUID()}`;
+  const folder = `proj_${user.id}`;
+  const shown = Object.entries(nodes).map(([node, pictures]) => ({ id: node, data: { pictures: pictures.map(idOf) } }));
+  return server.cloud.database.asUser(user.id, async ({ sql }) => {
+    await sql('select create_project_catalog_entry($1, $2, $3)', [user.id, folder, 'Folder']);
+    const [row] = await sql<{ receipt: { server_updated_at: string } }>(
+      'select create_private_board_snapshot($1, $2, $3) as receipt',
+      [user.id, folder, { id, canvas_id: `cv1_${id}`, nodes_json: shown }],
+    );
+    return { id, updatedAt: row?.receipt.server_updated_at ?? '' };
+  });
+}
+
+test('an asset is read by its owner and by those who see a board that shows it', async () => {
+  const [shown, hidden] = [Buffer.from('shown'), Buffer.from('hidden')];
+  await keep(owner, shown);
+  await keep(owner, hidden);
+  const board = await saveBoard(owner, { 'node-1': [shown] });
+  const read = (user: TestUser, bytes: Buffer, boardId?: string) =>
+    user.post('/api/assets/read-presign', { assetId: idOf(bytes), ...(boardId ? { boardId } : {}) });
+  const missing = { status: 404, body: { error: 'asset_read_not_found' } };
+
+  const own = await read(owner, hidden);
+  expect(own.body).toEqual({ success: true, expiresInSeconds: 60, url: expect.stringContaining('X-Amz-Expires=60') });
+  expect(await read(guest, shown)).toEqual(missing);
+  expect(await read(guest, shown, board.id)).toEqual(missing);
+  await share(board.id, guest);
+  expect((await read(guest, shown, board.id)).body).toEqual({
+    ...own.body,
+    url: expect.stringContaining(`/users/${owner.id}/assets/${idOf(shown)}.png?`),
+    boardId: board.id,
+    assetOwnerUserId: owner.id,
+  });
+  expect(await read(guest, hidden, board.id)).toEqual(missing);
+});
+
+test('tells whether a node is the only one that uses an asset', async () => {
+  const picture = Buffer.from('used');
+  const usage = async (boardId: string, nodeId: string) =>
+    (await owner.post('/api/assets/reference-usage', { assetId: idOf(picture), boardId, nodeId })).body;
+  const first = await saveBoard(owner, { 'node-1': [picture, picture], 'node-2': [] });
+  expect(await usage(first.id, 'node-1')).toMatchObject({ found: false, canReplaceCurrent: false });
+  await keep(owner, picture);
+  expect(await usage(first.id, 'node-1')).toEqual({
+    ...{ success: true, found: true, canReplaceCurrent: true, currentReferenceCount: 2, otherReferenceCount: 0 },
+  });
+  await saveBoard(owner, { 'node-1': [picture] });
+  expect(await usage(first.id, 'node-1')).toMatchObject({ canReplaceCurrent: false, otherReferenceCount: 1 });
+});
+
+test('settles the references of exactly the revision that was saved', async () => {
+  const picture = Buffer.from('claimed');
+  const assetObjectId = await keep(owner, picture);
+  const board = await saveBoard(owner, { 'node-1': [picture] });
+  const claim = { assetId: idOf(picture), assetObjectId, nodeId: 'node-1', path: 'data.pictures.0' };
+  const request = {
+    ...{ boardId: board.id, revision: 0, expectedUpdatedAt: board.updatedAt, referenceClaims: [claim] },
+    idempotencyKey: idOf(Buffer.from(board.id)),
+  };
+  const write = (changes: object, user = owner) =>
+    user.post('/api/assets/board-reference-writer-v2', { ...request, ...changes });
+  const conflict = { status: 409, body: { error: 'board_reference_writer_v2_conflict' } };
+  expect(await write({ revision: 2 })).toEqual(conflict);
+  expect(await write({ expectedUpdatedAt: '2020-01-01T00:00:00.000Z' })).toEqual(conflict);
+  expect(await write({}, guest)).toEqual(conflict);
+  expect((await write({ referenceClaims: [{ ...claim, assetObjectId: randomUUID() }] })).status).toBe(422);
+  const settled = { success: true, boardId: board.id, revision: 0, referenceCount: 1, replayed: false };
+  expect((await write({})).body).toEqual(settled);
+  expect((await write({})).body).toEqual({ ...settled, replayed: true });
+});
+
+test('pictures of a shared board become the own ones of whoever copies them', async () => {
+  const [picture, secret] = [Buffer.from('to be copied'), Buffer.from('on no board')];
+  await keep(owner, picture);
+  await keep(owner, secret);
+  const board = await saveBoard(owner, { 'node-1': [picture] });
+  await share(board.id, guest);
+  const materialize = async (bytes: Buffer, more = {}) =>
+    guest.post('/api/assets/board-materialize', {
+      ...{ operationId: randomUUID(), sourceBoardId: board.id, targetBoardId: 'board_other', assetIds: [idOf(bytes)] },
+      releaseCapability: await lease(guest),
+      ...more,
+    });
+  expect((await materialize(secret)).status).toBe(409);
+  const copied = (await materialize(picture)).body.assets as Record<string, unknown>[];
+  expect(copied).toEqual([
+    {
+      ...{ assetId: idOf(picture), assetObjectId: expect.any(String), createdRemoteAsset: true },
+      ...{ mimeType: 'image/png', fileExt: 'png', sizeBytes: picture.length },
+    },
+  ]);
+  const document = { assetId: idOf(picture), operationKey: 'operation-key-16' };
+  const again = await materialize(picture, { documentDescriptors: [document], sourceOrigin: 'shared' });
+  expect(again.body.assets).toEqual([{ ...copied[0], createdRemoteAsset: false }]);
+  expect(again.body.documentAdmissions).toEqual([
+    { ...document, assetObjectId: copied[0]?.assetObjectId, state: 'finalized' },
+  ]);
+  const request = { releaseCapability: await lease(guest), sourceBoardId: board.id };
+  expect((await guest.post('/api/assets/upload-session/copy-set', request)).body).toMatchObject({
+    wanted: 1,
+    reused: 1,
+  });
+  expect((await guest.post('/api/assets/exists', { assetId: idOf(picture) })).body.exists).toBe(true);
+});

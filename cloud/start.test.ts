@@ -1,0 +1,69 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createClient } from '@supabase/supabase-js';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { CloudControl } from './contract.ts';
+import { connectCloud } from './control.ts';
+import { FolderTaken } from './folder.ts';
+import { startCloud } from './start.ts';
+
+let folder: string;
+let cloud: CloudControl;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'cloud-'));
+  cloud = await startCloud({ folder });
+});
+afterAll(async () => {
+  await cloud.stop();
+  await rm(folder, { recursive: true });
+});
+
+/** A confirmed account's token. */
+async function signUp(email: string): Promise<string> {
+  const client = createClient(cloud.environment.SUPABASE_URL, cloud.environment.SUPABASE_ANON_KEY);
+  await client.auth.signUp({ email, password: 'correct horse' });
+  const [mail] = await cloud.sql<{ link: string }>('select link from local_cloud.outbox where to_address = $1', [
+    email,
+  ]);
+  await fetch(mail?.link ?? '', { redirect: 'manual' });
+  const { data } = await client.auth.signInWithPassword({ email, password: 'correct horse' });
+  return data.session?.access_token ?? '';
+}
+
+async function readHelpGuide(token: string): Promise<number> {
+  const address = `${cloud.environment.PAID_AI_SERVER_BASE_URL}/api/account/help-guide`;
+  return (await fetch(address, { headers: { authorization: `Bearer ${token}` } })).status;
+}
+
+test('who signs in at the hosted back end is known to the API server, also after a restart', async () => {
+  const token = await signUp('user@example.com');
+  expect(await readHelpGuide(token)).toBe(200);
+  expect(await readHelpGuide(`${token}x`)).toBe(401);
+  await expect(startCloud({ folder })).rejects.toThrow(FolderTaken);
+
+  const { environment } = cloud;
+  await cloud.stop();
+  cloud = await startCloud({ folder });
+  expect(cloud.environment).toEqual(environment);
+  expect(await readHelpGuide(token)).toBe(200);
+});
+
+test('another process sees and disturbs every service', async () => {
+  const control = await connectCloud(folder);
+  const { SUPABASE_URL, SUPABASE_ANON_KEY } = control.environment;
+  await control.fault({ path: '/rest/v1/', effect: 'status', status: 503 });
+  const read = () => fetch(`${SUPABASE_URL}/rest/v1/boards?select=id`, { headers: { apikey: SUPABASE_ANON_KEY } });
+  expect((await read()).status).toBe(503);
+  await control.clearFaults();
+  expect((await read()).status).not.toBe(503);
+  const seen = await control.requests({ path: '/rest/v1/boards' });
+  expect(seen.map(({ status }) => status)).toEqual([503, expect.any(Number)]);
+  expect(await control.sql('select $1::timestamptz as time', ['2030-01-01'])).toEqual([
+    { time: new Date('2030-01-01') },
+  ]);
+  await expect(control.sql('select nothing')).rejects.toThrow('nothing');
+  const stranger = await fetch(`${SUPABASE_URL}/_control`, { headers: { 'x-cloud-secret': 'guessed' } });
+  expect(stranger.status).toBe(403);
+});
