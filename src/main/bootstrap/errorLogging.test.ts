@@ -5,7 +5,7 @@ import { createErrorLogging } from './errorLogging.ts';
 it('records what nobody caught, once there is a database to record it in', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const errorLog = { persist: vi.fn() };
+  const errorLog = { persist: vi.fn(), connect: vi.fn() };
   const processEvents = new EventEmitter();
   const logging = createErrorLogging({ errorLog: errorLog as never, processEvents: processEvents as never });
   logging.registerProcessErrorHandlers();

@@ -1,9 +1,13 @@
 /** Connects the error log to the process and to the pages. */
+import packageFacts from '../../../package.json' with { type: 'json' };
 import { messageOf } from '../../shared/errors/codedError.ts';
 import type { AppChannels } from '../bridge/channels.ts';
+import { type RequestJson, requestJson } from '../services/ai/server/paidAiServerClient.ts';
+import { createErrorLogServerClient } from '../services/errorLog/errorLogServerClient.ts';
 import { type ErrorLogService, errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createRendererErrorIntake } from '../services/errorLog/rendererErrorIntake.ts';
 import type { ResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
+import { authSessionProvider, userIdOf } from '../supabase/auth/authSessionProvider.ts';
 
 export interface ErrorLogging {
   /** Neither an uncaught exception nor an unhandled rejection ends the process. */
@@ -17,11 +21,19 @@ export interface ErrorLogging {
 export function createErrorLogging({
   errorLog = errorLogService,
   processEvents = process,
+  requestJsonImpl = requestJson,
 }: {
   errorLog?: ErrorLogService;
   processEvents?: Pick<NodeJS.Process, 'on'>;
+  requestJsonImpl?: RequestJson;
 } = {}): ErrorLogging {
   let ready = false;
+  // The client and the session may report errors themselves, so the log is handed them instead of importing them.
+  errorLog.connect({
+    currentUserId: () => userIdOf(authSessionProvider.getCurrentSession()),
+    appVersion: packageFacts.version,
+    server: createErrorLogServerClient({ requestJsonImpl, accountScopeProviderImpl: authSessionProvider }),
+  });
 
   function record(type: string, reason: unknown): void {
     if (!ready) return;
