@@ -25,7 +25,6 @@ export const PATHS = Object.freeze({
   LIBRARY_DB_OLD: () => userData('library', 'library.db'),
   TEMP_DIR: () => userData('temp'),
   LOG_DIR: () => userData('logs'),
-  LOG_DIR: () => userData('logs'),
   PLUGIN_PATH: () => resource('public', 'tarvexboard_bridge.rbz'),
   THIRD_PARTY_NOTICES: () =>
     bound().packaged
