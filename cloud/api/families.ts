@@ -7,6 +7,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   helpGuide: () => import('./helpGuide/index.ts'),
   support: () => import('./support/index.ts'),
   assets: () => import('./assets/index.ts'),
+  boardTrash: () => import('./boardTrash/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),
 };
 

@@ -80,7 +80,7 @@ begin
 end $$;
 
 -- `p_items`: records of `boardId` and `expectedLifecycleVersion`. What is not purged is named with its reason.
-create function internal.purge_boards(p_items jsonb) returns jsonb
+create function internal.purge_boards(p_items jsonb, p_organization_id text default null) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account();
@@ -91,7 +91,8 @@ declare
   v_skipped jsonb := '[]';
 begin
   for v_item in select * from jsonb_to_recordset(p_items) as i("boardId" text, "expectedLifecycleVersion" integer) loop
-    select * into v_board from boards b where id = v_item."boardId" for update;
+    select b.* into v_board from boards b join projects_v2 w on w.id = b.real_project_id
+    where b.id = v_item."boardId" and w.org_id is not distinct from p_organization_id for update of b;
     v_reason := case
       when v_board.id is null or not internal.may_manage_trash(v_board, v_account) then 'not_found'
       when v_board.deleted_at is null then 'not_trashed'
