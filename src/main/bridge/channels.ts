@@ -5,10 +5,7 @@ import type { Calls, Events, Messages, SyncCalls } from '../../shared/channels/i
 /** What every service's `register` takes: the message channels of the pages, typed by the channel maps. */
 export interface AppChannels {
   /** Answers a request. What the handler throws reaches the page as an error with the same message. */
-  handle<Name extends keyof Calls>(
-    channel: Name,
-    handler: Handler<Calls[NoInfer<Name>]>,
-  ): void;
+  handle<Name extends keyof Calls>(channel: Name, handler: Handler<Calls[NoInfer<Name>]>): void;
   removeHandler(channel: keyof Calls): void;
   /** The page stands still until the handler returns. */
   handleSync<Name extends keyof SyncCalls>(
