@@ -1,6 +1,7 @@
 /** Every service that answers the pages, in the one order in which they register. */
 import type { ChannelRegistry } from '../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
+import { isOfficeDesktopEnabled } from '../../shared/office/officeDesktopSwitch.ts';
 import type { AppChannels } from '../bridge/channels.ts';
 
 type Group = keyof typeof IPC_CHANNELS;
@@ -45,7 +46,7 @@ const REGISTRATIONS = [
   {
     service: 'officeFilesService',
     groups: ['OFFICE_FILES'],
-    when: () => process.env.OFFICE_DESKTOP_ENABLED === '1',
+    when: () => isOfficeDesktopEnabled(process.env),
   },
   { service: 'itemTrashService', groups: ['ITEM_TRASH'] },
   { service: 'itemCopyService', groups: ['ITEM_COPY'] },

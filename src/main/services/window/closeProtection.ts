@@ -1,6 +1,5 @@
 /** Joins the main window's close handshake and page recovery with everybody who has something to lose by a close. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
-import type { RendererReadyFence } from '../../../shared/channels/window.ts';
 import { promptLanguage } from '../../../shared/constants/closePromptTexts.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { type CloseLifecycle, type ClosePreparation, createNativeWindowCloseHandshake } from './closeHandshake.ts';
@@ -27,7 +26,7 @@ export interface CloseProtectionPorts {
     prepareForShutdown(lifecycle: CloseLifecycle): Promise<ClosePreparation>;
   };
   writeLeases: {
-    isRendererLifecycleFenceCurrent(fence: RendererReadyFence): boolean;
+    isRendererLifecycleFenceCurrent(lifecycle: CloseLifecycle): boolean;
     prepareForShutdown(input: { reason: 'completed' } & CloseLifecycle): Promise<ClosePreparation>;
     markHeldLeasesReleasingForForcedExit(input: { reason: 'failed' }): Promise<unknown> | unknown;
   };
@@ -65,8 +64,8 @@ export function installCloseProtection(
   const prepareForcedExit = () => ports.writeLeases.markHeldLeasesReleasingForForcedExit({ reason: 'failed' });
 
   async function prepareClose(lifecycle: CloseLifecycle): Promise<ClosePreparation> {
-    const { mainLeaseFence: fence } = lifecycle;
-    const current = ports.writeLeases.isRendererLifecycleFenceCurrent(fence) && Date.now() < fence.deadlineAt;
+    const current =
+      ports.writeLeases.isRendererLifecycleFenceCurrent(lifecycle) && Date.now() < lifecycle.mainLeaseFence.deadlineAt;
     if (current) {
       const library = await ports.fileLibrary.prepareForShutdown(lifecycle);
       if (!library.ready) return library;

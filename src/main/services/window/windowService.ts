@@ -4,7 +4,7 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { PAGE_FILES, SPLASH_FRAMES } from '../../../shared/constants/pageFiles.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
-import { rendererWindowPreferences } from '../../security/rendererBridgePolicy.ts';
+import { rendererWindowWebPreferences } from '../../security/rendererBridgePolicy.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { isAuxiliaryWindowUrl } from '../../utils/auxiliaryWindows.ts';
 import { type CloseProtectionPorts, installCloseProtection } from './closeProtection.ts';
@@ -49,7 +49,7 @@ export function createWindowService({
     const window = desktop.windows.create({
       ...MAIN_WINDOW,
       ...appWindowLook(),
-      ...rendererWindowPreferences('main'),
+      ...rendererWindowWebPreferences('main'),
       show,
     });
     mainWindow = window;
@@ -86,7 +86,7 @@ export function createWindowService({
       const windowOptions = () => ({
         ...VR_BUILDER_WINDOW,
         ...appWindowLook(),
-        ...rendererWindowPreferences('vrBuilder'),
+        ...rendererWindowWebPreferences('vrBuilder'),
       });
       const loadBuilder = (window: AppWindow, query: Record<string, string>) => {
         installDevToolsShortcut(window);

@@ -1,0 +1,92 @@
+/** What the start calls, put together from the program's services. */
+import type { AppWindow, Desktop } from '../../desktop/contract.ts';
+import type { AppChannels } from '../bridge/channels.ts';
+import { getDb, initDb } from '../db/index.ts';
+import {
+  markHeldLeasesReleasingForForcedExit,
+  prepareForShutdown,
+} from '../services/account/accountWriteLeaseExecution.ts';
+import { isRendererLifecycleFenceCurrent } from '../services/account/writeLeaseShutdown.ts';
+import { errorLogService } from '../services/errorLog/errorLogService.ts';
+import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
+import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
+import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
+import { bindAuthPlatform } from '../supabase/auth/authPlatform.ts';
+import { authSessionProvider } from '../supabase/auth/authSessionProvider.ts';
+import { captureStartupAuthReadiness, initAuth } from '../supabase/auth/startupRestore.ts';
+import { testConnection } from '../supabase/client.ts';
+import { PATHS } from '../utils/appPaths.ts';
+import type { DesktopUpdate } from './desktopUpdate.ts';
+import type { ErrorLogging } from './errorLogging.ts';
+import { answerUnavailable, registerServices } from './serviceRegistration.ts';
+
+export type ProgramServices = ReturnType<typeof createProgramServices>;
+
+export function createProgramServices({ desktop, errorLogging }: { desktop: Desktop; errorLogging: ErrorLogging }) {
+  bindAuthPlatform(desktop);
+
+  return {
+    testConnection,
+
+    async openDatabase(): Promise<void> {
+      await initDb();
+      getDb().init();
+    },
+
+    startErrorLog(channels: AppChannels): void {
+      errorLogging.markReady();
+      try {
+        errorLogging.pruneOld();
+      } catch (error) {
+        console.warn('[main] error log prune failed:', error);
+      }
+      errorLogging.registerRendererErrorIpc(channels, {
+        resizeLoopLog: createResizeLoopLog({ getDirectory: PATHS.LOG_DIR, enabled: !desktop.application.packaged }),
+      });
+    },
+
+    auth: {
+      register(_channels: AppChannels): void {
+        for (const group of ['AUTH', 'SUPABASE'] as const) answerUnavailable(desktop.channels, group);
+      },
+      initAuth: () => initAuth(),
+      captureStartupAuthReadiness,
+      consumeOAuthTokens: async () => ({ ok: false, error: 'auth_unavailable' }) as const,
+      consumePendingReauthOAuth: () => null,
+    },
+    linkInvites: { setPendingToken: (_token: string) => false },
+    hasPendingCollaborationWork: () => false,
+
+    async ensureRuntimeFolders(): Promise<void> {
+      await Promise.all(
+        [PATHS.TEMP_DIR(), PATHS.MODEL_DIR()].map((folder) => localFileStorageService.ensureDir(folder)),
+      );
+    },
+
+    async runStartupMaintenance(): Promise<void> {},
+    async runMigrations(): Promise<void> {},
+    registerServices: (channels: AppChannels) => registerServices(desktop.channels, channels, {}),
+    startBackgroundSchedulers(): void {},
+
+    project: { async migrate(_window: AppWindow): Promise<void> {} },
+    library: {
+      schedulePrewarmWindow(_options: { onStart: () => void }): void {},
+      releaseWindowForShutdown(): void {},
+    },
+  };
+}
+
+/** Everybody who has something to lose when the main window closes. */
+export function createCloseProtectionPorts(updates: DesktopUpdate): CloseProtectionPorts {
+  return {
+    fileLibrary: { movingUploads: () => 0, prepareForShutdown: async () => ({ ready: true }) },
+    writeLeases: {
+      isRendererLifecycleFenceCurrent: (lifecycle) => isRendererLifecycleFenceCurrent(lifecycle, authSessionProvider),
+      prepareForShutdown,
+      markHeldLeasesReleasingForForcedExit,
+    },
+    hasUnconfirmedTeamChanges: () => false,
+    updates,
+    errorLog: errorLogService,
+  };
+}
