@@ -1,0 +1,54 @@
+/** How far the user came in the help guide. The page decides what the record holds; it passes through as it is. */
+import type { HelpGuideAnswer, HelpGuideCalls } from '../../../shared/channels/helpGuide.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { type RequestJson, type RequestJsonOptions, requestJson as sendJson } from '../ai/server/paidAiServerClient.ts';
+
+export interface HelpGuideOptions {
+  accountProvider?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  requestJson?: RequestJson;
+}
+
+const HELP_GUIDE_ROUTE = '/api/account/help-guide';
+const ACCOUNT_CHANGED: HelpGuideAnswer = { success: false, error: 'project_write_account_changed' };
+
+export function register(channels: AppChannels, options?: HelpGuideOptions): void {
+  const { get, save } = createHelpGuideHandlers(options);
+  channels.handle(IPC_CHANNELS.HELP_GUIDE.GET, get);
+  channels.handle(IPC_CHANNELS.HELP_GUIDE.SAVE, save);
+}
+
+export function createHelpGuideHandlers({
+  accountProvider = authSessionProvider,
+  requestJson = sendJson,
+}: HelpGuideOptions = {}) {
+  async function request(
+    userId: string | undefined,
+    exchange: Pick<RequestJsonOptions, 'method' | 'body'>,
+  ): Promise<HelpGuideAnswer> {
+    const scope = Object.freeze(accountProvider.captureAccountScope());
+    if (!scope.userId) return { success: false, error: 'help_guide_auth_required' };
+    if (userId !== undefined && userId !== scope.userId) return ACCOUNT_CHANGED;
+    try {
+      const answer = await requestJson(HELP_GUIDE_ROUTE, { ...exchange, expectedAccountScope: scope });
+      if (!accountProvider.isAccountScopeCurrent(scope)) return ACCOUNT_CHANGED;
+      const { helpGuide = null } = (answer ?? {}) as { helpGuide?: unknown };
+      return { success: true, userId: scope.userId, helpGuide };
+    } catch (error) {
+      // The request itself refuses an account that moved, with a code that the page would not take for it.
+      if (!accountProvider.isAccountScopeCurrent(scope)) return ACCOUNT_CHANGED;
+      return { success: false, error: codeOf(error) || messageOf(error) || 'help_guide_request_failed' };
+    }
+  }
+
+  return Object.freeze({
+    get: (payload: HelpGuideCalls['help-guide:get']['argument']) => request(payload?.userId, {}),
+
+    async save(payload: HelpGuideCalls['help-guide:save']['argument']): Promise<HelpGuideAnswer> {
+      if (typeof payload?.userId !== 'string') return ACCOUNT_CHANGED;
+      return request(payload.userId, { method: 'POST', body: { helpGuide: payload.helpGuide } });
+    },
+  });
+}
