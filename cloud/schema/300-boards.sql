@@ -64,7 +64,7 @@ create table boards (
   last_mutation_id text,
   -- The revision whose asset references are known, or null while they are not.
   references_synced_revision integer,
-  planning_json json not null default '{}',
+  planning_json json not null default '{}' check (json_typeof(planning_json) = 'object'),
   schema_version integer not null default 1,
   home_library boolean not null default false,
   copied_from text,
@@ -85,12 +85,12 @@ create table board_canvases (
   name text not null,
   position integer not null,
   backup_of_canvas_id text,
-  nodes_json json not null default '[]',
-  edges_json json not null default '[]',
-  draw_strokes_map_json json not null default '{}',
-  flow_strokes_json json not null default '[]',
-  global_references_json json not null default '[]',
-  object_analysis_json json not null default '{}',
+  nodes_json json not null default '[]' check (json_typeof(nodes_json) = 'array'),
+  edges_json json not null default '[]' check (json_typeof(edges_json) = 'array'),
+  draw_strokes_map_json json not null default '{}' check (json_typeof(draw_strokes_map_json) = 'object'),
+  flow_strokes_json json not null default '[]' check (json_typeof(flow_strokes_json) = 'array'),
+  global_references_json json not null default '[]' check (json_typeof(global_references_json) = 'array'),
+  object_analysis_json json not null default '{}' check (json_typeof(object_analysis_json) = 'object'),
   created_at timestamptz not null default now(),
   deleted_at timestamptz
 );

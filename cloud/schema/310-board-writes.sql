@@ -7,17 +7,17 @@ exception when datetime_field_overflow or invalid_datetime_format then
   return null;
 end $$;
 
--- A client of an older form would lose what it does not know, so an unknown key refuses the whole write.
-create function internal.require_known_keys(p_record json, p_known text[], p_refusal text) returns void language plpgsql as $$
+-- A client of another form would lose what this one does not know, so an unknown key refuses the whole write.
+create function internal.require_known_keys(p_keys text[], p_known text[], p_refusal text) returns void language plpgsql as $$
 begin
-  if exists (select from json_object_keys(p_record) as key where key <> all (p_known)) then
+  if not p_keys <@ p_known then
     raise exception '%', p_refusal using errcode = '22023';
   end if;
 end $$;
 
 create function internal.first_picture(p_nodes json) returns text language sql immutable as $$
   select node #>> '{data,assetId}'
-  from json_array_elements(case when json_typeof(p_nodes) = 'array' then p_nodes else '[]' end) with ordinality as n(node, place)
+  from json_array_elements(p_nodes) with ordinality as n(node, place)
   where node ->> 'type' in ('mediaNode', 'referenceNode', 'imageDocNode') and node #>> '{data,assetId}' ~ '^[0-9a-f]{64}$'
     and coalesce(node #>> '{data,mimeType}', 'image/') like 'image/%'
   order by place limit 1
@@ -38,34 +38,52 @@ begin
   recount_folder.node_count := v_nodes;
 end $$;
 
--- A part of a body, or what stands there when the client sent none.
-create function internal.body_part(p_body json, p_name text, p_kept json) returns json language sql immutable as $$
-  select case when json_typeof(p_body -> p_name) in ('array', 'object') then p_body -> p_name else p_kept end
+-- What a client sends of a row. Bodies are large: they are taken apart once, and a part that is absent stays as it is.
+create type internal.board_record as (
+  id text, name text, starred boolean, unsaved boolean, thumbnail_asset_id text, node_count integer,
+  nodes_json json, edges_json json, draw_strokes_map_json json, flow_strokes_json json, global_references_json json,
+  object_analysis_json json, planning_json json, schema_version integer, created_at text, last_opened_at text,
+  last_mutation_id text, canvas_id text, "expectedLifecycleVersion" integer
+);
+
+create function internal.read_board_record(p_record json) returns internal.board_record language plpgsql stable as $$
+declare
+  v_record internal.board_record := json_populate_record(null::internal.board_record, p_record);
+begin
+  if coalesce(v_record.canvas_id, '') = '' then
+    raise exception 'app_update_required';
+  end if;
+  v_record.name := nullif(v_record.name, '');
+  v_record.thumbnail_asset_id := nullif(v_record.thumbnail_asset_id, '');
+  return v_record;
+end $$;
+
+create function internal.write_canvas_body(p_canvas_id text, p_new internal.board_record) returns void
+language sql set search_path = public as $$
+  update board_canvases set
+    nodes_json = coalesce(p_new.nodes_json, nodes_json),
+    edges_json = coalesce(p_new.edges_json, edges_json),
+    draw_strokes_map_json = coalesce(p_new.draw_strokes_map_json, draw_strokes_map_json),
+    flow_strokes_json = coalesce(p_new.flow_strokes_json, flow_strokes_json),
+    global_references_json = coalesce(p_new.global_references_json, global_references_json),
+    object_analysis_json = coalesce(p_new.object_analysis_json, object_analysis_json)
+  where id = p_canvas_id
 $$;
 
-create function internal.write_canvas_body(p_canvas_id text, p_body json) returns void language sql set search_path = public as $$
-  update board_canvases set
-    nodes_json = internal.body_part(p_body, 'nodes_json', nodes_json),
-    edges_json = internal.body_part(p_body, 'edges_json', edges_json),
-    draw_strokes_map_json = internal.body_part(p_body, 'draw_strokes_map_json', draw_strokes_map_json),
-    flow_strokes_json = internal.body_part(p_body, 'flow_strokes_json', flow_strokes_json),
-    global_references_json = internal.body_part(p_body, 'global_references_json', global_references_json),
-    object_analysis_json = internal.body_part(p_body, 'object_analysis_json', object_analysis_json)
-  where id = p_canvas_id
+-- The picture that lists show of a row without a thumbnail.
+create function internal.list_picture(p_board_id text) returns text language sql stable set search_path = public as $$
+  select internal.first_picture(nodes_json) from board_canvases
+  where board_id = p_board_id and deleted_at is null order by position, created_at, id limit 1
 $$;
 
 create function internal.create_board(p_expected_account uuid, p_project_id text, p_row json) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account(p_expected_account);
-  v_id text := p_row ->> 'id';
-  v_name text := coalesce(nullif(p_row ->> 'name', ''), 'Untitled');
+  v_new internal.board_record := internal.read_board_record(p_row);
   v_board boards;
 begin
-  if coalesce(p_row ->> 'canvas_id', '') = '' then
-    raise exception 'app_update_required';
-  end if;
-  if v_id is null or v_id like 'teamboard\_%' then
+  if v_new.id is null or v_new.id like 'teamboard\_%' then
     raise exception 'board_id_invalid' using errcode = '22023';
   end if;
   if not exists (select from projects p join board_folders f on f.id = p.id and f.user_id = v_account
@@ -73,17 +91,16 @@ begin
     raise exception 'project_not_found';
   end if;
   insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, starred, unsaved, thumbnail_asset_id,
-    catalog_thumbnail_asset_id, node_count, last_mutation_id, planning_json, schema_version, created_at, last_opened_at)
-  values (v_id, v_account, p_project_id, p_project_id, 'personal_' || v_account, v_name,
-    coalesce((p_row ->> 'starred')::boolean, false), coalesce((p_row ->> 'unsaved')::boolean, false),
-    nullif(p_row ->> 'thumbnail_asset_id', ''), internal.first_picture(p_row -> 'nodes_json'),
-    coalesce((p_row ->> 'node_count')::integer, 0), p_row ->> 'last_mutation_id', internal.body_part(p_row, 'planning_json', '{}'),
-    greatest(coalesce((p_row ->> 'schema_version')::integer, 1), 1),
-    least(coalesce(internal.time_or_null(p_row ->> 'created_at'), now()), now()), internal.time_or_null(p_row ->> 'last_opened_at'))
+    node_count, last_mutation_id, planning_json, schema_version, created_at, last_opened_at)
+  values (v_new.id, v_account, p_project_id, p_project_id, 'personal_' || v_account, coalesce(v_new.name, 'Untitled'),
+    coalesce(v_new.starred, false), coalesce(v_new.unsaved, false), v_new.thumbnail_asset_id, coalesce(v_new.node_count, 0),
+    v_new.last_mutation_id, coalesce(v_new.planning_json, '{}'), greatest(coalesce(v_new.schema_version, 1), 1),
+    least(coalesce(internal.time_or_null(v_new.created_at), now()), now()), internal.time_or_null(v_new.last_opened_at))
   returning * into v_board;
   -- A new row's body stands on its first canvas, whatever canvas the work came from.
-  insert into board_canvases (id, board_id, name, position) values ('cv1_' || v_id, v_id, left(v_name, 80), 0);
-  perform internal.write_canvas_body('cv1_' || v_id, p_row);
+  insert into board_canvases (id, board_id, name, position) values ('cv1_' || v_board.id, v_board.id, left(v_board.name, 80), 0);
+  perform internal.write_canvas_body('cv1_' || v_board.id, v_new);
+  update boards set catalog_thumbnail_asset_id = internal.list_picture(v_board.id) where id = v_board.id;
   perform internal.recount_folder(p_project_id);
   return jsonb_build_object(
     'board_id', v_board.id, 'current_project_id', v_board.project_id, 'current_board_folder_id', v_board.board_folder_id,
@@ -121,21 +138,19 @@ create function save_board_snapshot_cas(p_user_id uuid, p_board_id text, p_proje
 returns jsonb language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account(p_user_id);
-  v_canvas_id text := p_payload ->> 'canvas_id';
+  v_keys text[] := array(select json_object_keys(p_payload));
+  v_new internal.board_record := internal.read_board_record(p_payload);
   v_board boards;
   v_refusal text;
 begin
-  perform internal.require_known_keys(p_payload, array['expectedLifecycleVersion', 'name', 'starred', 'unsaved',
+  perform internal.require_known_keys(v_keys, array['expectedLifecycleVersion', 'name', 'starred', 'unsaved',
     'thumbnail_asset_id', 'node_count', 'nodes_json', 'edges_json', 'draw_strokes_map_json', 'flow_strokes_json',
     'global_references_json', 'object_analysis_json', 'planning_json', 'schema_version', 'last_opened_at', 'last_mutation_id',
     'canvas_id'], 'board_save_payload_invalid');
-  if coalesce(v_canvas_id, '') = '' then
-    raise exception 'app_update_required';
-  end if;
   select * into v_board from boards where id = p_board_id and user_id = v_account for update;
   v_refusal := internal.write_refusal(v_board, p_project_id, p_expected_revision);
   -- A program that never learned of the trash names no version, and then only a row that was never in it is meant.
-  if v_refusal is null and v_board.lifecycle_version <> coalesce((p_payload ->> 'expectedLifecycleVersion')::integer, 0) then
+  if v_refusal is null and v_board.lifecycle_version <> coalesce(v_new."expectedLifecycleVersion", 0) then
     v_refusal := 'stale';
   end if;
   if v_refusal is not null then
@@ -144,22 +159,21 @@ begin
   if internal.sharing_mode(p_board_id) <> 'private' then
     raise exception 'board_collaboration_snapshot_body_write_blocked';
   end if;
-  if not exists (select from board_canvases where id = v_canvas_id and board_id = p_board_id and deleted_at is null) then
+  if not exists (select from board_canvases where id = v_new.canvas_id and board_id = p_board_id and deleted_at is null) then
     raise exception 'board_canvas_not_found';
   end if;
-  perform internal.write_canvas_body(v_canvas_id, p_payload);
+  perform internal.write_canvas_body(v_new.canvas_id, v_new);
   update boards set
-    name = coalesce(nullif(p_payload ->> 'name', ''), name),
-    starred = coalesce((p_payload ->> 'starred')::boolean, starred),
-    unsaved = coalesce((p_payload ->> 'unsaved')::boolean, unsaved),
-    thumbnail_asset_id = case when p_payload -> 'thumbnail_asset_id' is null then thumbnail_asset_id
-      else nullif(p_payload ->> 'thumbnail_asset_id', '') end,
+    name = coalesce(v_new.name, name),
+    starred = coalesce(v_new.starred, starred),
+    unsaved = coalesce(v_new.unsaved, unsaved),
+    thumbnail_asset_id = case when 'thumbnail_asset_id' = any (v_keys) then v_new.thumbnail_asset_id else thumbnail_asset_id end,
     catalog_thumbnail_asset_id = internal.list_picture(p_board_id),
-    node_count = coalesce((p_payload ->> 'node_count')::integer, node_count),
-    planning_json = internal.body_part(p_payload, 'planning_json', planning_json),
-    schema_version = greatest(coalesce((p_payload ->> 'schema_version')::integer, schema_version), 1),
-    last_opened_at = coalesce(internal.time_or_null(p_payload ->> 'last_opened_at'), last_opened_at),
-    last_mutation_id = coalesce(p_payload ->> 'last_mutation_id', last_mutation_id),
+    node_count = coalesce(v_new.node_count, node_count),
+    planning_json = coalesce(v_new.planning_json, planning_json),
+    schema_version = greatest(coalesce(v_new.schema_version, schema_version), 1),
+    last_opened_at = coalesce(internal.time_or_null(v_new.last_opened_at), last_opened_at),
+    last_mutation_id = coalesce(v_new.last_mutation_id, last_mutation_id),
     revision = revision + 1,
     -- Which assets the new body uses is found out when somebody needs to know.
     references_synced_revision = null,
@@ -167,11 +181,6 @@ begin
   where id = p_board_id returning * into v_board;
   return internal.write_receipt('saved', v_board);
 end $$;
-
-create function internal.list_picture(p_board_id text) returns text language sql stable set search_path = public as $$
-  select internal.first_picture(nodes_json) from board_canvases
-  where board_id = p_board_id and deleted_at is null order by position, created_at, id limit 1
-$$;
 
 create function update_board_metadata_cas(p_user_id uuid, p_board_id text, p_project_id text, p_expected_revision integer, p_patch json)
 returns jsonb language plpgsql security definer set search_path = public as $$
@@ -181,8 +190,8 @@ declare
   v_board boards;
   v_refusal text;
 begin
-  perform internal.require_known_keys(p_patch, array['name', 'starred', 'unsaved', 'thumbnail_asset_id', 'last_opened_at'],
-    'board_metadata_patch_invalid');
+  perform internal.require_known_keys(array(select json_object_keys(p_patch)),
+    array['name', 'starred', 'unsaved', 'thumbnail_asset_id', 'last_opened_at'], 'board_metadata_patch_invalid');
   select * into v_board from boards where id = p_board_id and user_id = v_account for update;
   v_refusal := internal.write_refusal(v_board, p_project_id, p_expected_revision);
   if v_refusal is not null then

@@ -19,6 +19,10 @@ create function internal.planned_day(p_text text, p_utc_offset interval) returns
   end::date
 $$;
 
+create function internal.plan_list(p_planning json, p_name text) returns json language sql immutable as $$
+  select case when json_typeof(p_planning -> p_name) = 'array' then p_planning -> p_name else '[]' end
+$$;
+
 -- What a plan holds, with its days. A timed item counts for the day it falls on at the asking computer; an all-day item
 -- is stored as plain dates, its end being the day after. Items without a readable start are left out.
 create function internal.planned_items(p_planning json, p_utc_offset interval)
@@ -29,9 +33,9 @@ returns table (kind text, item json, first_day date, last_day date) language sql
       internal.planned_day(item ->> 'start', p_utc_offset) as first_day,
       coalesce(internal.planned_day(item ->> 'end', p_utc_offset), internal.planned_day(item ->> 'start', p_utc_offset)) as last_day
     from (
-      select 'event' as kind, item from json_array_elements(internal.body_part(p_planning, 'calendarEvents', '[]')) as item
+      select 'event' as kind, item from json_array_elements(internal.plan_list(p_planning, 'calendarEvents')) as item
       union all
-      select 'task', item from json_array_elements(internal.body_part(p_planning, 'ganttTasks', '[]')) as item
+      select 'task', item from json_array_elements(internal.plan_list(p_planning, 'ganttTasks')) as item
     ) as items
     where char_length(coalesce(item ->> 'id', '')) between 1 and 200
   ) as dated
@@ -86,8 +90,8 @@ begin
     raise exception 'board_list_summaries_input_invalid' using errcode = '22023';
   end if;
   return query
-    select b.id, json_array_length(internal.body_part(b.planning_json, 'calendarEvents', '[]')),
-      json_array_length(internal.body_part(b.planning_json, 'ganttTasks', '[]')),
+    select b.id, json_array_length(internal.plan_list(b.planning_json, 'calendarEvents')),
+      json_array_length(internal.plan_list(b.planning_json, 'ganttTasks')),
       (documents.counts ->> 'pages')::integer, (documents.counts ->> 'sheets')::integer, (documents.counts ->> 'slides')::integer,
       (select count(*)::integer from board_canvases c where c.board_id = b.id and c.deleted_at is null and c.backup_of_canvas_id is null),
       (documents.counts ->> 'office')::integer, upcoming.kind, upcoming.first_day, upcoming.title
