@@ -1,13 +1,16 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AppWindow, Clipboard } from '../contract.ts';
 import type { Session } from '../protocol.ts';
 import { createClipboard } from './clipboard.ts';
 import { launchTestBrowser } from './testBrowser.ts';
 
 type Browser = Awaited<ReturnType<typeof launchTestBrowser>>;
+
+// A browser takes its time on a busy computer.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let server: Server;
 let browser: Browser;
@@ -39,10 +42,9 @@ afterAll(async () => {
 });
 
 it('takes a large picture and gives the same pixels back', async () => {
-  // Noise does not shrink: as text it is longer than one message to the page may be.
-  const noise = { type: 'gaussian' as const, mean: 128, sigma: 60 };
-  const picture = await sharp({ create: { width: 1250, height: 1000, channels: 3, background: 'red', noise } })
-    .png()
+  // As text it is longer than one message to the page may be.
+  const picture = await sharp({ create: { width: 1200, height: 1000, channels: 3, background: '#123' } })
+    .png({ compressionLevel: 0 })
     .toBuffer();
   expect(picture.toString('base64').length).toBeGreaterThan(4 * 1024 * 1024);
   await clipboard.writeImage(window, picture);

@@ -1,3 +1,4 @@
+import { pageCall } from '../pageScript.ts';
 import type { Protocol, Session } from '../protocol.ts';
 import { callWithText } from './pageText.ts';
 
@@ -35,13 +36,6 @@ export async function withHiddenPage<Result>(
   }
 }
 
-const WRITE_DOCUMENT = `(html) => {
-  document.open();
-  document.write(html);
-  document.close();
-  return null;
-}`;
-
 /** The document stays what it is: links and scripts in it can't lead the page elsewhere. */
 export async function showDocument(session: Session, frameId: string, html: string): Promise<void> {
   session.on('Fetch.requestPaused', (request) => {
@@ -53,7 +47,7 @@ export async function showDocument(session: Session, frameId: string, html: stri
     answered.catch(() => {});
   });
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
-  await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', callWithText(session, WRITE_DOCUMENT, html));
+  await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', callWithText(session, writeInPage, html));
 }
 
 export async function showAddress(session: Session, url: string): Promise<void> {
@@ -64,24 +58,52 @@ export async function showAddress(session: Session, url: string): Promise<void> 
   await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', loaded);
 }
 
-const READINESS = `async (limitMs) => {
-  const report = (timedOut) => ({
+/** Waits for fonts and pictures, but not for ever: a page with a picture that never comes is drawn without it. */
+export async function untilReady(session: Session, limitMs: number): Promise<PageReadiness> {
+  const answer = session.send('Runtime.evaluate', {
+    expression: pageCall(readyInPage, limitMs),
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  const { result } = await within(limitMs + ANSWER_GRACE_MS, 'page_pdf_ready_timeout', answer);
+  return result.value;
+}
+
+function writeInPage(html: string): null {
+  document.open();
+  document.write(html);
+  document.close();
+  return null;
+}
+
+function readyInPage(limitMs: number): Promise<PageReadiness> {
+  const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const frame = () => new Promise(requestAnimationFrame);
+  const report = (timedOut: boolean) => ({
     timedOut,
     readyState: document.readyState,
     imageCount: document.images.length,
     loadedImages: [...document.images].filter((image) => image.complete && image.naturalWidth > 0).length,
-    textLength: (document.body?.innerText ?? '').replace(/\\s/g, '').length,
+    // biome-ignore lint/performance/useDomNodeTextContent: only the visible text counts.
+    textLength: (document.body?.innerText ?? '').replace(/\s/g, '').length,
   });
-  const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
-  const frame = () => new Promise(requestAnimationFrame);
-  async function drawn(image) {
+
+  async function drawn(image: HTMLImageElement) {
     image.loading = 'eager';
-    if (!image.complete) await new Promise((done) => { image.onload = image.onerror = done; });
+    if (!image.complete) {
+      await new Promise((resolve) => {
+        image.onload = resolve;
+        image.onerror = resolve;
+      });
+    }
+    // A broken picture is drawn as one.
     await image.decode().catch(() => {});
   }
+
   async function ready() {
     while (document.readyState === 'loading') await wait(10);
-    await document.fonts.ready.catch(() => {});
+    await document.fonts.ready;
     await Promise.all([...document.images].filter((image) => image.hasAttribute('src')).map(drawn));
     await frame();
     await frame();
@@ -89,18 +111,6 @@ const READINESS = `async (limitMs) => {
     return report(false);
   }
   return Promise.race([ready(), wait(limitMs).then(() => report(true))]);
-}`;
-
-/** Waits for fonts and pictures, but not for ever: a page with a picture that never comes is drawn without it. */
-export async function untilReady(session: Session, limitMs: number): Promise<PageReadiness> {
-  const answer = session.send('Runtime.evaluate', {
-    expression: `(${READINESS})(${limitMs})`,
-    awaitPromise: true,
-    returnByValue: true,
-    userGesture: true,
-  });
-  const { result } = await within(limitMs + ANSWER_GRACE_MS, 'page_pdf_ready_timeout', answer);
-  return result.value;
 }
 
 async function within<Result>(ms: number, code: string, work: Promise<Result>): Promise<Result> {

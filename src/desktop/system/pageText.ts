@@ -4,12 +4,12 @@ import type { Session } from '../protocol.ts';
 const PIECE_LENGTH = 4 * 1024 * 1024;
 
 /**
- * Runs a function of ours in a page: it gets one text and answers a text or null, each of any length.
- * Fails with the page's own error.
+ * Runs a function of ours in a page: it gets one text and answers a text or null, each of any length. The function
+ * must not use anything from outside. Fails with the page's own error.
  */
 export async function callWithText(
   session: Pick<Session, 'send'>,
-  functionSource: string,
+  work: (text: string) => string | null | Promise<string | null>,
   text = '',
 ): Promise<string | null> {
   const { result: holder } = await session.send('Runtime.evaluate', { expression: '[]' });
@@ -30,8 +30,10 @@ export async function callWithText(
     for (let start = 0; start < text.length; start += PIECE_LENGTH) {
       await call('function (piece) { this.push(piece); }', text.slice(start, start + PIECE_LENGTH));
     }
+    // Bundlers wrap named functions in a call of "__name".
     const length = await call(`async function () {
-      this.answer = await (${functionSource})(this.splice(0).join(''));
+      const __name = (named) => named;
+      this.answer = await (${work})(this.splice(0).join(''));
       return this.answer?.length ?? null;
     }`);
     if (typeof length !== 'number') return null;

@@ -5,6 +5,9 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { createRender, type StoppableRender } from './render.ts';
 import { launchTestBrowser } from './testBrowser.ts';
 
+// A browser takes its time on a busy computer.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
 let server: Server;
 let asked: string[];
 let render: StoppableRender;

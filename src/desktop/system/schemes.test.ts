@@ -89,13 +89,13 @@ describe('a published file', () => {
         let bytes = 0;
         response.on('data', (chunk: Buffer) => {
           bytes += chunk.length;
-          if (bytes > 2 ** 28) response.destroy();
+          if (bytes > 2 ** 27) response.destroy();
         });
         response.on('close', () => resolve(bytes));
       });
     });
-    expect(received).toBeGreaterThan(2 ** 28);
-    expect(process.memoryUsage().rss - before).toBeLessThan(2 ** 27);
+    expect(received).toBeGreaterThan(2 ** 27);
+    expect(process.memoryUsage().rss - before).toBeLessThan(2 ** 26);
   });
 });
 

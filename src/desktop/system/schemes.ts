@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename, extname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { MEDIA_TYPES } from '../contentTypes.ts';
 import type { SchemeAnswer, SchemeRequest, Schemes } from '../contract.ts';
 import { answerWithFile } from './fileAnswer.ts';
 
@@ -16,31 +17,6 @@ export interface SchemeServer extends Schemes {
 const SCHEMES_PATH = '/_schemes/';
 const FILES_PATH = '/_files/';
 
-/** What pages show or play. Anything else is plain bytes, so that no published file runs as a page. */
-const CONTENT_TYPES: Record<string, string> = {
-  '.avif': 'image/avif',
-  '.bmp': 'image/bmp',
-  '.gif': 'image/gif',
-  '.jpeg': 'image/jpeg',
-  '.jpg': 'image/jpeg',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
-  '.webp': 'image/webp',
-  '.m4a': 'audio/mp4',
-  '.mp3': 'audio/mpeg',
-  '.ogg': 'audio/ogg',
-  '.wav': 'audio/wav',
-  '.m4v': 'video/mp4',
-  '.mov': 'video/quicktime',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.glb': 'model/gltf-binary',
-  '.gltf': 'model/gltf+json',
-  '.json': 'application/json',
-  '.pdf': 'application/pdf',
-  '.txt': 'text/plain; charset=utf-8',
-};
-
 export function createSchemes({ origin }: { origin: string }): SchemeServer {
   const handlers = new Map<string, (request: SchemeRequest) => Promise<SchemeAnswer>>();
   const files = new Map<string, string>();
@@ -54,7 +30,8 @@ export function createSchemes({ origin }: { origin: string }): SchemeServer {
   async function answerFile(rest: string, request: SchemeRequest): Promise<SchemeAnswer> {
     const path = files.get(rest.slice(0, rest.indexOf('/')));
     if (!path) return { status: 404 };
-    return answerWithFile(path, request, CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream');
+    // Anything that pages neither show nor play is plain bytes, so that no published file runs as a page.
+    return answerWithFile(path, request, MEDIA_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream');
   }
 
   return {
