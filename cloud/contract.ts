@@ -76,15 +76,19 @@ export interface ObjectStore {
   /** Lives 60 seconds unless told otherwise. */
   presignGet(bucket: string, key: string, options?: { expiresSeconds?: number; fileName?: string }): string;
   /**
-   * Signs "cache-control", "content-length", "content-type", "if-none-match" and, with `sha256`, "x-amz-checksum-sha256".
-   * An object that stands under the key already is never replaced: the store answers 412. Lives 300 seconds.
+   * Signs "cache-control", "content-length", "content-type", "if-none-match" and, with `sha256`,
+   * "x-amz-checksum-sha256". An object that stands under the key already is never replaced: the store answers 412.
+   * Lives 300 seconds.
    */
   presignPut(
     bucket: string,
     key: string,
     options: { contentType: string; size: number; sha256?: string; cacheControl?: string; expiresSeconds?: number },
   ): SignedPut;
-  /** One piece of a large file: signs "content-length" and "content-md5" (Base64) alone; sent again, it replaces itself. */
+  /**
+   * One piece of a large file: signs "content-length" and "content-md5" (Base64) alone; sent again, it replaces
+   * itself.
+   */
   presignPart(bucket: string, key: string, options: { size: number; md5: string; expiresSeconds?: number }): SignedPut;
   /** The lasting address of an object of the public bucket. */
   publicAddress(key: string): string;

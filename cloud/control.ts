@@ -1,7 +1,7 @@
 /**
- * The way into a running cloud from another process, open to whoever can read the cloud's folder. Programs hold a line to
- * it for as long as they live; tests look on, disturb and ask. Calls travel in the platform's own serialisation, so that
- * dates and bytes stay what they are.
+ * The way into a running cloud from another process, open to whoever can read the cloud's folder. Programs hold a
+ * line to it for as long as they live; tests look on, disturb and ask. Calls travel in the platform's own
+ * serialisation, so that dates and bytes stay what they are.
  */
 import { timingSafeEqual } from 'node:crypto';
 import { type IncomingMessage, request as requestHttp, type ServerResponse } from 'node:http';
@@ -108,22 +108,23 @@ export async function connectCloud(folder: string): Promise<CloudControl> {
   };
 }
 
-/** Null when no cloud answers there. The line holds neither this process nor, once that has ended, the cloud. */
-export function holdLine({ environment, secret }: CloudAddress): Promise<{ leave(): void } | null> {
+/**
+ * Answers whether a cloud is there. The line lasts as long as this process, or as the cloud, and keeps neither of them
+ * from ending.
+ */
+export function holdLine({ environment, secret }: CloudAddress): Promise<boolean> {
   return new Promise((held) => {
     const request = requestHttp(environment.PAID_AI_SERVER_BASE_URL + PATH, {
       agent: false,
       headers: { [SECRET_HEADER]: secret },
     });
     request.setTimeout(ANSWER_LIMIT_MS, () => request.destroy());
-    request.on('close', () => held(null));
-    request.on('error', () => {}); // 'close' follows
+    request.on('error', () => held(false));
     request.on('response', (response) => {
       request.setTimeout(0);
-      if (response.statusCode !== 200) return held(null);
-      response.resume().on('error', () => {}); // the cloud has ended before the program
       request.socket?.unref();
-      held({ leave: () => void request.destroy() });
+      response.on('error', () => {}).resume(); // the cloud may end first
+      held(response.statusCode === 200);
     });
     request.end();
   });

@@ -21,8 +21,8 @@ export class FolderTaken extends Error {}
 const SQLITE_BUSY = 5;
 
 /**
- * Null while another process has the folder. The lock is SQLite's on an empty database: the system lets go of it when the
- * process ends, however it ends, on every system alike.
+ * Null while another process has the folder. The lock is SQLite's on an empty database: the system lets go of it when
+ * the process ends, however it ends, on every system alike.
  */
 export function takeFolder(folder: string): (() => void) | null {
   const lock = new DatabaseSync(join(folder, 'lock'));

@@ -1,5 +1,4 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -41,8 +40,8 @@ async function startProgram(): Promise<string> {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   programs.push(running);
-  const [address] = await once(createInterface(running.stdout), 'line');
-  return address;
+  for await (const address of createInterface(running.stdout)) return address;
+  throw new Error('The program ended before it had an address.');
 }
 
 test('programs that start together share one cloud, which ends after the last was killed', SLOW, async () => {

@@ -11,8 +11,8 @@ const START_LIMIT_MS = 60_000;
 const LOOK_AGAIN_MS = 30;
 
 /**
- * Answers what a program needs in its environment. The cloud runs on for as long as this process lives, and ends soon after
- * the last one that called this, however that ends. Any number of processes may call it at once.
+ * Answers what a program needs in its environment. The cloud runs on for as long as this process lives, and ends soon
+ * after the last one that called this, however that ends. Any number of processes may call it at once.
  */
 export async function ensureLocalCloud(options: {
   folder: string;

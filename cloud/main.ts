@@ -8,5 +8,7 @@ const cloud = await startCloud({ folder, settings: process.env, endWhenUnused: t
   if (error instanceof FolderTaken) process.exit(0); // another start was quicker
   throw error;
 });
+// What fails beside the requests belongs to one service and must not take down the others.
+process.on('uncaughtException', (error) => console.error('[cloud]', error));
 process.once('SIGTERM', cloud.stop);
 process.once('SIGINT', cloud.stop);

@@ -50,11 +50,8 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   if (!release) throw new FolderTaken(`Another cloud runs on ${folder}.`);
   running.defer(release);
 
-  const masterKey = await readMasterKey(folder);
-  const secretKey = (purpose: string) => Buffer.from(hkdfSync('sha256', masterKey, '', purpose, 32));
   const web = createServer({ keepAliveTimeout: KEEP_ALIVE_MS });
   const webAddress = () => `http://127.0.0.1:${portOf(web)}`;
-
   const hosted = await createHostedBackEnd({
     folder: join(folder, 'hosted'),
     address: webAddress,
@@ -63,25 +60,27 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   });
   running.defer(() => hosted.close());
   const { database, verifyToken, sendMail, broadcast } = hosted;
+  const masterKey = await readMasterKey(folder);
+  const secretKey = (purpose: string) => Buffer.from(hkdfSync('sha256', masterKey, '', purpose, 32));
   const store = await openObjectStore({ folder: join(folder, 'objects'), database, secretKey, now });
   const cloud: Cloud = {
     folder,
     database,
     objects: store.objects,
     buckets: BUCKETS,
-    get apiAddress() {
-      return webAddress();
-    },
     settings,
     now,
     secretKey,
     verifyToken,
     sendMail,
     broadcast,
+    get apiAddress() {
+      return webAddress();
+    },
   };
-
   const families = await loadFamilies();
   const api = createApi(families, cloud);
+
   const log = createRequestLog(now);
   const faults = createFaults();
   const operations: Omit<CloudControl, 'environment'> = {
@@ -93,26 +92,29 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   };
   const secret = randomBytes(32).toString('hex');
   const control = createControlServer(secret, operations);
-
   const answer = observeRequests({ log, faults }, async (request, response) => {
     if (!(await hosted.handleRequest(request, response))) await api.handleRequest(request, response);
   });
-  const upgrade = observeUpgrades({ log, faults }, (request, socket, head) => {
-    if (!hosted.handleUpgrade(request, socket, head) && !api.handleUpgrade(request, socket, head)) socket.destroy();
-  });
   web.on('request', (request, response) => control.handleRequest(request, response) || answer(request, response));
-  web.on('upgrade', upgrade);
-  const secureWeb = createSecureServer({ ...store.tls, keepAliveTimeout: KEEP_ALIVE_MS });
-  secureWeb.on('request', observeRequests({ log, faults }, store.handleRequest));
+  web.on(
+    'upgrade',
+    observeUpgrades({ log, faults }, (request, socket, head) => {
+      if (!hosted.handleUpgrade(request, socket, head) && !api.handleUpgrade(request, socket, head)) socket.destroy();
+    }),
+  );
+  const objects = createSecureServer({ ...store.tls, keepAliveTimeout: KEEP_ALIVE_MS });
+  objects.on('request', observeRequests({ log, faults }, store.handleRequest));
 
+  // The families' own work ends after the last request.
+  const work = running.use(new AsyncDisposableStack());
+  running.defer(async () => void (await Promise.all([closeServer(web), closeServer(objects)])));
+  running.defer(control.close);
   const previous = await readAddress(folder);
   const ports = {
     web: await listen(web, previous?.ports.web),
-    objects: await listen(secureWeb, previous?.ports.objects),
+    objects: await listen(objects, previous?.ports.objects),
   };
-  for (const family of families) running.defer(startFamily(family, cloud));
-  running.defer(() => Promise.all([closeServer(web), closeServer(secureWeb)]).then(() => {}));
-  running.defer(control.close);
+  for (const family of families) work.defer(startFamily(family, cloud));
 
   const environment: CloudEnvironment = {
     SUPABASE_URL: webAddress(),

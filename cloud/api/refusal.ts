@@ -14,7 +14,7 @@ export class Refusal extends Error {
   }
 }
 
-/** The body in the shape that the route needs; otherwise 400 with the given code, and a message that names the field. */
+/** The body in the shape that the route needs; otherwise 400 with the code, and a message that names the field. */
 export function requireBody<Body>(shape: ZodType<Body>, body: unknown, code = 'request_invalid'): Body {
   const parsed = shape.safeParse(body);
   if (parsed.success) return parsed.data;

@@ -1,5 +1,4 @@
 /** Failures that a test wants the next requests to meet. */
-
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Fault } from '../contract.ts';

@@ -1,4 +1,7 @@
-/** What every server of the cloud does before a request is handled: pages of this computer may ask, tests may look on and disturb. */
+/**
+ * What every server of the cloud does before a request is handled: pages of this computer may ask, tests may look on and
+ * disturb.
+ */
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type Faults, strike } from './faults.ts';

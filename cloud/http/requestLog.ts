@@ -10,12 +10,10 @@ const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 export function createRequestLog(now: () => number) {
   const entries: { request: LoggedRequest; bodyBytes: number }[] = [];
-  let bodyBytes = 0;
 
   function forgetOldest(): void {
-    while (entries.length > MAX_REQUESTS || (bodyBytes > MAX_BODY_BYTES && entries.length > 1)) {
-      bodyBytes -= entries.shift()?.bodyBytes ?? 0;
-    }
+    let bodyBytes = entries.reduce((sum, entry) => sum + entry.bodyBytes, 0);
+    while (entries.length > MAX_REQUESTS || bodyBytes > MAX_BODY_BYTES) bodyBytes -= entries.shift()?.bodyBytes ?? 0;
   }
 
   return {
@@ -38,7 +36,6 @@ export function createRequestLog(now: () => number) {
         onBody(request, (body) => {
           logged.body = parse(body.toString('utf8'));
           entry.bodyBytes = body.length;
-          bodyBytes += body.length;
           forgetOldest();
         });
       }

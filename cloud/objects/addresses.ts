@@ -52,7 +52,8 @@ export function createAddresses(hosts: ObjectHosts, signer: Signer, now: () => n
       const request = { method: 'GET', host: bucket + accountDomain, path: pathOf(key), headers: {} };
       const parameters: Record<string, string> = { 'X-Amz-Content-Sha256': 'UNSIGNED-PAYLOAD', 'x-id': 'GetObject' };
       if (fileName) parameters['response-content-disposition'] = attachment(fileName);
-      return `https://${request.host}${request.path}?${signQuery(signer, request, { now: now(), expiresSeconds, parameters })}`;
+      const query = signQuery(signer, request, { now: now(), expiresSeconds, parameters });
+      return `https://${request.host}${request.path}?${query}`;
     },
 
     presignPut(bucket, key, { contentType, size, sha256, cacheControl = IMMUTABLE, expiresSeconds = WRITE_SECONDS }) {
@@ -105,5 +106,6 @@ function keyOf(path: string): string | null {
 
 /** The plain name for old readers, the exact one for the others. */
 function attachment(fileName: string): string {
-  return `attachment; filename="${fileName.replace(/[^\w .()-]/g, '_')}"; filename*=UTF-8''${encodeComponent(fileName)}`;
+  const plainName = fileName.replace(/[^\w .()-]/g, '_');
+  return `attachment; filename="${plainName}"; filename*=UTF-8''${encodeComponent(fileName)}`;
 }

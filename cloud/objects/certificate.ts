@@ -1,7 +1,7 @@
 /**
- * The certificate of the object store's hosts. Clients accept signed addresses over HTTPS only, so the local cloud has an
- * authority of its own, which programs trust for these hosts alone. The platform signs, but writes no certificates;
- * the few ASN.1 forms that two of them need stand below.
+ * The certificate of the object store's hosts. Clients accept signed addresses over HTTPS only, so the local cloud
+ * has an authority of its own, which programs trust for these hosts alone. The platform signs, but writes no
+ * certificates; the few ASN.1 forms that two of them need stand below.
  */
 import { createHash, generateKeyPairSync, type KeyObject, randomBytes, sign } from 'node:crypto';
 

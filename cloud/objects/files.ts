@@ -1,6 +1,6 @@
 /**
- * Objects by key. A file is written whole and flushed before a row names it, so nothing half-written is ever served, and
- * equal bytes lie on the disk once.
+ * Objects by key. A file is written whole and flushed before a row names it, so nothing half-written is ever served,
+ * and equal bytes lie on the disk once.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';

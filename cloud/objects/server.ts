@@ -79,10 +79,7 @@ export function createObjectServer({ files, addresses }: ObjectServerOptions) {
 }
 
 /** The first byte and the last; null without a range, and for forms that a server may ignore. */
-export function readRange(
-  header: string | undefined,
-  size: number,
-): { start: number; end: number } | 'unsatisfiable' | null {
+function readRange(header: string | undefined, size: number): { start: number; end: number } | 'unsatisfiable' | null {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
   if (!first && !last) return null;
   const start = first ? Number(first) : Math.max(0, size - Number(last));

@@ -1,6 +1,7 @@
 /**
- * The signature in the query of an object's address, as every S3-compatible store makes it (AWS Signature Version 4 with an
- * unsigned payload). The store signs the request that it allows, and signs the request that arrives again to compare.
+ * The signature in the query of an object's address, as every S3-compatible store makes it (AWS Signature Version 4
+ * with an unsigned payload). The store signs the request that it allows, and signs the request that arrives again to
+ * compare.
  */
 import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
 

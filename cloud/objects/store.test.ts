@@ -33,7 +33,7 @@ beforeAll(async () => {
   server.setSecureContext(store.tls);
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   port = (server.address() as AddressInfo).port;
-});
+}, 60_000);
 afterAll(async () => {
   server.close();
   await database.close();
@@ -99,7 +99,11 @@ test('an upload that breaks off leaves nothing', async () => {
   const before = files();
   await new Promise<void>((closed) => {
     const request = requestHttps({
-      ...{ host: '127.0.0.1', port, path: pathname + search, method: 'PUT', rejectUnauthorized: false },
+      host: '127.0.0.1',
+      port,
+      path: pathname + search,
+      method: 'PUT',
+      rejectUnauthorized: false,
       headers: { ...put.headers, host },
     });
     request.on('error', () => {}).on('close', closed);

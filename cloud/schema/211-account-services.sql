@@ -1,4 +1,5 @@
--- Errors that programs report. A repeat may arrive before the report that it belongs to; its row then waits without one.
+-- Errors that programs report. A repeat may arrive before the report that it belongs to; its row then waits without
+-- one.
 create table api.error_logs (
   user_id uuid not null references auth.users on delete cascade,
   id uuid not null,

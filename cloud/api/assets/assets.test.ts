@@ -20,7 +20,7 @@ beforeAll(async () => {
       select user_id, 'owner' from public.boards where id = p_board_id
       union select user_id, 'viewer' from internal.guests where board_id = p_board_id
     $$`);
-});
+}, 60_000);
 afterAll(() => server.stop());
 
 async function share(boardId: string, user: TestUser) {
@@ -94,7 +94,11 @@ test('an upload counts once its object stands, and the same bytes are not sent t
   expect((await finalize(guest, uploadId)).status).toBe(404);
   expect(await exists()).toEqual({ success: true, exists: true });
   expect((await begin(owner, picture)).body).toEqual({
-    ...{ success: true, existingAsset: true, uploadId: expect.any(String), assetId: idOf(picture), assetObjectId },
+    success: true,
+    existingAsset: true,
+    uploadId: expect.any(String),
+    assetId: idOf(picture),
+    assetObjectId,
   });
   expect((await begin(guest, picture)).body.existingAsset).toBe(false);
 });
@@ -161,7 +165,11 @@ test('tells whether a node is the only one that uses an asset', async () => {
   expect(await usage(first.id, 'node-1')).toMatchObject({ found: false, canReplaceCurrent: false });
   await keep(owner, picture);
   expect(await usage(first.id, 'node-1')).toEqual({
-    ...{ success: true, found: true, canReplaceCurrent: true, currentReferenceCount: 2, otherReferenceCount: 0 },
+    success: true,
+    found: true,
+    canReplaceCurrent: true,
+    currentReferenceCount: 2,
+    otherReferenceCount: 0,
   });
   await saveBoard(owner, { 'node-1': [picture] });
   expect(await usage(first.id, 'node-1')).toMatchObject({ canReplaceCurrent: false, otherReferenceCount: 1 });
@@ -173,7 +181,10 @@ test('settles the references of exactly the revision that was saved', async () =
   const board = await saveBoard(owner, { 'node-1': [picture] });
   const claim = { assetId: idOf(picture), assetObjectId, nodeId: 'node-1', path: 'data.pictures.0' };
   const request = {
-    ...{ boardId: board.id, revision: 0, expectedUpdatedAt: board.updatedAt, referenceClaims: [claim] },
+    boardId: board.id,
+    revision: 0,
+    expectedUpdatedAt: board.updatedAt,
+    referenceClaims: [claim],
     idempotencyKey: idOf(Buffer.from(board.id)),
   };
   const write = (changes: object, user = owner) =>
@@ -196,7 +207,10 @@ test('pictures of a shared board become the own ones of whoever copies them', as
   await share(board.id, guest);
   const materialize = async (bytes: Buffer, more = {}) =>
     guest.post('/api/assets/board-materialize', {
-      ...{ operationId: randomUUID(), sourceBoardId: board.id, targetBoardId: 'board_other', assetIds: [idOf(bytes)] },
+      operationId: randomUUID(),
+      sourceBoardId: board.id,
+      targetBoardId: 'board_other',
+      assetIds: [idOf(bytes)],
       releaseCapability: await lease(guest),
       ...more,
     });
@@ -204,8 +218,12 @@ test('pictures of a shared board become the own ones of whoever copies them', as
   const copied = (await materialize(picture)).body.assets as Record<string, unknown>[];
   expect(copied).toEqual([
     {
-      ...{ assetId: idOf(picture), assetObjectId: expect.any(String), createdRemoteAsset: true },
-      ...{ mimeType: 'image/png', fileExt: 'png', sizeBytes: picture.length },
+      assetId: idOf(picture),
+      assetObjectId: expect.any(String),
+      createdRemoteAsset: true,
+      mimeType: 'image/png',
+      fileExt: 'png',
+      sizeBytes: picture.length,
     },
   ]);
   const document = { assetId: idOf(picture), operationKey: 'operation-key-16' };

@@ -1,4 +1,4 @@
-/** Which boards use an asset. What counts is the saved body of a board; a program's claims about it are only checked. */
+/** Which boards use an asset. The saved body of a board counts; a program's claims about it are only checked. */
 import { z } from 'zod';
 import type { CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';

@@ -1,4 +1,4 @@
-/** Uploads of personal assets: begun under a write lease, sent to the object store, finalized once the object stands. */
+/** Uploads of personal assets: begun under a write lease, sent to the store, finalized once the object stands. */
 import { z } from 'zod';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';

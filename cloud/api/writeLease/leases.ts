@@ -1,4 +1,4 @@
-/** The leases themselves: granted, proved by their capability, handed back. Other route families ask `requireWriteLease`. */
+/** Leases are granted and proved by their capability. Other route families ask `requireWriteLease`. */
 import { createHmac, timingSafeEqual } from 'node:crypto';
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
