@@ -17,6 +17,7 @@ import { createHelpGuideHandlers } from '../src/main/services/account/helpGuideS
 import { requestJson } from '../src/main/services/ai/server/paidAiServerClient.ts';
 import { authRepository } from '../src/main/supabase/auth/authRepository.ts';
 import { authSessionProvider as provider } from '../src/main/supabase/auth/authSessionProvider.ts';
+import { createPasswordRecoverySession } from '../src/main/supabase/auth/passwordRecoverySession.ts';
 import { ensureFreshSession, saveSession } from '../src/main/supabase/auth/sessionRefresh.ts';
 import { createSupportInquiryServerClient } from '../src/main/supabase/supportInquiryServerClient.ts';
 import { getUserScopedDataContext } from '../src/main/supabase/userDataClient.ts';
@@ -39,8 +40,7 @@ beforeAll(async () => {
   bindAppPaths({ userDataFolder: path.join(folder, 'data'), resourcesPath: '', packaged: false, platform: 'linux' });
 
   await authRepository.signUpWithEmail(credentials);
-  const [mail] = await cloud.sql<{ link: string }>('select link from local_cloud.outbox order by id desc limit 1');
-  await fetch(mail!.link, { redirect: 'manual' });
+  await followLastMail();
   const { data } = await authRepository.signInWithPassword(credentials);
   provider.beginSessionIncarnation(data.session!);
   saveSession(data.session);
@@ -51,6 +51,14 @@ afterAll(async () => {
 });
 
 const scope = () => provider.captureAccountScope();
+
+/** Opens the link as a browser does: the tokens that its page hands to the program. */
+async function followLastMail() {
+  const [mail] = await cloud.sql<{ link: string }>('select link from local_cloud.outbox order by id desc limit 1');
+  const opened = await fetch(mail!.link, { redirect: 'manual' });
+  const tokens = new URLSearchParams(new URL(opened.headers.get('location')!).hash.slice(1));
+  return { access_token: tokens.get('access_token')!, refresh_token: tokens.get('refresh_token')! };
+}
 
 it('renews a session that the server has ended for its own requests', async () => {
   const before = provider.getCurrentSession()?.refresh_token;
@@ -91,6 +99,25 @@ it('keeps the display name, the help guide, the survey and the support inquiries
   expect((await support.listInquiries()).inquiries).toMatchObject([{ id: inquiry.id }]);
   const { messages } = await support.getInquiry({ inquiryId: inquiry.id });
   expect(messages.map(({ body }) => body)).toEqual(['A question', 'And another']);
+});
+
+it('changes a forgotten password apart from the session that is signed in', async () => {
+  await authRepository.requestPasswordRecovery(credentials);
+  const { data } = await createPasswordRecoverySession(await followLastMail());
+  const handle = data!.handle;
+  expect(await handle.verifyMfa('123456')).toMatchObject({ error: { code: 'password_recovery_mfa_unavailable' } });
+  const password = 'a better one';
+  expect(await handle.updatePassword(password)).toMatchObject({ error: null });
+  expect([await handle.dispose(), await handle.dispose()]).toEqual([{ error: null }, { error: null }]);
+  expect(await handle.updatePassword('late')).toMatchObject({
+    error: { message: 'password_recovery_session_required' },
+  });
+
+  const { data: signedIn } = await authRepository.signInWithPassword({ ...credentials, password });
+  provider.beginSessionIncarnation(signedIn.session!);
+  saveSession(signedIn.session);
+  const stale = await createPasswordRecoverySession({ access_token: 'a.b.c', refresh_token: 'gone' });
+  expect(stale).toMatchObject({ data: null, error: expect.anything() });
 });
 
 it('settles a lease whose answer was lost', async () => {

@@ -63,7 +63,8 @@ describe('a session that is due', () => {
     [60, 'renewed'],
     [-10, 'renewed'],
   ])('with %i seconds left is answered as the %s one', async (expiresIn, name) => {
-    const scope = (signIn(U, { expiresIn }), provider.captureAccountScope());
+    signIn(U, { expiresIn });
+    const scope = provider.captureAccountScope();
     const answers = await Promise.all(Array.from({ length: 10 }, () => ensureFreshSession()));
     expect(new Set(answers.map(nameOf))).toEqual(new Set([name]));
     expect(backEnd.calls.filter((call) => call.startsWith('token'))).toHaveLength(name === 'first' ? 0 : 1);

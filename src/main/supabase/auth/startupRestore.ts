@@ -1,6 +1,7 @@
 /** Brings back the session that the last run saved, or leaves the right first screen. */
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { type AuthSession, authSessionProvider as provider } from './authSessionProvider.ts';
+import { recoverLeftoverWriteLeases } from './leftoverWriteLeases.ts';
 import {
   clearPersistedSession,
   loadPersistedReauthState,
@@ -29,7 +30,7 @@ export interface StartupReadiness {
 
 export interface StartupRestoreOptions {
   /** Starts what follows every accepted sign-in, without being waited for. */
-  followSignIn: (session: AuthSession) => void;
+  followSignIn?: (session: AuthSession) => void;
   timeoutMs?: number;
 }
 
@@ -37,9 +38,9 @@ export interface StartupRestoreOptions {
 const RESTORE_TIMEOUT_MS = 12_000;
 
 export async function initAuth({
-  followSignIn,
+  followSignIn = recoverLeftoverWriteLeases,
   timeoutMs = RESTORE_TIMEOUT_MS,
-}: StartupRestoreOptions): Promise<AuthSession | null> {
+}: StartupRestoreOptions = {}): Promise<AuthSession | null> {
   initializeAuthStateSyncListener();
 
   const ended = loadPersistedReauthState();
