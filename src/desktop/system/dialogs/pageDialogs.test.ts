@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { prepareBrowserProfile } from '../../browser/browserProfile.ts';
 import type { AppWindow, Dialogs, MessageBox } from '../../contract.ts';
 import { createDesktop } from '../../index.ts';
 import { createPageDialogs } from './pageDialogs.ts';
@@ -27,7 +28,13 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  await rm(folder, { recursive: true, force: true });
+  const ended = new Promise<void>((resolve) => {
+    vi.spyOn(process, 'exit').mockImplementation(resolve as () => never);
+  });
+  desktop.application.quit();
+  await ended;
+  const profile = prepareBrowserProfile(join(folder, 'data'));
+  for (const used of [folder, profile.folder]) await rm(used, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** Waits until the newest dialog shows this text, then does something in it. */
