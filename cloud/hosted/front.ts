@@ -30,9 +30,9 @@ async function answerOf(
   url: URL,
   prefix: string,
 ): Promise<HostedAnswer> {
-  const read = await readRequest(request, url.pathname.slice(prefix.length), url.searchParams);
-  if (!read) return { status: 413, headers: { connection: 'close' }, body: { message: 'The request is too large' } };
   try {
+    const read = await readRequest(request, url.pathname.slice(prefix.length), url.searchParams);
+    if (!read) return { status: 413, headers: { connection: 'close' }, body: { message: 'The request is too large' } };
     return await service(read);
   } catch (error) {
     console.error(`[cloud] ${request.method} ${url.pathname} failed:`, error);

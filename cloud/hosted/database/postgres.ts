@@ -80,3 +80,8 @@ function queriesOf(connection: Pick<PGlite | Transaction, 'query'>): Sql {
   return async <Row>(text: string, values: readonly unknown[] = []) =>
     (await connection.query<Row>(text, [...values])).rows;
 }
+
+/** A name as it may stand in a statement, whatever it holds. */
+export function quote(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`;
+}

@@ -43,7 +43,7 @@ export function accountPage(
       <form method="post" action="/auth/v1/callback">${flow}
         <label>${texts.email}<input name="email" type="email" required maxlength="254"></label>
         <label>${texts.name}<input name="name" required maxlength="120"></label>
-        <button>${texts.signIn}</button></form>
-      <form method="post" action="/auth/v1/callback">${flow}<button name="cancel" value="1">${texts.cancel}</button></form>`,
+        <button class="main">${texts.signIn}</button></form>
+      <form method="post" action="/auth/v1/callback">${flow}<button class="quiet" name="cancel" value="1">${texts.cancel}</button></form>`,
   });
 }

@@ -50,6 +50,8 @@ input { box-sizing: border-box; width: 100%; }
 input, button, .button { display: block; padding: 6px 12px; border-radius: 6px; font: inherit; color: inherit;
   border: 1px solid color-mix(in srgb, var(--ink) 24%, var(--ground)); background: transparent; }
 button { width: 100%; margin: 8px 0; text-align: left; cursor: pointer; }
+button.main { text-align: center; background: var(--ink); color: var(--ground); }
+button.quiet { text-align: center; border-color: transparent; }
 .button { display: inline-block; margin-top: 16px; text-decoration: none; }
 `;
 

@@ -9,6 +9,7 @@ import { type Rooms, roomOf } from './rooms.ts';
 import { readRowFilter } from './rowChanges.ts';
 
 export const TOPIC_PREFIX = 'realtime:';
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export interface ConnectionOptions {
   database: HostedDatabase;
@@ -57,8 +58,9 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     const reading = await readCaller(typeof token === 'string' ? token : apiKey);
     if ('refusal' in reading)
       return reply(message, 'error', { reason: `InvalidJWTToken: the token is ${reading.refusal}` });
-    const topic = message.topic.slice(TOPIC_PREFIX.length);
-    const rights = config.private ? await readTopicRights(database, reading.caller, topic) : EVERY_RIGHT;
+    const topic = topicOf(message);
+    const isPrivate = Boolean(config.private);
+    const rights = isPrivate ? await readTopicRights(database, reading.caller, topic) : EVERY_RIGHT;
     if (!rights.listen.length)
       return reply(message, 'error', {
         reason: `Unauthorized: You do not have permissions to read from this Channel topic: ${topic}`,
@@ -72,7 +74,8 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     const [broadcast, presence] = [recordOf(config.broadcast), recordOf(config.presence)];
     const member: Member = {
       topic: message.topic,
-      room: roomOf(topic, Boolean(config.private)),
+      room: roomOf(topic, isPrivate),
+      isPrivate,
       joinRef: message.joinRef,
       caller: reading.caller,
       rights,
@@ -106,6 +109,9 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     const reading = await readCaller(token);
     if ('refusal' in reading) return end(member, `the token is ${reading.refusal}`);
     member.caller = reading.caller;
+    // One connection may pass from account to account; a private topic is not handed on with it.
+    if (member.isPrivate) member.rights = await readTopicRights(database, reading.caller, topicOf(member));
+    if (!member.rights.listen.length) return end(member, 'the account may not read from this topic');
     endWithToken(member);
   }
 
@@ -113,17 +119,13 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     clearTimeout(expiries.get(member));
     const expiresAt = member.caller.claims.exp;
     if (typeof expiresAt !== 'number') return;
-    const timer = setTimeout(() => end(member, 'the token has expired'), expiresAt * 1000 - now());
+    const rest = Math.min(expiresAt * 1000 - now(), LONGEST_TIMER_MS);
+    const timer = setTimeout(() => end(member, 'the token has expired'), rest);
     expiries.set(member, timer.unref());
   }
 
   function end(member: Member, reason: string) {
-    tell(member, 'system', {
-      extension: 'system',
-      status: 'error',
-      message: reason,
-      channel: member.topic.slice(TOPIC_PREFIX.length),
-    });
+    tell(member, 'system', { extension: 'system', status: 'error', message: reason, channel: topicOf(member) });
     tell(member, 'phx_close', {}, member.joinRef);
     remove(member);
   }
@@ -138,4 +140,8 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
   function reply({ joinRef, ref, topic }: Message, status: 'ok' | 'error', response: Record<string, unknown> = {}) {
     client.send(writeMessage({ joinRef, ref, topic, event: 'phx_reply', payload: { status, response } }));
   }
+}
+
+function topicOf({ topic }: { topic: string }): string {
+  return topic.slice(TOPIC_PREFIX.length);
 }

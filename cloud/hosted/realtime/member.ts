@@ -7,6 +7,7 @@ export interface Member {
   /** The client's word for the topic: "realtime:" and the topic. */
   topic: string;
   room: string;
+  isPrivate: boolean;
   joinRef: string | null;
   caller: Caller;
   rights: TopicRights;

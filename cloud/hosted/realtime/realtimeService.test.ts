@@ -115,6 +115,17 @@ test('changed rows are told to those who may read them', async () => {
   expect(minaHeard).toHaveBeenCalledTimes(2);
 });
 
+test('a private channel is not handed on to the next account of the connection', async () => {
+  const statuses: string[] = [];
+  const client = cloud.client();
+  await client.realtime.setAuth(mina.accessToken);
+  client.channel(`inbox:${mina.userId}`, { config: { private: true } }).subscribe((status) => statuses.push(status));
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED']));
+  await client.realtime.setAuth(other.accessToken);
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']));
+  await client.removeAllChannels();
+});
+
 test('a channel ends with its token', async () => {
   const brief = await startForTest({ accessTokenSeconds: 1 });
   const guest = await brief.signUp('guest@example.com');

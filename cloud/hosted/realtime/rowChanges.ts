@@ -1,4 +1,4 @@
-import type { Caller, HostedDatabase } from '../database/postgres.ts';
+import { type Caller, type HostedDatabase, quote } from '../database/postgres.ts';
 import { recordOf } from './frames.ts';
 import { type Member, type RowFilter, tell } from './member.ts';
 
@@ -60,15 +60,12 @@ async function canReadRow(
   if (change.type === 'DELETE') return true;
   const table = `${quote(change.schema)}.${quote(change.table)}`;
   const columns = key.map(quote).join(', ');
-  const found = await database.asCaller(caller, ({ sql }) =>
-    sql(
-      `select 1 from ${table} where (${columns}) = (select ${columns} from jsonb_populate_record(null::${table}, $1))`,
-      [change.record],
-    ).catch(() => []),
-  );
-  return found.length > 0;
-}
-
-function quote(name: string): string {
-  return `"${name.replaceAll('"', '""')}"`;
+  const question = `select 1 from ${table}
+    where (${columns}) = (select ${columns} from jsonb_populate_record(null::${table}, $1))`;
+  try {
+    return (await database.asCaller(caller, ({ sql }) => sql(question, [change.record]))).length > 0;
+  } catch (error) {
+    if ((error as { code?: string }).code === '42501') return false;
+    throw error;
+  }
 }

@@ -1,8 +1,8 @@
-import type { Queries } from '../database/postgres.ts';
+import { type Queries, quote } from '../database/postgres.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Catalogue, Procedure } from './catalogue.ts';
 import { QueryError } from './errors.ts';
-import { quote, Values } from './statement.ts';
+import { Values } from './statement.ts';
 import { readPreferences, readRows, rowsAnswer } from './tableQueries.ts';
 
 /** Calls a procedure by name with named arguments. Answers a plain value, one record or a list, as it is declared. */
@@ -15,7 +15,8 @@ export async function callProcedure(
   const given = readArguments(request.body);
   const procedure = findProcedure(name, Object.keys(given), catalogue);
   const values = new Values();
-  const from = callSql(procedure, given, values);
+  const passed = procedure.parameters.filter((parameter) => parameter.name in given);
+  const from = callSql(name, passed, values, request.body);
   const preferences = readPreferences(request.headers);
   if (procedure.returnsNothing) {
     await database.sql(`select from ${from}`, values.list);
@@ -68,12 +69,10 @@ function findProcedure(name: string, given: string[], catalogue: Catalogue): Pro
   );
 }
 
-/** The arguments travel as one JSON value, which Postgres reads by the types of the parameters. */
-function callSql({ name, parameters }: Procedure, given: Record<string, unknown>, values: Values): string {
-  const passed = parameters.filter((parameter) => parameter.name in given);
+/** The arguments travel as they came, as one JSON value, which Postgres reads by the types of the parameters. */
+function callSql(name: string, passed: Procedure['parameters'], values: Values, body: string): string {
   if (!passed.length) return `${quote(name)}() as result`;
   const typed = passed.map((parameter) => `${quote(parameter.name)} ${parameter.type}`).join(', ');
   const handed = passed.map((parameter) => `${quote(parameter.name)} => given.${quote(parameter.name)}`).join(', ');
-  const record = values.bind(JSON.stringify(given), 'json');
-  return `json_to_record(${record}) as given(${typed}), lateral ${quote(name)}(${handed}) as result`;
+  return `json_to_record(${values.bind(body, 'json')}) as given(${typed}), lateral ${quote(name)}(${handed}) as result`;
 }

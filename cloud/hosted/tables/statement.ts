@@ -1,3 +1,4 @@
+import { quote } from '../database/postgres.ts';
 import type { Catalogue, ForeignKey, Relation } from './catalogue.ts';
 import { QueryError } from './errors.ts';
 import { type ColumnPlace, type Condition, type OrderTerm, parseValueList, type SelectItem } from './grammar.ts';
@@ -30,10 +31,6 @@ const OPERATORS: Record<string, string> = {
   isdistinct: 'is distinct from',
 };
 const IS_VALUES = ['null', 'not_null', 'true', 'false', 'unknown'];
-
-export function quote(name: string): string {
-  return `"${name.replaceAll('"', '""')}"`;
-}
 
 /** The rows a part of a query reads from, and the name they stand under. */
 export interface Source {

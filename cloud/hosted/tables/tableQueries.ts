@@ -1,9 +1,9 @@
-import type { Queries } from '../database/postgres.ts';
+import { type Queries, quote } from '../database/postgres.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Catalogue, Relation } from './catalogue.ts';
 import { QueryError } from './errors.ts';
 import { type Condition, parseFilter, parseOrder, parseSelect } from './grammar.ts';
-import { conditionSql, orderSql, quote, type Source, selectSql, typeOfColumn, Values } from './statement.ts';
+import { conditionSql, orderSql, type Source, selectSql, typeOfColumn, Values } from './statement.ts';
 
 const OWN_PARAMETERS = ['select', 'order', 'limit', 'offset', 'on_conflict', 'columns'];
 

@@ -1,10 +1,10 @@
 import type { ReadCaller } from '../callers.ts';
-import type { HostedDatabase, Queries } from '../database/postgres.ts';
+import { type HostedDatabase, type Queries, quote } from '../database/postgres.ts';
 import { bearerToken, type HostedAnswer, type HostedRequest, type HostedService } from '../http.ts';
 import { type Catalogue, readCatalogue } from './catalogue.ts';
 import { QueryError, refusalOf } from './errors.ts';
 import { callProcedure } from './procedures.ts';
-import { quote, Values } from './statement.ts';
+import { Values } from './statement.ts';
 import { changeRows, readPreferences, readRows } from './tableQueries.ts';
 
 const TOKEN_REFUSALS: Record<'malformed' | 'expired' | 'ended', [code: string, message: string]> = {
