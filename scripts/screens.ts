@@ -1,7 +1,8 @@
 /**
  * Takes pictures of the pages for whoever works on them: `node scripts/screens.ts <folder> [address …]`. An address is
  * what stands after the program's own, for example "?mode=kit", "#/home" or "splash.html". Each is taken in both themes,
- * languages and sizes, with a stand-in for the bridge; `--answers <file.json>` adds its answers, by channel.
+ * languages and sizes (or in the one of `--size 520x200`), with a stand-in for the bridge, to whose answers by channel
+ * `--answers <file.json>` adds.
  */
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -26,10 +27,15 @@ const ANSWERS = {
   'log:renderer-error': { ok: true },
 };
 
-const { values, positionals } = parseArgs({ allowPositionals: true, options: { answers: { type: 'string' } } });
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { answers: { type: 'string' }, size: { type: 'string' } },
+});
 const [folder, ...addresses] = positionals;
 if (!folder) throw new Error('Say where the pictures go: node scripts/screens.ts <folder> [address …]');
 const answers = { ...ANSWERS, ...(values.answers && JSON.parse(await readFile(values.answers, 'utf8'))) };
+const [width = 0, height = 0] = values.size?.split('x').map(Number) ?? [];
+const sizes = values.size ? [{ width, height }] : SIZES;
 
 // As a development build, so that the gallery of controls is in it.
 process.env.NODE_ENV = 'development';
@@ -45,7 +51,7 @@ try {
       const context = await browser.newContext({ locale: language, colorScheme: theme });
       await context.addInitScript(standInBridge, answers);
       for (const address of addresses.length > 0 ? addresses : ['#/home']) {
-        for (const viewport of SIZES) await takePicture(context, address, viewport, `${theme}-${language}`);
+        for (const viewport of sizes) await takePicture(context, address, viewport, `${theme}-${language}`);
       }
       await context.close();
     }

@@ -2,11 +2,12 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
-import { Button, Message } from '../ui/index.ts';
+import { Button } from '../ui/index.ts';
 import { windowClose } from './closing/index.ts';
 import { ClosingVeil } from './frame/ClosingVeil.tsx';
 import { TopBar } from './frame/TopBar.tsx';
 import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
+import { LoneMessage } from './LoneMessage.tsx';
 import styles from './MainWindow.module.css';
 import { PageHost } from './pages/PageHost.tsx';
 import { readinessOf, session, useSession } from './session/session.ts';
@@ -51,12 +52,10 @@ function SignedInWindow({ user }: { user: SessionUser }) {
 function SessionUnavailable() {
   const { t } = useTranslation();
   return (
-    <main className={styles.alone}>
-      <Message role="alert" title={t('session.unavailable')}>
-        <Button variant="primary" onClick={() => void session.refresh()}>
-          {t('actions.retry')}
-        </Button>
-      </Message>
-    </main>
+    <LoneMessage role="alert" title={t('session.unavailable')}>
+      <Button variant="primary" onClick={() => void session.refresh()}>
+        {t('actions.retry')}
+      </Button>
+    </LoneMessage>
   );
 }

@@ -3,11 +3,11 @@ import { createRoot } from 'react-dom/client';
 import { hasDesktopBridge } from '../bridge/index.ts';
 import { i18n, startTexts } from '../locales/index.ts';
 import { themeSetting } from '../ui/appearance.ts';
-import { Message } from '../ui/index.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
 import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
 import { reportError, reportUncaughtErrors } from './errors/reportError.ts';
 import { matchTitleBar } from './frame/titleBar.ts';
+import { LoneMessage } from './LoneMessage.tsx';
 import { registerPages } from './pages/pageRegistry.ts';
 import { PAGES } from './pages/pages.ts';
 import { session } from './session/session.ts';
@@ -48,10 +48,10 @@ function windowPage(query: URLSearchParams): ComponentType {
   if (import.meta.env.DEV && query.get('mode') === 'kit') {
     return lazy(async () => ({ default: (await import('../ui/gallery/KitGallery.tsx')).KitGallery }));
   }
-  if (!hasDesktopBridge()) return () => <Message title={i18n.t('common:window.noBridge')} />;
+  if (!hasDesktopBridge()) return () => <LoneMessage title={i18n.t('common:window.noBridge')} />;
   const role = windowRoleOf(query);
   const load = role && WINDOWS[role];
-  return load ? lazy(load) : () => <Message title={i18n.t('common:window.unknown')} />;
+  return load ? lazy(load) : () => <LoneMessage title={i18n.t('common:window.unknown')} />;
 }
 
 void start();

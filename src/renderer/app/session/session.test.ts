@@ -1,0 +1,96 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { StartupReadiness } from '../../../shared/channels/app.ts';
+import type { SessionAnswer } from '../../../shared/channels/auth.ts';
+import { currentAccount, setCurrentAccount } from '../../bridge/account.ts';
+import { onAccountCleanup } from './accountCleanup.ts';
+import { createSession, readinessOf } from './session.ts';
+import { createStartupReport } from './startupReport.ts';
+
+const USER_A = { id: 'user-a', email: 'a@example.com' };
+const signedIn = (sessionIncarnation = 1): SessionAnswer => ({
+  ok: true,
+  session: null,
+  user: USER_A,
+  reauthRequired: null,
+  sessionIncarnation,
+});
+const signedOut: SessionAnswer = { ...signedIn(), user: null };
+
+afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
+
+function setUp(...answers: (SessionAnswer | Promise<SessionAnswer>)[]) {
+  const listeners = new Map<string, (event: object, payload: never) => unknown>();
+  const session = createSession({
+    invoke: vi.fn(async () => answers.shift() ?? signedOut) as never,
+    listen: ((channel: string, listener: never) => {
+      listeners.set(channel, listener);
+      return () => {};
+    }) as never,
+  });
+  session.follow();
+  return { session, push: (channel: string, payload: unknown) => listeners.get(channel)?.({}, payload as never) };
+}
+
+test('an answer that a sign-in has overtaken changes nothing', async () => {
+  const slow = Promise.withResolvers<SessionAnswer>();
+  const { session } = setUp(slow.promise);
+  const asked = session.refresh();
+  session.signedIn({ user: USER_A, sessionIncarnation: 2 });
+  slow.resolve(signedOut);
+  await asked;
+  expect(session.store.getState()).toMatchObject({ status: 'signed-in', sessionIncarnation: 2 });
+  expect(currentAccount()).toMatchObject({ userId: 'user-a', sessionIncarnation: 2 });
+});
+
+test('an ended session leaves the account named but nobody signed in', async () => {
+  const { session, push } = setUp(signedIn());
+  await session.refresh();
+  await push('auth:reauth-required', { userId: 'user-a', reason: 'session_expired', sessionIncarnation: 1 });
+  expect(currentAccount().userId).toBeNull();
+  expect(readinessOf(session.store.getState())).toEqual({
+    uiState: 'login',
+    sessionIncarnation: 1,
+    accountUserId: 'user-a',
+  });
+});
+
+test('a store that fails to clear keeps neither the others nor the window from following', async () => {
+  const { session, push } = setUp(signedIn(), signedOut);
+  await session.refresh();
+  const cleared = vi.fn();
+  const releases = [onAccountCleanup(() => Promise.reject(new Error('stuck'))), onAccountCleanup(cleared)];
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  await push('auth:cleanup-local', { reason: 'signout' });
+  expect(cleared).toHaveBeenCalledOnce();
+  expect(warn).toHaveBeenCalledOnce();
+  expect(session.store.getState().status).toBe('signed-out');
+  for (const release of releases) release();
+  warn.mockRestore();
+});
+
+test('a report that a sign-in change overtook is sent again with what holds now', async () => {
+  const login: StartupReadiness = { uiState: 'login', sessionIncarnation: 0, accountUserId: null };
+  const authenticated: StartupReadiness = { uiState: 'authenticated', sessionIncarnation: 1, accountUserId: 'user-a' };
+  let expected = authenticated;
+  const reports: unknown[] = [];
+  const invoke = async (channel: string, argument: unknown) => {
+    if (channel === 'app:get-startup-navigation') return { ok: true, navigationGeneration: 1 };
+    reports.push(argument);
+    const { navigationGeneration: _, ...shown } = argument as StartupReadiness & { navigationGeneration: number };
+    const fits = JSON.stringify(shown) === JSON.stringify(expected);
+    return fits ? { ok: true, revealed: true } : { ok: false, error: 'startup_ui_ready_auth_rejected' };
+  };
+  const startup = createStartupReport({
+    invoke: invoke as never,
+    wait: async () => {},
+    // The page reads the session again, and its new screen reports itself.
+    refreshSession: async () => void startup.report(authenticated),
+  });
+  await startup.report(login);
+  await vi.waitFor(() => expect(reports.at(-1)).toEqual({ ...authenticated, navigationGeneration: 1 }));
+
+  expected = login;
+  const sent = reports.length;
+  expect(await startup.report(login)).toBe(true);
+  expect(reports).toHaveLength(sent);
+});

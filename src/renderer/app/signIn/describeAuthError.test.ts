@@ -1,0 +1,28 @@
+// @vitest-environment jsdom
+import { beforeAll, expect, test } from 'vitest';
+import { i18n, startTexts } from '../../locales/index.ts';
+import { languageSetting } from '../../locales/language.ts';
+import { type AuthErrorFacts, describeAuthError } from './describeAuthError.ts';
+
+beforeAll(async () => {
+  languageSetting.choose('en');
+  await startTexts();
+  await i18n.loadNamespaces('auth');
+});
+
+test.each<[string | AuthErrorFacts, string]>([
+  ['Already said', 'Already said'],
+  [{ error: 'Invalid login credentials' }, 'The email or password does not match.'],
+  [{ code: 'password_too_short' }, 'The password needs at least 8 characters.'],
+  [
+    { error: 'oauth_failed', message: 'account_switch_requires_signout' },
+    'You are signed in with another account. Sign out and try again.',
+  ],
+  [
+    { error: 'oauth_provider_error', message: 'server_error' },
+    'Signing in with Google did not finish. Please try again. (server_error)',
+  ],
+  [{ error: 'toString' }, 'Signing in did not work. Please try again in a moment. (toString)'],
+])('%j is told as "%s"', (refusal, text) => {
+  expect(describeAuthError(refusal, { provider: 'google' })).toBe(text);
+});
