@@ -33,7 +33,7 @@ afterAll(async () => {
   });
   desktop.application.quit();
   await ended;
-  const profile = prepareBrowserProfile(join(folder, 'data'));
+  const profile = prepareBrowserProfile(join(folder, 'data', 'browser'));
   for (const used of [folder, profile.folder]) await rm(used, { recursive: true, force: true, maxRetries: 5 });
 });
 

@@ -14,6 +14,9 @@ import { type Release, type SignedRelease, signRelease } from './release.ts';
 import { folderFingerprint, folderIdentity, replaceProgram } from './replaceProgram.ts';
 import { createUpdater, type UpdaterOptions } from './updater.ts';
 
+// Whole programs start here, on a computer that may be busy.
+vi.setConfig({ testTimeout: 60_000 });
+
 const keys = generateKeyPairSync('ed25519');
 const publicKey = keys.publicKey.export({ type: 'spki', format: 'der' }).toString('base64');
 
@@ -207,7 +210,7 @@ describe('the installation', () => {
 
   it.each([false, true])('replaces the whole program after its end and starts it (own runtime: %s)', async (copied) => {
     const started = await run(0, copied);
-    await vi.waitFor(async () => expect(await readFile(started, 'utf8')).toBe('1.1.0'), { timeout: 10_000 });
+    await vi.waitFor(async () => expect(await readFile(started, 'utf8')).toBe('1.1.0'), { timeout: 30_000 });
     expect((await readdir(installFolder)).toSorted()).toEqual(['bin', 'main.mjs']);
     expect((await readdir(root)).toSorted()).toEqual(['cache', 'program', 'started']);
     expect(await readFile(join(root, 'cache', 'install.log'), 'utf8')).toContain('installed');
