@@ -46,9 +46,10 @@ export function createSeparateClient(): SupabaseClient {
   });
 }
 
-/** Takes the session out of the data client; on the server it goes on. */
-export function forgetClientSession(): void {
+/** Takes the session out of the data client. On the server it goes on: a client without a session has none to end. */
+export async function forgetClientSession(): Promise<void> {
   sessionMemory.clear();
+  await supabase().auth.signOut({ scope: 'local' });
 }
 
 export function backEndSettings(env = process.env): { url: string; anonKey: string } {

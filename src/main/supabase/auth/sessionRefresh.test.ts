@@ -81,7 +81,7 @@ describe('a session that is due', () => {
 describe('a session that cannot be renewed', () => {
   it.each([
     ['its tokens are used up', -10, 'token', { error_code: 'refresh_token_already_used', msg: 'used' }],
-    ['it was ended elsewhere', 30, 'user', { error_code: 'session_not_found', msg: 'gone' }],
+    ['it was ended elsewhere', 30, 'token', { error_code: 'session_not_found', msg: 'gone' }],
   ])('asks for a new sign-in when %s', async (_case, expiresIn, refused, body) => {
     signIn(U, { expiresIn });
     backEnd.rule = async (call) => (call === refused ? { status: 403, body } : null);
@@ -94,13 +94,14 @@ describe('a session that cannot be renewed', () => {
     expect(await getUserScopedDataContext()).toEqual({ error: 'auth_required' });
   });
 
-  it('is kept for a later try while the server is down', async () => {
-    signIn(U, { expiresIn: 30 });
-    backEnd.rule = async () => ({ status: 503, body: {} });
+  it.each([30, -10])('with %i seconds left is kept for the next try while the server is busy', async (expiresIn) => {
+    signIn(U, { name: 'busy', expiresIn });
+    backEnd.rule = async () => ({ status: 429, body: { error_code: 'over_request_rate_limit' } });
     expect(await ensureFreshSession()).toBeNull();
     expect(provider.isCurrentSessionUsable()).toBe(false);
-    expect(nameOf(loadPersistedSession())).toBe('first');
+    expect(nameOf(loadPersistedSession())).toBe('busy');
     backEnd.rule = async () => null;
+    vi.setSystemTime(Date.now() + 30_000);
     expect(await getUserScopedDataContext()).toMatchObject({ userId: U });
   });
 

@@ -6,11 +6,10 @@
 import type { User } from '@supabase/supabase-js';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { sendEvent } from '../../bridge/channels.ts';
 import { forgetClientSession } from '../client.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 import { authCoordinatorState } from './authCoordinatorState.ts';
-import { authPlatform } from './authPlatform.ts';
+import { tellEveryWindow } from './authPlatform.ts';
 import { authRepository } from './authRepository.ts';
 import {
   type AccountScope,
@@ -27,6 +26,8 @@ export interface InstalledSession {
   error: unknown;
 }
 
+type Tokens = Pick<AuthSession, 'access_token' | 'refresh_token'>;
+
 const REFRESH_LEAD_SECONDS = 60;
 const REPAIR_ATTEMPTS = 2;
 const TERMINAL_CODES = [
@@ -36,6 +37,8 @@ const TERMINAL_CODES = [
   'session_expired',
 ];
 const TERMINAL_TEXTS = ['refresh token not found', 'invalid refresh token', 'refresh token has already been used'];
+
+const EXPIRED_ACCESS_TOKEN = ['{}', '{"exp":1}', '{}'].map((part) => Buffer.from(part).toString('base64url')).join('.');
 
 let refreshInFlight: { scope: AccountScope; result: Promise<AuthSession | null> } | null = null;
 let followsTokenRefreshes = false;
@@ -48,7 +51,8 @@ export async function ensureFreshSession({ force = false } = {}): Promise<AuthSe
 
   const scope = provider.captureAccountScope();
   if (refreshInFlight && isSameScope(refreshInFlight.scope, scope)) return refreshInFlight.result;
-  const refresh = { scope, result: refreshSession(session, scope) };
+  const mustRenew = force || isExpiring(session);
+  const refresh = { scope, result: refreshSession(session, { scope, mustRenew }) };
   refreshInFlight = refresh;
   try {
     return await refresh.result;
@@ -57,8 +61,11 @@ export async function ensureFreshSession({ force = false } = {}): Promise<AuthSe
   }
 }
 
-async function refreshSession(session: AuthSession, scope: AccountScope): Promise<AuthSession | null> {
-  const { session: renewed, error } = await renewSession(session);
+async function refreshSession(
+  session: AuthSession,
+  { scope, mustRenew }: { scope: AccountScope; mustRenew: boolean },
+): Promise<AuthSession | null> {
+  const { session: renewed, error } = await (mustRenew ? renewSession(session) : restoreSessionToClientResult(session));
   const isCurrent = provider.isAccountScopeCurrent(scope);
   if (!isCurrent || (renewed && userIdOf(renewed) !== scope.userId)) {
     await repairSupabaseClientForCurrentAccount();
@@ -89,7 +96,7 @@ async function refreshSession(session: AuthSession, scope: AccountScope): Promis
 }
 
 /** Puts a session's tokens into the data client. The client renews only an access token that has expired already. */
-export async function restoreSessionToClientResult(session: AuthSession): Promise<InstalledSession> {
+export async function restoreSessionToClientResult(session: Tokens): Promise<InstalledSession> {
   if (!hasTokens(session)) return { session: null, error: null };
   const { data, error } = await authRepository.setSession(session);
   if (!error) return { session: data.session, error: null };
@@ -99,22 +106,18 @@ export async function restoreSessionToClientResult(session: AuthSession): Promis
   return { session: null, error };
 }
 
-export async function restoreSessionToClient(session: AuthSession): Promise<AuthSession | null> {
+export async function restoreSessionToClient(session: Tokens): Promise<AuthSession | null> {
   return (await restoreSessionToClientResult(session)).session;
 }
 
-/** Really renews the tokens: a server that has just refused the access token would refuse it again. */
+/**
+ * Really renews the tokens: a server that has just refused the access token would refuse it again. The client's own
+ * refresh would first renew the session that it still holds, and so spend the refresh token twice.
+ */
 async function renewSession(session: AuthSession): Promise<InstalledSession> {
-  const refusedToken = session.access_token;
-  const installed = await restoreSessionToClientResult(session);
-  if (installed.session?.access_token !== refusedToken) return installed;
-  // Near its end the client renews a token as soon as it is read; asking for one more renewal would spend two.
-  const read = await authRepository.getSession();
-  if (read.data.session && read.data.session.access_token !== refusedToken) {
-    return { session: read.data.session, error: null };
-  }
-  const { data, error } = await authRepository.refreshSession();
-  return { session: data.session, error };
+  // The client would answer a failure of the last minute again instead of asking the server.
+  if (secondsLeft(session) <= 0) await forgetClientSession();
+  return restoreSessionToClientResult({ ...session, access_token: EXPIRED_ACCESS_TOKEN });
 }
 
 /** Files first: what the process holds is never ahead of what the next start finds. */
@@ -144,14 +147,11 @@ export function markSessionReauthRequired(
 }
 
 export function broadcastReauthRequired(reason = 'session_expired'): void {
-  const notice = {
+  tellEveryWindow(IPC_CHANNELS.AUTH.REAUTH_REQUIRED, {
     reason,
     userId: provider.getReauthState()?.userId ?? null,
     sessionIncarnation: provider.getSessionIncarnation(),
-  };
-  for (const window of authPlatform().windows.all()) {
-    if (!window.destroyed) sendEvent(window.page, IPC_CHANNELS.AUTH.REAUTH_REQUIRED, notice);
-  }
+  });
 }
 
 export function isUserBanned(user: Pick<User, 'banned_until'> | null | undefined): boolean {
@@ -189,7 +189,7 @@ export async function repairSupabaseClientForCurrentAccount(): Promise<boolean> 
     }
   }
   // No request may go out as somebody else; the next one installs the held session again.
-  forgetClientSession();
+  await forgetClientSession();
   provider.markSessionUnavailable();
   return false;
 }
@@ -256,13 +256,18 @@ function isSameSignIn(one: AuthSession, other: AuthSession): boolean {
   return id === otherId;
 }
 
-function hasTokens(session: AuthSession): boolean {
+function hasTokens(session: Tokens): boolean {
   return Boolean(session.access_token && session.refresh_token);
 }
 
-function isExpiring({ expires_at: expiresAt }: AuthSession): boolean {
-  if (typeof expiresAt !== 'number' || expiresAt <= 0) return true;
-  return expiresAt <= Math.floor(Date.now() / 1000) + REFRESH_LEAD_SECONDS;
+function isExpiring(session: AuthSession): boolean {
+  return secondsLeft(session) <= REFRESH_LEAD_SECONDS;
+}
+
+/** Nothing is left of a session that does not say when it ends. */
+function secondsLeft({ expires_at: expiresAt }: AuthSession): number {
+  if (typeof expiresAt !== 'number' || expiresAt <= 0) return 0;
+  return expiresAt - Math.floor(Date.now() / 1000);
 }
 
 function isSameScope(one: AccountScope, other: AccountScope): boolean {

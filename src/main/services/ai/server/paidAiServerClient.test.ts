@@ -101,7 +101,7 @@ describe('a token that the server no longer takes', () => {
 
   it('is renewed once, although it has not expired', async () => {
     await expect(request()).resolves.toEqual({ done: true });
-    expect(backEnd.calls).toEqual(['user first', 'token first']);
+    expect(backEnd.calls).toEqual(['token first']);
     expect(sent).toHaveLength(2);
   });
 
@@ -166,7 +166,7 @@ describe('the time-out', () => {
 it('waits for the uploads that the body names', async () => {
   const steps: string[] = [];
   bindAssetUploadHooks({
-    awaitUploadsIn: (path, body, userId) => async () => void steps.push(`${path} ${JSON.stringify(body)} ${userId}`),
+    awaitUploadsIn: async (path, body, userId) => void steps.push(`${path} ${JSON.stringify(body)} ${userId}`),
     measureAssetUploadPhase: (_key, operation) => operation(),
   });
   api = (incoming, response) => {

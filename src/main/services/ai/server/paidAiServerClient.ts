@@ -32,7 +32,7 @@ export type RequestJson = (path: string, options: RequestJsonOptions) => Promise
 /** What the asset store adds to every request; it uses this client itself, so the start hands it over. */
 export interface AssetUploadHooks {
   /** Null when the request may go on at once; else it waits for the uploads that the body names. */
-  awaitUploadsIn(path: string, body: unknown, userId: string): (() => Promise<void>) | null;
+  awaitUploadsIn(path: string, body: unknown, userId: string): Promise<void> | null;
   measureAssetUploadPhase<Result>(key: string, operation: () => Promise<Result>): Promise<Result>;
 }
 
@@ -92,7 +92,7 @@ async function requestJsonUnmeasured(path: string, options: RequestJsonOptions):
   if (typeof globalThis.fetch !== 'function') {
     throw codedError('fetch_unavailable', { message: 'This runtime cannot call the API server.' });
   }
-  await uploads.awaitUploadsIn(path, options.body, scope.userId ?? '')?.();
+  await uploads.awaitUploadsIn(path, options.body, scope.userId ?? '');
 
   let answer = await fetchPaidAiJson(path, options, { forceRefresh: false });
   if (refreshOnAuthFailure && isRefusedSignIn(answer)) {
