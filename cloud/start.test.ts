@@ -44,6 +44,10 @@ test('who signs in at the hosted back end is known to the API server, also after
   await expect(startCloud({ folder })).rejects.toThrow(FolderTaken);
 
   const { environment } = cloud;
+  const socket = new WebSocket(
+    `${environment.SUPABASE_URL}/realtime/v1/websocket?apikey=${environment.SUPABASE_ANON_KEY}`,
+  );
+  await new Promise((opened) => socket.addEventListener('open', opened));
   await cloud.stop();
   cloud = await startCloud({ folder });
   expect(cloud.environment).toEqual(environment);

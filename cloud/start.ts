@@ -96,18 +96,17 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     if (!(await hosted.handleRequest(request, response))) await api.handleRequest(request, response);
   });
   web.on('request', (request, response) => control.handleRequest(request, response) || answer(request, response));
-  web.on(
-    'upgrade',
-    observeUpgrades({ log, faults }, (request, socket, head) => {
-      if (!hosted.handleUpgrade(request, socket, head) && !api.handleUpgrade(request, socket, head)) socket.destroy();
-    }),
-  );
+  const sockets = observeUpgrades({ log, faults }, (request, socket, head) => {
+    if (!hosted.handleUpgrade(request, socket, head) && !api.handleUpgrade(request, socket, head)) socket.destroy();
+  });
+  web.on('upgrade', sockets.accept);
   const objects = createSecureServer({ ...store.tls, keepAliveTimeout: KEEP_ALIVE_MS });
   objects.on('request', observeRequests({ log, faults }, store.handleRequest));
 
   // The families' own work ends after the last request.
   const work = running.use(new AsyncDisposableStack());
   running.defer(async () => void (await Promise.all([closeServer(web), closeServer(objects)])));
+  running.defer(sockets.endAll);
   running.defer(control.close);
   const previous = await readAddress(folder);
   const ports = {

@@ -37,14 +37,24 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
 }
 
 /** A socket meets a fault as a broken connection, whatever its effect, except for a delay. */
-export function observeUpgrades({ log, faults }: Observers, handle: Upgrade): Upgrade {
-  return (request, socket, head) => {
-    socket.on('error', () => {}); // a client that left
-    const logged = log.record(request);
-    const fault = faults.take(logged);
-    if (fault && fault.effect !== 'delay') return void socket.destroy();
-    logged.status = 101;
-    setTimeout(() => handle(request, socket, head), fault?.ms ?? 0);
+export function observeUpgrades({ log, faults }: Observers, handle: Upgrade) {
+  const open = new Set<Duplex>();
+  return {
+    accept(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+      open.add(socket);
+      socket.once('close', () => open.delete(socket));
+      socket.on('error', () => {}); // a client that left
+      const logged = log.record(request);
+      const fault = faults.take(logged);
+      if (fault && fault.effect !== 'delay') return void socket.destroy();
+      logged.status = 101;
+      setTimeout(() => handle(request, socket, head), fault?.ms ?? 0);
+    },
+
+    /** A server that closes waits for these, and they would never end by themselves. */
+    endAll(): void {
+      for (const socket of open) socket.destroy();
+    },
   };
 }
 
