@@ -8,7 +8,8 @@ export default defineConfig({
           name: 'unit',
           include: ['{src,server,cloud,scripts}/**/*.test.{ts,tsx}'],
           environment: 'node',
-          testTimeout: 20_000,
+          testTimeout: 30_000,
+          hookTimeout: 60_000,
         },
       },
       {
