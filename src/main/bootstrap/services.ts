@@ -13,12 +13,12 @@ import { localFileStorageService } from '../services/storage/localFileStorageSer
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
 import { bindAuthPlatform } from '../supabase/auth/authPlatform.ts';
 import { authSessionProvider } from '../supabase/auth/authSessionProvider.ts';
-import { captureStartupAuthReadiness, initAuth } from '../supabase/auth/startupRestore.ts';
+import * as authService from '../supabase/authService.ts';
 import { testConnection } from '../supabase/client.ts';
 import { PATHS } from '../utils/appPaths.ts';
 import type { DesktopUpdate } from './desktopUpdate.ts';
 import type { ErrorLogging } from './errorLogging.ts';
-import { answerUnavailable, registerServices } from './serviceRegistration.ts';
+import { registerServices } from './serviceRegistration.ts';
 
 export type ProgramServices = ReturnType<typeof createProgramServices>;
 
@@ -45,15 +45,7 @@ export function createProgramServices({ desktop, errorLogging }: { desktop: Desk
       });
     },
 
-    auth: {
-      register(_channels: AppChannels): void {
-        for (const group of ['AUTH', 'SUPABASE'] as const) answerUnavailable(desktop.channels, group);
-      },
-      initAuth: () => initAuth(),
-      captureStartupAuthReadiness,
-      consumeOAuthTokens: async () => ({ ok: false, error: 'auth_unavailable' }) as const,
-      consumePendingReauthOAuth: () => null,
-    },
+    auth: authService,
     linkInvites: { setPendingToken: (_token: string) => false },
     hasPendingCollaborationWork: () => false,
 

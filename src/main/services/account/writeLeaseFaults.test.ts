@@ -114,6 +114,11 @@ it('leaves the server with what was reported done, and at most what nobody could
   note((await runProgram(next, Math.max(WRITES - next, 40))).slice(0, -1));
 
   const reported = (outcome: string) => [...outcomes].filter(([, known]) => known === outcome).map(([id]) => id);
+  console.log(
+    'COUNTS',
+    ['done', 'unknown', 'refused', 'started'].map((o) => reported(o).length).join(' '),
+    stored.size,
+  );
   expect(outcomes.size).toBeGreaterThanOrEqual(300);
   expect(reported('done').filter((id) => !stored.has(id))).toEqual([]);
   expect(reported('refused').filter((id) => stored.has(id))).toEqual([]);

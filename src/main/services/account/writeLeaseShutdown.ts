@@ -2,7 +2,6 @@
  * Leaves no lease open behind the program. A close waits for running writes, makes every held lease "releasing" on disk
  * and only briefly waits for the server: whatever is left is released by the first pass of the next run.
  */
-
 import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence.ts';
 import { isUuid } from '../../../shared/records/shapes.ts';
 import type { CloseLifecycle } from '../window/closeHandshake.ts';

@@ -1,12 +1,17 @@
-/** The desktop's share in the session code: where secrets are kept, and the windows that are told. */
-import type { AppWindow, Secrets } from '../../../desktop/contract.ts';
+/** The desktop's share in the session code: where secrets are kept, the windows that are told, and the browser. */
+import type { AppWindow, Secrets, Shell } from '../../../desktop/contract.ts';
+import type { Events } from '../../../shared/channels/index.ts';
+import { sendEvent } from '../../bridge/channels.ts';
 
 export interface AuthPlatform {
   secrets: Secrets;
   windows: { all(): AppWindow[] };
+  shell: Pick<Shell, 'openExternal'>;
 }
 
-/** Until the start binds the desktop, nothing secret is kept and nobody is told. */
+type BoundDesktop = Omit<AuthPlatform, 'shell'> & Partial<Pick<AuthPlatform, 'shell'>>;
+
+/** Until the start binds the desktop, nothing secret is kept, nobody is told and no browser opens. */
 let platform: AuthPlatform = {
   secrets: {
     available: () => false,
@@ -14,16 +19,28 @@ let platform: AuthPlatform = {
     decrypt: unavailable,
   },
   windows: { all: () => [] },
+  shell: { openExternal: async () => unavailable() },
 };
 
-export function bindAuthPlatform(desktop: AuthPlatform): void {
-  platform = desktop;
+/** Takes the pieces one by one: others of the desktop must not be touched before the start. */
+export function bindAuthPlatform({ secrets, windows, shell = platform.shell }: BoundDesktop): void {
+  platform = { secrets, windows, shell };
 }
 
 export function authPlatform(): AuthPlatform {
   return platform;
 }
 
+export function tellEveryWindow<Name extends keyof Events>(
+  channel: Name,
+  payload: Events[Name],
+  { only = () => true }: { only?: (window: AppWindow) => boolean } = {},
+): void {
+  for (const window of platform.windows.all()) {
+    if (!window.destroyed && only(window)) sendEvent<Name>(window.page, channel, payload as never);
+  }
+}
+
 function unavailable(): never {
-  throw new Error('[Auth] no secret store is bound');
+  throw new Error('[Auth] the desktop is not bound');
 }

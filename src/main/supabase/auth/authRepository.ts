@@ -1,4 +1,5 @@
 /** The hosted back end's authentication as the sign-in flows use it. Errors and exceptions of its client pass unchanged. */
+import { codeOf } from '../../../shared/errors/codedError.ts';
 import { backEndSettings, supabase } from '../client.ts';
 
 interface Credentials {
@@ -14,7 +15,6 @@ interface Tokens {
 export const authRepository = Object.freeze({
   setSession: ({ access_token, refresh_token }: Tokens) => supabase().auth.setSession({ access_token, refresh_token }),
   getSession: () => supabase().auth.getSession(),
-  refreshSession: () => supabase().auth.refreshSession(),
   onAuthStateChange: (callback: Parameters<ReturnType<typeof supabase>['auth']['onAuthStateChange']>[0]) =>
     supabase().auth.onAuthStateChange(callback),
   /** This installation only; the account stays signed in elsewhere. */
@@ -38,8 +38,19 @@ export const authRepository = Object.freeze({
   signInWithApple: () => authorisationAddress('apple'),
   syncOwnSocialProfile: () => supabase().rpc('sync_own_social_profile'),
 
+  listMfaFactors: () => supabase().auth.mfa.listFactors(),
+  enrollTotpMfa: (friendlyName: string) => supabase().auth.mfa.enroll({ factorType: 'totp', friendlyName }),
+  challengeAndVerifyMfa: (factorId: string, code: string) => supabase().auth.mfa.challengeAndVerify({ factorId, code }),
+  unenrollMfaFactor: (factorId: string) => supabase().auth.mfa.unenroll({ factorId }),
+  getMfaAssuranceLevel: () => supabase().auth.mfa.getAuthenticatorAssuranceLevel(),
+
   getRendererSupabaseConfig: () => ({ ok: true as const, ...backEndSettings() }),
 });
+
+/** For logs: the message of a refusal may hold an address. */
+export function refusalCode(error: unknown): string {
+  return (codeOf(error) ?? 'provider_error').slice(0, 80);
+}
 
 function authorisationAddress(provider: 'google' | 'kakao' | 'apple', queryParams?: Record<string, string>) {
   return supabase().auth.signInWithOAuth({

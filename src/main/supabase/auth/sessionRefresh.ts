@@ -2,7 +2,6 @@
  * Keeps the signed-in session alive: renewed on demand, one renewal at a time for each account scope, and turned into a
  * mark for a new sign-in when the back end has ended it.
  */
-
 import type { User } from '@supabase/supabase-js';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -38,6 +37,7 @@ const TERMINAL_CODES = [
 ];
 const TERMINAL_TEXTS = ['refresh token not found', 'invalid refresh token', 'refresh token has already been used'];
 
+/** Shown to the client so that it renews. */
 const EXPIRED_ACCESS_TOKEN = ['{}', '{"exp":1}', '{}'].map((part) => Buffer.from(part).toString('base64url')).join('.');
 
 let refreshInFlight: { scope: AccountScope; result: Promise<AuthSession | null> } | null = null;

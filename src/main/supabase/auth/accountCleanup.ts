@@ -1,0 +1,15 @@
+import type { AccountCleanup } from '../../../shared/channels/auth.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { resetR2SessionMetrics } from '../../storage/r2SessionMeter.ts';
+import { tellEveryWindow } from './authPlatform.ts';
+
+/** Tells every window to forget what it keeps of the account that has left. */
+export function broadcastAccountCleanup(cleanup: AccountCleanup): void {
+  try {
+    resetR2SessionMetrics();
+  } catch (error) {
+    console.warn('[Auth] R2 session metrics reset failed:', messageOf(error));
+  }
+  tellEveryWindow(IPC_CHANNELS.AUTH.CLEANUP_LOCAL, cleanup);
+}

@@ -1,0 +1,49 @@
+/** Signing up and signing in with an e-mail address and a password. */
+import type { AuthCalls, AuthRefusal, SigninAnswer, SignupAnswer } from '../../../shared/channels/auth.ts';
+import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
+import { completeAcceptedSignIn, sessionForPages } from './acceptedSignIn.ts';
+import { authCoordinatorState as state } from './authCoordinatorState.ts';
+import { authRepository, refusalCode } from './authRepository.ts';
+import { clearPendingReauthOAuth } from './reauthRecords.ts';
+import { isUserBanned, rejectBannedSession } from './sessionRefresh.ts';
+
+type Credentials = AuthCalls['auth:signin']['argument'];
+
+/** Installs nothing: the account's session begins with the mailed link or a later sign-in. */
+export async function handleSignupUnlocked({ email, password }: Credentials): Promise<SignupAnswer | AuthRefusal> {
+  if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
+  if (typeof password !== 'string' || password.length < ACCOUNT_PASSWORD_MIN_LENGTH) {
+    return { ok: false, error: 'password_too_short' };
+  }
+  const { data, error } = await authRepository.signUpWithEmail({ email, password });
+  if (error) return { ok: false, error: error.message };
+  const { user, session } = data;
+  if (user && session) return { ok: true, user, session: sessionForPages(session), needsEmailConfirmation: false };
+  // An address that has an account is answered like a new one; only its owner learns the difference, by mail.
+  if (user?.identities?.length === 0) await mailExistingAccount(email);
+  return { ok: true, session: null, needsEmailConfirmation: true };
+}
+
+async function mailExistingAccount(email: string): Promise<void> {
+  const failure = await authRepository.requestExistingSignupRecovery({ email }).then(
+    ({ error }) => error,
+    (thrown: unknown) => thrown,
+  );
+  if (failure) console.warn('[Auth] existing-signup mail failed:', refusalCode(failure));
+}
+
+/** Any window may ask, whatever else is under way. */
+export async function handleResendConfirmation({ email }: { email: string }): Promise<{ ok: true } | AuthRefusal> {
+  const { error } = await authRepository.resendSignupConfirmation({ email });
+  return error ? { ok: false, error: error.message } : { ok: true };
+}
+
+/** Takes the place of whoever is signed in. No length rule: older accounts have shorter passwords. */
+export async function handleSigninUnlocked({ email, password }: Credentials): Promise<SigninAnswer | AuthRefusal> {
+  clearPendingReauthOAuth();
+  if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
+  const { data, error } = await authRepository.signInWithPassword({ email, password });
+  if (error) return { ok: false, error: error.message };
+  if (isUserBanned(data.user)) return rejectBannedSession();
+  return completeAcceptedSignIn(data.session);
+}

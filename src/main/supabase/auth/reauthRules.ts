@@ -1,0 +1,42 @@
+/** Whether and how a user has to prove anew who they are. The server decides for itself; this only spares a refusal. */
+import type { User } from '@supabase/supabase-js';
+import type { ReauthState, SocialProvider } from '../../../shared/channels/auth.ts';
+import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
+
+/** A minute less than the server allows, for the way there. */
+const RECENT_AUTH_PROMPT_MAX_AGE_SECONDS = 240;
+/** The server's clock may be ahead. */
+const CLOCK_ALLOWANCE_SECONDS = 30;
+const RECENT_AUTH_ACCEPTED_METHODS: readonly unknown[] = ['password', 'totp', 'oauth', 'sso', 'magiclink'];
+const SOCIAL_PROVIDERS: readonly SocialProvider[] = ['google', 'kakao', 'apple'];
+
+export function isRecentAuthFreshEnough(accessToken: string, now = Date.now()): boolean {
+  const age = recentAuthAgeSeconds(accessToken, now);
+  return age !== null && age <= RECENT_AUTH_PROMPT_MAX_AGE_SECONDS && age >= -CLOCK_ALLOWANCE_SECONDS;
+}
+
+function recentAuthAgeSeconds(accessToken: string, now: number): number | null {
+  const methods = decodeAccessTokenPayload(accessToken)?.amr;
+  if (!Array.isArray(methods)) return null;
+  const times = methods
+    .filter((entry) => RECENT_AUTH_ACCEPTED_METHODS.includes(String(entry?.method).toLowerCase()))
+    .map((entry) => Number(entry.timestamp))
+    .filter(Number.isSafeInteger);
+  return times.length > 0 ? Math.floor(now / 1000) - Math.max(...times) : null;
+}
+
+export function linkedSocialProviders(user: User): SocialProvider[] {
+  const linked = linkedProviders(user);
+  return SOCIAL_PROVIDERS.filter((provider) => linked.includes(provider));
+}
+
+/** An account that has a password is asked for it; the browser is then only offered. */
+export function reauthMethodOf(user: User): ReauthState['method'] {
+  if (linkedProviders(user).includes('email')) return 'password';
+  return linkedSocialProviders(user)[0] ?? 'unsupported';
+}
+
+function linkedProviders({ identities, app_metadata: account }: User): string[] {
+  const providers = Array.isArray(identities) ? identities.map(({ provider }) => provider) : [account?.provider];
+  return providers.map((provider) => String(provider ?? '').toLowerCase());
+}

@@ -1,0 +1,97 @@
+/**
+ * Ends the session on this computer and leaves nothing of the account behind for the next one. The session goes before
+ * the first wait, so that no request or renewal still under way can bring it back. A write lease that is still held stays
+ * in its journal, and the account's next sign-in hands it back.
+ */
+import type { AuthCalls, SessionAnswer } from '../../../shared/channels/auth.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { accountUserId, sessionForPages } from './acceptedSignIn.ts';
+import { broadcastAccountCleanup } from './accountCleanup.ts';
+import { clearAccountSQLite } from './accountLocalRows.ts';
+import { authRepository } from './authRepository.ts';
+import { type AccountScope, authSessionProvider as provider } from './authSessionProvider.ts';
+import { clearPendingReauthOAuth } from './reauthRecords.ts';
+import { repairSupabaseClientForCurrentAccount, saveSession } from './sessionRefresh.ts';
+
+type SignoutAnswer = AuthCalls['auth:signout']['answer'];
+type ForcedSignoutAnswer = AuthCalls['auth:force-signout']['answer'];
+
+export async function handleSignoutUnlocked(): Promise<SignoutAnswer> {
+  clearPendingReauthOAuth();
+  provider.clearCurrentSession();
+  saveSession(null);
+  const scope = provider.captureAccountScope();
+  const failure = await signOutClient();
+  if (!provider.isAccountScopeCurrent(scope)) {
+    await repairSupabaseClientForCurrentAccount();
+    return { ok: true, superseded: true };
+  }
+  clearAccountSQLite();
+  broadcastAccountCleanup({ reason: 'signout' });
+  return failure ? { ok: false, error: failure } : { ok: true };
+}
+
+/** Asked for by a window that names the account and the sign-in it saw: a newer one is not its to end. */
+export async function handleForceSignout(
+  payload?: { expectedUserId?: unknown; expectedSessionIncarnation?: unknown } | null,
+): Promise<ForcedSignoutAnswer> {
+  const { expectedUserId, expectedSessionIncarnation: incarnation } = payload ?? {};
+  const userId = typeof expectedUserId === 'string' ? expectedUserId.trim() : '';
+  if (userId && userId !== accountUserId()) return { ok: false, error: 'auth_account_changed' };
+  const namesIncarnation = Number.isSafeInteger(incarnation) && Number(incarnation) >= 0;
+  if (namesIncarnation && incarnation !== provider.getSessionIncarnation()) {
+    return { ok: false, error: 'auth_session_changed' };
+  }
+  return forceSignoutCurrentAccount();
+}
+
+/** The server has taken the account's deletion. */
+export async function handleAcceptedAccountDeletion(expectedAccountScope: AccountScope): Promise<ForcedSignoutAnswer> {
+  return forceSignoutCurrentAccount({ expectedAccountScope, reason: 'account-deleted' });
+}
+
+/** Never waits for the network or for its turn. */
+export async function forceSignoutCurrentAccount({
+  expectedAccountScope,
+  reason = 'forced-signout',
+}: {
+  expectedAccountScope?: AccountScope;
+  reason?: 'forced-signout' | 'account-deleted';
+} = {}): Promise<ForcedSignoutAnswer> {
+  if (expectedAccountScope && !provider.isAccountScopeCurrent(expectedAccountScope)) {
+    return { ok: false, error: 'auth_account_changed' };
+  }
+  // Otherwise a browser window that is still open could sign the account in again.
+  clearPendingReauthOAuth();
+  saveSession(null);
+  const scope = provider.captureAccountScope();
+  clearAccountSQLite();
+  if (!provider.isAccountScopeCurrent(scope)) return { ok: false, error: 'auth_session_changed' };
+  broadcastAccountCleanup({ reason });
+  void signOutClient().then(async (failure) => {
+    if (failure) console.warn('[Auth] forced sign-out of the data client failed:', failure);
+    if (!provider.isAccountScopeCurrent(scope)) await repairSupabaseClientForCurrentAccount();
+  });
+  return { ok: true, forced: true };
+}
+
+export function handleGetSession(): SessionAnswer {
+  const session = provider.getCurrentSession();
+  return {
+    ok: true,
+    session: session && sessionForPages(session),
+    user: session?.user ?? null,
+    reauthRequired: provider.getReauthState(),
+    sessionIncarnation: provider.getSessionIncarnation(),
+  };
+}
+
+/** Answers the back end's refusal, or an empty text. */
+async function signOutClient(): Promise<string> {
+  try {
+    const { error } = await authRepository.signOut();
+    return error?.message ?? '';
+  } catch (error) {
+    return messageOf(error) || 'signout_failed';
+  }
+}

@@ -1,0 +1,45 @@
+/** Signing in with Google, Kakao or Apple: the browser does it, and a link brings the tokens back. */
+import type { AuthCalls, SocialProvider } from '../../../shared/channels/auth.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { isAuxiliaryWindow } from '../../utils/auxiliaryWindows.ts';
+import { authCoordinatorState as state } from './authCoordinatorState.ts';
+import { authPlatform, tellEveryWindow } from './authPlatform.ts';
+import { authRepository } from './authRepository.ts';
+import { clearPendingReauthOAuth } from './reauthRecords.ts';
+import { noteSocialSignIn } from './socialSignInMark.ts';
+
+type BrowserTrip = AuthCalls['auth:signin-google']['answer'];
+
+const AUTHORISATION_ADDRESS = {
+  google: authRepository.signInWithGoogle,
+  kakao: authRepository.signInWithKakao,
+  apple: authRepository.signInWithApple,
+} satisfies Record<SocialProvider, unknown>;
+
+export async function handleSocialSigninUnlocked(
+  provider: SocialProvider,
+  { forReauthentication = false } = {},
+): Promise<BrowserTrip> {
+  // A trip that never came back must not refuse this one.
+  if (!forReauthentication) clearPendingReauthOAuth();
+  if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
+  const { data, error } = await AUTHORISATION_ADDRESS[provider]();
+  if (error) return { ok: false, error: error.message };
+  if (!data.url) return { ok: false, error: 'No OAuth URL returned' };
+  if (!forReauthentication) noteSocialSignIn();
+  void openBrowser(data.url, forReauthentication);
+  return { ok: true, pendingBrowser: true };
+}
+
+/** Nobody waits for the browser, but whoever looks out for it has to learn that it did not open. */
+async function openBrowser(address: string, reauth: boolean): Promise<void> {
+  try {
+    await authPlatform().shell.openExternal(address);
+  } catch (error) {
+    console.warn('[Auth/OAuth] The browser could not be opened:', messageOf(error));
+    if (reauth) clearPendingReauthOAuth();
+    const failure = { error: 'oauth_failed', message: 'external_open_failed', reauth };
+    tellEveryWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, failure, { only: (window) => !isAuxiliaryWindow(window) });
+  }
+}

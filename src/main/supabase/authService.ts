@@ -1,0 +1,67 @@
+/** The session towards the windows and the other services of the main process. */
+import type { ChannelEvent } from '../../desktop/contract.ts';
+import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
+import type { AppChannels } from '../bridge/channels.ts';
+import { handleGetDisplayName, handleUpdateDisplayName } from '../services/account/accountProfileService.ts';
+import { createAccountSelfDeleteService } from '../services/account/accountSelfDeleteService.ts';
+import { isAuxiliaryWindowUrl } from '../utils/auxiliaryWindows.ts';
+import { followAcceptedSignIn } from './auth/acceptedSignIn.ts';
+import * as coordinator from './auth/authCoordinator.ts';
+import { authRepository } from './auth/authRepository.ts';
+import { authSessionProvider } from './auth/authSessionProvider.ts';
+import { initAuth as restoreSession } from './auth/startupRestore.ts';
+
+export { consumeOAuthTokens, consumePendingReauthOAuth } from './auth/authCoordinator.ts';
+export { ensureFreshSession } from './auth/sessionRefresh.ts';
+export { captureStartupAuthReadiness } from './auth/startupRestore.ts';
+
+export const { getCurrentSession } = authSessionProvider;
+export const initAuth = () => restoreSession({ followSignIn: followAcceptedSignIn });
+
+const MAIN_WINDOW_ONLY = Object.freeze({ ok: false, error: 'auth_main_window_only' } as const);
+
+const selfDelete = createAccountSelfDeleteService({
+  terminateAcceptedSession: coordinator.handleAcceptedAccountDeletion,
+  getAppleRevocation: coordinator.peekAppleRevocationGrant,
+});
+
+export function register(channels: AppChannels): void {
+  const { AUTH, SUPABASE } = IPC_CHANNELS;
+  channels.handle(AUTH.SIGNUP, mainWindowOnly(coordinator.handleSignup));
+  channels.handle(AUTH.SIGNIN, mainWindowOnly(coordinator.handleSignin));
+  channels.handle(AUTH.SIGNIN_GOOGLE, mainWindowOnly(coordinator.handleSigninGoogle));
+  channels.handle(AUTH.SIGNIN_KAKAO, mainWindowOnly(coordinator.handleSigninKakao));
+  channels.handle(AUTH.SIGNIN_APPLE, mainWindowOnly(coordinator.handleSigninApple));
+  channels.handle(AUTH.SIGNOUT, () => coordinator.handleSignout());
+  channels.handle(AUTH.FORCE_SIGNOUT, (account) => coordinator.handleForceSignout(account));
+  channels.handle(AUTH.CHANGE_PASSWORD, (passwords) => coordinator.handleChangePassword(passwords));
+  channels.handle(AUTH.GET_REAUTH_STATE, () => coordinator.handleGetReauthState());
+  channels.handle(AUTH.REAUTHENTICATE_PASSWORD, (proof) => coordinator.handleReauthenticatePassword(proof));
+  channels.handle(AUTH.REAUTHENTICATE_OAUTH, (wish) => coordinator.handleReauthenticateOAuth(wish));
+  channels.handle(AUTH.REQUEST_PASSWORD_RECOVERY, mainWindowOnly(coordinator.handleRequestPasswordRecovery));
+  channels.handle(AUTH.COMPLETE_PASSWORD_RECOVERY, mainWindowOnly(coordinator.handleCompletePasswordRecovery));
+  channels.handle(AUTH.CANCEL_PASSWORD_RECOVERY, mainWindowOnly(coordinator.handleCancelPasswordRecovery));
+  channels.handle(AUTH.GET_DISPLAY_NAME, () => handleGetDisplayName());
+  channels.handle(AUTH.UPDATE_DISPLAY_NAME, (name) => handleUpdateDisplayName(name));
+  channels.handle(AUTH.GET_SELF_DELETE_AVAILABILITY, () => selfDelete.handleAvailability());
+  channels.handle(AUTH.REQUEST_SELF_DELETE, (request) => selfDelete.handleRequest(request));
+  channels.handle(AUTH.GET_SESSION, () => coordinator.handleGetSession());
+  channels.handle(AUTH.RESEND_CONFIRMATION, (account) => coordinator.handleResendConfirmation(account));
+  channels.handle(SUPABASE.GET_CONFIG, () => authRepository.getRendererSupabaseConfig());
+  console.log('[Auth] IPC handlers registered');
+}
+
+/** The account is one for the whole program, and the other windows follow the main window's. */
+function mainWindowOnly<Payload, Answer>(handler: (payload: Payload) => Promise<Answer>) {
+  return async (payload: Payload, event: ChannelEvent): Promise<Answer | typeof MAIN_WINDOW_ONLY> =>
+    isMainWindowSender(event) ? handler(payload) : MAIN_WINDOW_ONLY;
+}
+
+function isMainWindowSender({ sender, senderFrame }: ChannelEvent): boolean {
+  try {
+    const address = senderFrame?.url || sender.url;
+    return address !== '' && !isAuxiliaryWindowUrl(address);
+  } catch {
+    return false; // The window is being torn down.
+  }
+}
