@@ -25,7 +25,7 @@ async function start(): Promise<void> {
   const query = new URLSearchParams(location.search);
   const Window = windowPage(query);
   session.follow();
-  await Promise.all([startTexts(), hasDesktopBridge() && session.refresh()]);
+  await Promise.all([startTexts(), loadTypeface(), hasDesktopBridge() && session.refresh()]);
 
   registerPages(PAGES);
   matchTitleBar(themeSetting.value());
@@ -51,7 +51,17 @@ function windowPage(query: URLSearchParams): ComponentType {
   if (!hasDesktopBridge()) return () => <LoneMessage title={i18n.t('common:window.noBridge')} />;
   const role = windowRoleOf(query);
   const load = role && WINDOWS[role];
-  return load ? lazy(load) : () => <LoneMessage title={i18n.t('common:window.unknown')} />;
+  if (!load) return () => <LoneMessage title={i18n.t('common:window.unknown')} />;
+  // Asked for now, so that it comes beside the texts and the session and not after them.
+  const loading = load();
+  return lazy(() => loading);
+}
+
+/** The first picture of the window has its words in it. */
+async function loadTypeface(): Promise<void> {
+  await document.fonts.load('13px "Pretendard Variable"').catch(() => {
+    // The system's own face has to do.
+  });
 }
 
 void start();

@@ -20,7 +20,7 @@ export function UiProvider({ children }: { children: ReactNode }) {
     <MantineProvider theme={mantineTheme} forceColorScheme={theme} withCssVariables={false}>
       {children}
       <ConfirmDialog />
-      <Notifications position="bottom-center" zIndex={10_050} containerWidth={400} transitionDuration={160} limit={4} />
+      <Notifications position="bottom-right" zIndex={10_050} containerWidth={400} transitionDuration={160} limit={4} />
     </MantineProvider>
   );
 }

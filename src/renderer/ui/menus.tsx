@@ -58,22 +58,39 @@ function Groups({ groups }: { groups: MenuGroup[] }) {
     <Fragment key={heading ?? entries[0]?.label}>
       {position > 0 && <Menu.Divider />}
       {heading && <Menu.Label>{heading}</Menu.Label>}
-      {entries.map(({ label, run, icon: Icon, shortcut, danger, disabled, checked }) => (
-        <Menu.Item
-          key={label}
-          onClick={run}
-          disabled={disabled}
-          data-danger={danger || undefined}
-          role={checked === undefined ? undefined : 'menuitemradio'}
-          aria-checked={checked}
-          leftSection={Icon && <Icon size={16} strokeWidth={1.6} aria-hidden />}
-          rightSection={
-            checked ? <Check size={16} strokeWidth={1.6} aria-hidden /> : shortcut && <Shortcut keys={shortcut} plain />
-          }
-        >
-          {label}
-        </Menu.Item>
+      {entries.map((entry) => (
+        <Entry key={entry.label} {...entry} />
       ))}
     </Fragment>
   ));
+}
+
+function Entry({ label, run, icon: Icon, shortcut, danger, disabled, checked }: MenuAction) {
+  const keys = shortcut && <Shortcut keys={shortcut} plain />;
+  if (checked !== undefined) {
+    return (
+      <Menu.RadioItem
+        value={label}
+        checked={checked}
+        checkIcon={<Check size={16} strokeWidth={1.6} aria-hidden />}
+        onChange={run}
+        closeMenuOnClick
+        disabled={disabled}
+        rightSection={keys}
+      >
+        {label}
+      </Menu.RadioItem>
+    );
+  }
+  return (
+    <Menu.Item
+      onClick={run}
+      disabled={disabled}
+      data-danger={danger || undefined}
+      leftSection={Icon && <Icon size={16} strokeWidth={1.6} aria-hidden />}
+      rightSection={keys}
+    >
+      {label}
+    </Menu.Item>
+  );
 }
