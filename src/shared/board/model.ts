@@ -48,11 +48,12 @@ export interface BoardContent {
 
 /**
  * Sets only the fields it names. Fields that hold plain records of their own (`position`, `style`, `data`) are set
- * key by key, so that two people who change different keys of one node keep both changes; `remove` takes keys away.
+ * key by key, so that two people who change different keys of one node keep both changes.
  */
 export interface RecordPatch {
   id: string;
   set?: PlainRecord;
+  /** Fields, or single keys of the nested ones: "data.label". */
   remove?: readonly string[];
 }
 
@@ -93,6 +94,7 @@ export type CommitRefusal =
   | 'edge-orphan'
   | 'unsupported-node-reorder'
   | 'unsupported-edge-reorder'
+  | 'unsupported-stroke-reorder'
   | 'collaboration-envelope-commit-failed';
 
 /** Says when the change can no longer be lost: on this computer, then on the server. */
@@ -103,7 +105,14 @@ export interface CommitReceipt {
 }
 
 export type CommitResult =
-  | { ok: true; changed: boolean; commandIds: readonly string[]; receipt: CommitReceipt }
+  | {
+      ok: true;
+      changed: boolean;
+      commandIds: readonly string[];
+      receipt: CommitReceipt;
+      /** After undo and redo: what was left alone because somebody else changed it since. */
+      skipped?: readonly (readonly string[])[];
+    }
   | { ok: false; reason: CommitRefusal; commandId?: string };
 
 /** What stands behind an open canvas: the private row or the shared document. Both take the same envelopes. */
