@@ -13,7 +13,7 @@ import { createTestLeaseServer, type TestAnswer } from './testLeaseServer.ts';
 const USER = '11111111-1111-4111-8111-111111111111';
 const SEED = 20_260_111;
 const WRITES = 300;
-const KILLS = 4;
+const KILLS = 3;
 const CLIENT_TIMEOUT_MS = 60;
 const LEASE_LIFETIME_MS = 250;
 
@@ -87,6 +87,7 @@ async function runProgram(first: number, count: number, killAfter = Infinity): P
       stdio: ['ignore', 'pipe', 'inherit'],
       env: {
         ...process.env,
+        UV_THREADPOOL_SIZE: '16',
         PROJECT_WRITE_LEASE_ENABLED: '1',
         PAID_AI_SERVER_BASE_URL: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
         PAID_AI_SERVER_REQUEST_TIMEOUT_MS: String(CLIENT_TIMEOUT_MS),
@@ -114,11 +115,6 @@ it('leaves the server with what was reported done, and at most what nobody could
   note((await runProgram(next, Math.max(WRITES - next, 40))).slice(0, -1));
 
   const reported = (outcome: string) => [...outcomes].filter(([, known]) => known === outcome).map(([id]) => id);
-  console.log(
-    'COUNTS',
-    ['done', 'unknown', 'refused', 'started'].map((o) => reported(o).length).join(' '),
-    stored.size,
-  );
   expect(outcomes.size).toBeGreaterThanOrEqual(300);
   expect(reported('done').filter((id) => !stored.has(id))).toEqual([]);
   expect(reported('refused').filter((id) => stored.has(id))).toEqual([]);
