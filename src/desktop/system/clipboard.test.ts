@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AppWindow, Clipboard } from '../contract.ts';
 import type { Session } from '../protocol.ts';
 import { createClipboard } from './clipboard.ts';
+import { createSchemes } from './schemes.ts';
 import { launchTestBrowser } from './testBrowser.ts';
 
 type Browser = Awaited<ReturnType<typeof launchTestBrowser>>;
@@ -19,7 +20,9 @@ let clipboard: Clipboard;
 const window = { page: { url: 'http://app.localhost/index.html' } } as AppWindow;
 
 beforeAll(async () => {
-  server = createServer((_, response) => {
+  const schemes = createSchemes({ origin: 'http://app.localhost' });
+  server = createServer(async (request, response) => {
+    if (await schemes.answer(request, response)) return;
     response.setHeader('Content-Security-Policy', "default-src 'self'");
     response.setHeader('Content-Type', 'text/html').end('<p>Page</p>');
   });
@@ -33,7 +36,7 @@ beforeAll(async () => {
   const loaded = new Promise((resolve) => session.on('Page.loadEventFired', resolve));
   await session.send('Page.navigate', { url: window.page.url });
   await loaded;
-  clipboard = createClipboard({ browser: () => protocol, sessionOf: () => session });
+  clipboard = createClipboard({ browser: () => protocol, sessionOf: () => session, schemes });
 });
 
 afterAll(async () => {

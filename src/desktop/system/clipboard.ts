@@ -1,19 +1,23 @@
 import type { AppWindow, Clipboard } from '../contract.ts';
+import { pageCall } from '../pageScript.ts';
 import type { Protocol, Session } from '../protocol.ts';
-import { callWithText } from './pageText.ts';
+import { readPageText } from './pageText.ts';
+import type { SchemeServer } from './schemes.ts';
 
 /** The system's clipboard, reached through a window's page: the browser is the one that talks to the desktop. */
 export function createClipboard({
   browser,
   sessionOf,
+  schemes,
 }: {
   browser: () => Pick<Protocol, 'send'>;
   sessionOf: (window: AppWindow) => Pick<Session, 'send'>;
+  schemes: Pick<SchemeServer, 'offer'>;
 }): Clipboard {
   let last: Promise<unknown> = Promise.resolve();
 
   /** One at a time: the end of one operation takes the focus that the next still needs. */
-  function run(window: AppWindow, work: (text: string) => Promise<string | null>, text?: string) {
+  function run(window: AppWindow, expression: string): Promise<string | null> {
     const turn = last.then(async () => {
       const session = sessionOf(window);
       const origin = new URL(window.page.url).origin;
@@ -22,7 +26,7 @@ export function createClipboard({
       }
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
       try {
-        return await callWithText(session, work, text);
+        return await readPageText(session, expression);
       } finally {
         await session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
       }
@@ -33,14 +37,17 @@ export function createClipboard({
 
   return {
     async readImage(window) {
-      const picture = await run(window, readImageInPage);
+      const picture = await run(window, pageCall(readImageInPage));
       return picture === null ? null : Buffer.from(picture, 'base64');
     },
     async writeImage(window, png) {
-      await run(window, writeImageInPage, Buffer.from(png).toString('base64'));
+      await schemes.offer({ headers: { 'Content-Type': 'image/png' }, body: png }, (address) =>
+        // Without the host: a window may have an origin of its own, where the same is offered.
+        run(window, pageCall(writeImageInPage, new URL(address).pathname)),
+      );
     },
     async writeText(window, text) {
-      await run(window, writeTextInPage, text);
+      await run(window, pageCall(writeTextInPage, text));
     },
   };
 }
@@ -53,9 +60,9 @@ async function readImageInPage(): Promise<string | null> {
   return new Uint8Array(await blob.arrayBuffer()).toBase64();
 }
 
-async function writeImageInPage(text: string): Promise<null> {
-  const picture = new Blob([Uint8Array.fromBase64(text)], { type: 'image/png' });
-  await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })]);
+async function writeImageInPage(address: string): Promise<null> {
+  const answer = await fetch(address);
+  await navigator.clipboard.write([new ClipboardItem({ 'image/png': await answer.blob() })]);
   return null;
 }
 

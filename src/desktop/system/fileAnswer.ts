@@ -2,6 +2,8 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { SchemeAnswer, SchemeRequest } from '../contract.ts';
 
+const CHUNK_BYTES = 1024 * 1024;
+
 /** First and last byte, both sent. */
 export interface ByteRange {
   first: number;
@@ -37,7 +39,10 @@ export async function answerWithFile(
       'Content-Length': String(length),
       ...(range && { 'Content-Range': `bytes ${first}-${last}/${file.size}` }),
     },
-    body: method === 'HEAD' || length === 0 ? null : createReadStream(path, { start: first, end: last }),
+    body:
+      method === 'HEAD' || length === 0
+        ? null
+        : createReadStream(path, { start: first, end: last, highWaterMark: CHUNK_BYTES }),
   };
 }
 

@@ -1,6 +1,5 @@
 import { pageCall } from '../pageScript.ts';
-import type { Protocol, Session } from '../protocol.ts';
-import { callWithText } from './pageText.ts';
+import { dismiss, type Protocol, type Session } from '../protocol.ts';
 
 const LOAD_LIMIT_MS = 30_000;
 /** The page keeps the limit itself; one that hangs can't. */
@@ -16,46 +15,40 @@ export interface PageReadiness {
   textLength: number;
 }
 
-/** A page of a headless browser for one use. A document of ours gets storage of its own, which ends with it. */
+/** A page of a headless browser for one use. */
 export async function withHiddenPage<Result>(
   protocol: Protocol,
-  { isolated }: { isolated: boolean },
   use: (session: Session, frameId: string) => Promise<Result>,
 ): Promise<Result> {
-  const { browserContextId } = isolated ? await protocol.send('Target.createBrowserContext') : {};
-  const { targetId } = await protocol.send('Target.createTarget', { url: 'about:blank', browserContextId });
+  const { targetId } = await protocol.send('Target.createTarget', { url: 'about:blank' });
   try {
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
     return await use(protocol.session(sessionId), targetId);
   } finally {
-    // Fails only when the browser has gone, and the page with it.
-    const closed = browserContextId
-      ? protocol.send('Target.disposeBrowserContext', { browserContextId })
-      : protocol.send('Target.closeTarget', { targetId });
-    await closed.catch(() => {});
+    dismiss(protocol.send('Target.closeTarget', { targetId }));
   }
 }
 
-/** The document stays what it is: links and scripts in it can't lead the page elsewhere. */
-export async function showDocument(session: Session, frameId: string, html: string): Promise<void> {
-  session.on('Fetch.requestPaused', (request) => {
-    const answered =
-      request.frameId === frameId
-        ? session.send('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Aborted' })
-        : session.send('Fetch.continueRequest', { requestId: request.requestId });
-    // The page may have closed meanwhile.
-    answered.catch(() => {});
+/** From now on the page shows this address or none: its links and scripts can't lead it elsewhere. */
+export async function holdPage(session: Session, frameId: string, address: string): Promise<void> {
+  session.on('Fetch.requestPaused', ({ requestId, request, frameId: asking }) => {
+    const leaves = asking === frameId && request.url !== address;
+    dismiss(
+      leaves
+        ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        : session.send('Fetch.continueRequest', { requestId }),
+    );
   });
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
-  await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', callWithText(session, writeInPage, html));
 }
 
+/** Goes on as soon as the page has begun; `untilReady` waits for the rest. */
 export async function showAddress(session: Session, url: string): Promise<void> {
   await session.send('Page.enable');
-  const loaded = new Promise((resolve) => session.on('Page.loadEventFired', resolve));
-  const { errorText } = await session.send('Page.navigate', { url });
+  const begun = new Promise((resolve) => session.on('Page.frameNavigated', resolve));
+  const { errorText } = await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', session.send('Page.navigate', { url }));
   if (errorText) throw Object.assign(new Error(errorText), { code: 'page_not_loaded' });
-  await within(LOAD_LIMIT_MS, 'page_pdf_load_timeout', loaded);
+  await begun;
 }
 
 /** Waits for fonts and pictures, but not for ever: a page with a picture that never comes is drawn without it. */
@@ -68,13 +61,6 @@ export async function untilReady(session: Session, limitMs: number): Promise<Pag
   });
   const { result } = await within(limitMs + ANSWER_GRACE_MS, 'page_pdf_ready_timeout', answer);
   return result.value;
-}
-
-function writeInPage(html: string): null {
-  document.open();
-  document.write(html);
-  document.close();
-  return null;
 }
 
 function readyInPage(limitMs: number): Promise<PageReadiness> {
@@ -102,7 +88,7 @@ function readyInPage(limitMs: number): Promise<PageReadiness> {
   }
 
   async function ready() {
-    while (document.readyState === 'loading') await wait(10);
+    while (document.readyState !== 'complete') await wait(10);
     await document.fonts.ready;
     await Promise.all([...document.images].filter((image) => image.hasAttribute('src')).map(drawn));
     await frame();

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { createRender, type StoppableRender } from './render.ts';
+import { createSchemes } from './schemes.ts';
 import { launchTestBrowser } from './testBrowser.ts';
 
 // A browser takes its time on a busy computer.
@@ -10,11 +11,13 @@ vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let server: Server;
 let asked: string[];
+const schemes = createSchemes({ origin: 'http://app.localhost' });
 let render: StoppableRender;
 
 beforeAll(async () => {
   asked = [];
-  server = createServer((request, response) => {
+  server = createServer(async (request, response) => {
+    if (await schemes.answer(request, response)) return;
     asked.push(request.url ?? '');
     // A picture that never comes.
     if (request.url === '/endless.png') return;
@@ -25,6 +28,7 @@ beforeAll(async () => {
   const { port } = server.address() as AddressInfo;
   render = createRender({
     launch: () => launchTestBrowser({ pagesPort: port }),
+    schemes,
     readyLimitMs: 4_000,
     pageAddress: (path, query) => `http://app.localhost/${path}?${new URLSearchParams(query)}`,
   });
@@ -68,9 +72,8 @@ describe('a PDF', () => {
   const pageSize = (pdf: Uint8Array) =>
     /\/MediaBox \[0 0 ([\d.]+) ([\d.]+)\]/.exec(Buffer.from(pdf).toString('latin1'));
 
-  it('is A4 unless told otherwise, of any length', async () => {
-    // Longer than one message may be, with a character of two units at the place where it is cut.
-    const html = `<!--${'x'.repeat(4 * 1024 * 1024 - 5)}🔑--><p>Text</p><img src="data:,"><img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">`;
+  it('is A4 unless told otherwise', async () => {
+    const html = `<p>Text</p><img src="data:,"><img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">`;
     const { pdf, readiness } = await render.print({ html });
     expect(Buffer.from(pdf.subarray(0, 5)).toString()).toBe('%PDF-');
     expect(pageSize(pdf)?.slice(1).map(Number).map(Math.round)).toEqual([596, 842]);
@@ -93,8 +96,8 @@ it('starts its browser once, ends it when idle and starts it again', async () =>
   const browser = await launchTestBrowser();
   const launch = vi.fn(async () => ({ protocol: browser.protocol, close }));
   const close = vi.fn();
-  const brief = createRender({ launch, pageAddress: String, idleMs: 20 });
-  const draw = () => brief.png({ html: '' }, { width: 10, height: 10 });
+  const brief = createRender({ launch, pageAddress: () => 'data:text/html,Page', schemes, idleMs: 20 });
+  const draw = () => brief.png({ path: '' }, { width: 10, height: 10 });
   await Promise.all([draw(), draw(), draw()]);
   expect(launch).toHaveBeenCalledTimes(1);
   await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1));

@@ -1,7 +1,8 @@
 import type { PdfOptions, Render } from '../contract.ts';
 import type { Protocol, Session } from '../protocol.ts';
-import { type PageReadiness, showAddress, showDocument, untilReady, withHiddenPage } from './hiddenPage.ts';
+import { holdPage, type PageReadiness, showAddress, untilReady, withHiddenPage } from './hiddenPage.ts';
 import { printToPdf } from './printToPdf.ts';
+import type { SchemeServer } from './schemes.ts';
 
 export interface RenderBrowser {
   protocol: Protocol;
@@ -21,6 +22,11 @@ const IDLE_MS = 60_000;
 const READY_LIMIT_MS = 15_000;
 /** A4 at 96 dots per inch: what a document is laid out in before it is printed. */
 const PRINT_SIZE = { width: 794, height: 1123 };
+/** A document is somebody's content: its scripts run, but away from the program's pages and their storage. */
+const DOCUMENT_HEADERS = {
+  'Content-Type': 'text/html; charset=utf-8',
+  'Content-Security-Policy': 'sandbox allow-scripts',
+};
 
 /**
  * Draws pages that nobody sees, in a headless browser of its own: the visible one neither paints nor prints hidden
@@ -29,12 +35,14 @@ const PRINT_SIZE = { width: 794, height: 1123 };
 export function createRender({
   launch,
   pageAddress,
+  schemes,
   idleMs = IDLE_MS,
   readyLimitMs = READY_LIMIT_MS,
 }: {
   /** A headless browser with a profile of its own that may load the program's pages. */
   launch: () => Promise<RenderBrowser>;
   pageAddress: (path: string, query?: Record<string, string>) => string;
+  schemes: Pick<SchemeServer, 'offer'>;
   idleMs?: number;
   /** How long a page may take for its fonts and pictures. */
   readyLimitMs?: number;
@@ -70,12 +78,18 @@ export function createRender({
     drawing++;
     try {
       const { protocol } = await running();
-      return await withHiddenPage(protocol, { isolated: 'html' in source }, async (session, frameId) => {
+      return await withHiddenPage(protocol, async (session, frameId) => {
         const metrics = { width, height, deviceScaleFactor: scale, mobile: false };
         await session.send('Emulation.setDeviceMetricsOverride', metrics);
-        if ('html' in source) await showDocument(session, frameId, source.html);
-        else await showAddress(session, pageAddress(source.path, source.query));
-        return finish(session, await untilReady(session, readyLimitMs));
+        const show = async (address: string) => {
+          await showAddress(session, address);
+          return finish(session, await untilReady(session, readyLimitMs));
+        };
+        if ('path' in source) return show(pageAddress(source.path, source.query));
+        return schemes.offer({ headers: DOCUMENT_HEADERS, body: source.html }, async (address) => {
+          await holdPage(session, frameId, address);
+          return show(address);
+        });
       });
     } finally {
       drawing--;

@@ -12,14 +12,18 @@ export interface SchemeServer extends Schemes {
    * the response untouched. The caller has made sure that one of the program's pages asks.
    */
   answer(request: IncomingMessage, response: ServerResponse): Promise<boolean>;
+  /** Offers something to a page for as long as `use` runs. The way over the browser's protocol is far slower. */
+  offer<Result>(content: Omit<SchemeAnswer, 'status'>, use: (address: string) => Promise<Result>): Promise<Result>;
 }
 
+type Handler = (request: SchemeRequest) => Promise<SchemeAnswer>;
+
 const SCHEMES_PATH = '/_schemes/';
-const FILES_PATH = '/_files/';
+const PUBLISHED_PATH = '/_files/';
 
 export function createSchemes({ origin }: { origin: string }): SchemeServer {
-  const handlers = new Map<string, (request: SchemeRequest) => Promise<SchemeAnswer>>();
-  const files = new Map<string, string>();
+  const handlers = new Map<string, Handler>();
+  const published = new Map<string, Handler>();
 
   async function answerScheme(rest: string, request: SchemeRequest): Promise<SchemeAnswer> {
     const [, scheme = '', address = ''] = /^([^/]*)\/(.*)$/s.exec(rest) ?? [];
@@ -27,11 +31,20 @@ export function createSchemes({ origin }: { origin: string }): SchemeServer {
     return handler ? handler({ ...request, url: `${scheme}://${address}` }) : { status: 404 };
   }
 
-  async function answerFile(rest: string, request: SchemeRequest): Promise<SchemeAnswer> {
-    const path = files.get(rest.slice(0, rest.indexOf('/')));
-    if (!path) return { status: 404 };
-    // Anything that pages neither show nor play is plain bytes, so that no published file runs as a page.
-    return answerWithFile(path, request, MEDIA_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream');
+  async function answerPublished(rest: string, request: SchemeRequest): Promise<SchemeAnswer> {
+    const handler = published.get(rest.slice(0, rest.indexOf('/')));
+    return handler ? handler(request) : { status: 404 };
+  }
+
+  function publish(name: string, handler: Handler): string {
+    const id = randomBytes(24).toString('hex');
+    published.set(id, handler);
+    return `${origin}${PUBLISHED_PATH}${id}/${encodeURIComponent(name)}`;
+  }
+
+  function withdraw(address: string) {
+    const [id = ''] = address.slice(`${origin}${PUBLISHED_PATH}`.length).split('/');
+    published.delete(id);
   }
 
   return {
@@ -40,19 +53,20 @@ export function createSchemes({ origin }: { origin: string }): SchemeServer {
     },
     pageAddress: (url) => `${origin}${SCHEMES_PATH}${url.replace('://', '/')}`,
     publishFile(path) {
-      const id = randomBytes(24).toString('hex');
-      files.set(id, path);
-      return `${origin}${FILES_PATH}${id}/${encodeURIComponent(basename(path))}`;
+      // Anything that pages neither show nor play is plain bytes, so that no published file runs as a page.
+      const type = MEDIA_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';
+      return publish(basename(path), (request) => answerWithFile(path, request, type));
     },
-    withdrawFile(address) {
-      const [id = ''] = address.slice(`${origin}${FILES_PATH}`.length).split('/');
-      files.delete(id);
+    withdrawFile: withdraw,
+    async offer(content, use) {
+      const address = publish('', async () => ({ status: 200, ...content }));
+      return use(address).finally(() => withdraw(address));
     },
     async answer(request, response) {
       const url = request.url ?? '';
       const area = [
         { path: SCHEMES_PATH, find: answerScheme },
-        { path: FILES_PATH, find: answerFile },
+        { path: PUBLISHED_PATH, find: answerPublished },
       ].find(({ path }) => url.startsWith(path));
       if (!area) return false;
 
