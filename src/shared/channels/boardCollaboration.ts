@@ -1,10 +1,10 @@
-import type { Unbuilt } from './form.ts';
+import type { OpenCall } from './projectAnswers.ts';
 
 export interface BoardCollaborationCalls {
-  'board-collaboration:connect': Unbuilt;
-  'board-collaboration:disconnect': Unbuilt;
-  'board-collaboration:apply-update': Unbuilt;
-  'board-collaboration:has-unconfirmed-changes': Unbuilt;
+  'board-collaboration:connect': OpenCall;
+  'board-collaboration:disconnect': OpenCall;
+  'board-collaboration:apply-update': OpenCall;
+  'board-collaboration:has-unconfirmed-changes': OpenCall;
 }
 
 export interface BoardCollaborationMessages {

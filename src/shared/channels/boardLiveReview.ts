@@ -1,8 +1,8 @@
-import type { Unbuilt } from './form.ts';
+import type { OpenCall } from './projectAnswers.ts';
 
 export interface BoardLiveReviewCalls {
-  'board-live-review:subscribe': Unbuilt;
-  'board-live-review:unsubscribe': Unbuilt;
+  'board-live-review:subscribe': OpenCall;
+  'board-live-review:unsubscribe': OpenCall;
 }
 
 export interface BoardLiveReviewMessages {

@@ -1,14 +1,14 @@
-import type { Unbuilt } from './form.ts';
+import type { OpenCall } from './projectAnswers.ts';
 
 export interface BoardReviewCalls {
-  'board-review:get-snapshot': Unbuilt;
-  'board-review:create-thread': Unbuilt;
-  'board-review:add-comment': Unbuilt;
-  'board-review:set-resolution': Unbuilt;
-  'board-review:delete-comment': Unbuilt;
-  'board-review:delete-thread': Unbuilt;
-  'board-review:subscribe': Unbuilt;
-  'board-review:unsubscribe': Unbuilt;
+  'board-review:get-snapshot': OpenCall;
+  'board-review:create-thread': OpenCall;
+  'board-review:add-comment': OpenCall;
+  'board-review:set-resolution': OpenCall;
+  'board-review:delete-comment': OpenCall;
+  'board-review:delete-thread': OpenCall;
+  'board-review:subscribe': OpenCall;
+  'board-review:unsubscribe': OpenCall;
 }
 
 export interface BoardReviewEvents {

@@ -1,31 +1,31 @@
-import type { Unbuilt } from './form.ts';
+import type { OpenCall } from './projectAnswers.ts';
 
 export interface BoardShareCalls {
-  'board-share:list-inbox': Unbuilt;
-  'board-share:search-users': Unbuilt;
-  'board-share:list-profiles': Unbuilt;
-  'board-share:check-team-node-delete': Unbuilt;
-  'board-share:get-access': Unbuilt;
-  'board-share:create-invite': Unbuilt;
-  'board-share:respond-invite': Unbuilt;
-  'board-share:revoke-access': Unbuilt;
-  'board-share:read-self-leave-snapshot': Unbuilt;
-  'board-share:leave-access': Unbuilt;
-  'board-share:update-role': Unbuilt;
-  'board-share:set-mode': Unbuilt;
-  'board-share:start-preparation': Unbuilt;
-  'board-share:get-preparation-status': Unbuilt;
-  'board-share:solo-eligibility': Unbuilt;
-  'board-share:solo-migrate': Unbuilt;
-  'board-share:solo-settle': Unbuilt;
-  'board-share:subscribe-invites': Unbuilt;
-  'board-share:unsubscribe-invites': Unbuilt;
-  'board-share:team-external-list-inbox': Unbuilt;
-  'board-share:team-external-list-access': Unbuilt;
-  'board-share:team-external-invite': Unbuilt;
-  'board-share:team-external-respond': Unbuilt;
-  'board-share:team-external-revoke': Unbuilt;
-  'board-share:presence-summary': Unbuilt;
+  'board-share:list-inbox': OpenCall;
+  'board-share:search-users': OpenCall;
+  'board-share:list-profiles': OpenCall;
+  'board-share:check-team-node-delete': OpenCall;
+  'board-share:get-access': OpenCall;
+  'board-share:create-invite': OpenCall;
+  'board-share:respond-invite': OpenCall;
+  'board-share:revoke-access': OpenCall;
+  'board-share:read-self-leave-snapshot': OpenCall;
+  'board-share:leave-access': OpenCall;
+  'board-share:update-role': OpenCall;
+  'board-share:set-mode': OpenCall;
+  'board-share:start-preparation': OpenCall;
+  'board-share:get-preparation-status': OpenCall;
+  'board-share:solo-eligibility': OpenCall;
+  'board-share:solo-migrate': OpenCall;
+  'board-share:solo-settle': OpenCall;
+  'board-share:subscribe-invites': OpenCall;
+  'board-share:unsubscribe-invites': OpenCall;
+  'board-share:team-external-list-inbox': OpenCall;
+  'board-share:team-external-list-access': OpenCall;
+  'board-share:team-external-invite': OpenCall;
+  'board-share:team-external-respond': OpenCall;
+  'board-share:team-external-revoke': OpenCall;
+  'board-share:presence-summary': OpenCall;
 }
 
 export interface BoardShareEvents {

@@ -1,6 +1,48 @@
-import type { Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
+import type { FiguresAnswer } from './project.ts';
+import type { OfKnownAccount } from './projectAnswers.ts';
+
+export interface ReviewOpenCount {
+  boardId: string;
+  scope: 'shared' | 'team';
+  openCount: number;
+  latestOpenAt: string;
+  readOnly: boolean;
+}
+
+interface PlanningItem {
+  id: string;
+  start: string;
+  end: string | null;
+  status: string;
+  color: string;
+}
+
+export interface UpcomingEvent extends PlanningItem {
+  title: string;
+  allDay: boolean;
+}
+
+export interface UpcomingTask extends PlanningItem {
+  text: string;
+  type: 'task' | 'summary' | 'milestone';
+  progress: number | null;
+}
+
+export interface UpcomingPlanning {
+  boardId: string;
+  calendarEvents: UpcomingEvent[];
+  ganttTasks: UpcomingTask[];
+  /** There is more than the answer holds. */
+  truncated: boolean;
+  readOnly: boolean;
+}
 
 export interface HomeCalls {
-  'home:review-open-counts': Unbuilt;
-  'home:upcoming-planning': Unbuilt;
+  'home:review-open-counts': Call<OfKnownAccount & { boardIds: string[] }, FiguresAnswer<ReviewOpenCount>>;
+  /** Both days count; at most 30 lie between them. */
+  'home:upcoming-planning': Call<
+    OfKnownAccount & { boardIds: string[]; from: string; to: string },
+    FiguresAnswer<UpcomingPlanning>
+  >;
 }

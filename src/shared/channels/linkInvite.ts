@@ -1,13 +1,13 @@
-import type { Unbuilt } from './form.ts';
+import type { OpenCall } from './projectAnswers.ts';
 
 export interface LinkInviteCalls {
-  'link-invite:create': Unbuilt;
-  'link-invite:list': Unbuilt;
-  'link-invite:revoke': Unbuilt;
-  'link-invite:inspect': Unbuilt;
-  'link-invite:accept': Unbuilt;
-  'link-invite:peek-pending': Unbuilt;
-  'link-invite:clear-pending': Unbuilt;
+  'link-invite:create': OpenCall;
+  'link-invite:list': OpenCall;
+  'link-invite:revoke': OpenCall;
+  'link-invite:inspect': OpenCall;
+  'link-invite:accept': OpenCall;
+  'link-invite:peek-pending': OpenCall;
+  'link-invite:clear-pending': OpenCall;
 }
 
 export interface LinkInviteEvents {

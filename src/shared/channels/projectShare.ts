@@ -1,13 +1,13 @@
-import type { Unbuilt } from './form.ts';
+import type { OpenCall } from './projectAnswers.ts';
 
 export interface ProjectShareCalls {
-  'project-share:search-users': Unbuilt;
-  'project-share:list-inbox': Unbuilt;
-  'project-share:list-members': Unbuilt;
-  'project-share:list-profiles': Unbuilt;
-  'project-share:create-invite': Unbuilt;
-  'project-share:respond-invite': Unbuilt;
-  'project-share:leave-access': Unbuilt;
-  'project-share:revoke-access': Unbuilt;
-  'project-share:update-role': Unbuilt;
+  'project-share:search-users': OpenCall;
+  'project-share:list-inbox': OpenCall;
+  'project-share:list-members': OpenCall;
+  'project-share:list-profiles': OpenCall;
+  'project-share:create-invite': OpenCall;
+  'project-share:respond-invite': OpenCall;
+  'project-share:leave-access': OpenCall;
+  'project-share:revoke-access': OpenCall;
+  'project-share:update-role': OpenCall;
 }

@@ -1,12 +1,12 @@
-import type { Unbuilt } from './form.ts';
+import type { OpenCall } from './projectAnswers.ts';
 
 export interface PublicBoardLinkCalls {
-  'public-board-link:state': Unbuilt;
-  'public-board-link:list': Unbuilt;
-  'public-board-link:enable': Unbuilt;
-  'public-board-link:disable': Unbuilt;
-  'public-board-link:create': Unbuilt;
-  'public-board-link:update': Unbuilt;
-  'public-board-link:revoke': Unbuilt;
-  'public-board-link:guest-presence': Unbuilt;
+  'public-board-link:state': OpenCall;
+  'public-board-link:list': OpenCall;
+  'public-board-link:enable': OpenCall;
+  'public-board-link:disable': OpenCall;
+  'public-board-link:create': OpenCall;
+  'public-board-link:update': OpenCall;
+  'public-board-link:revoke': OpenCall;
+  'public-board-link:guest-presence': OpenCall;
 }

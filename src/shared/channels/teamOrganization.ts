@@ -1,20 +1,20 @@
-import type { Unbuilt } from './form.ts';
+import type { OpenCall } from './projectAnswers.ts';
 
 export interface TeamOrganizationCalls {
-  'team-organization:create-folder': Unbuilt;
-  'team-organization:create-board': Unbuilt;
-  'team-organization:rename-folder': Unbuilt;
-  'team-organization:move-board': Unbuilt;
-  'team-organization:rename-board': Unbuilt;
-  'team-organization:delete-folder': Unbuilt;
-  'team-organization:read-membership': Unbuilt;
-  'team-organization:search-members': Unbuilt;
-  'team-organization:invite-member': Unbuilt;
-  'team-organization:accept-invite': Unbuilt;
-  'team-organization:update-name': Unbuilt;
-  'team-organization:change-role': Unbuilt;
-  'team-organization:revoke-member': Unbuilt;
-  'team-organization:request-owner-transfer': Unbuilt;
-  'team-organization:cancel-owner-transfer': Unbuilt;
-  'team-organization:accept-owner-transfer': Unbuilt;
+  'team-organization:create-folder': OpenCall;
+  'team-organization:create-board': OpenCall;
+  'team-organization:rename-folder': OpenCall;
+  'team-organization:move-board': OpenCall;
+  'team-organization:rename-board': OpenCall;
+  'team-organization:delete-folder': OpenCall;
+  'team-organization:read-membership': OpenCall;
+  'team-organization:search-members': OpenCall;
+  'team-organization:invite-member': OpenCall;
+  'team-organization:accept-invite': OpenCall;
+  'team-organization:update-name': OpenCall;
+  'team-organization:change-role': OpenCall;
+  'team-organization:revoke-member': OpenCall;
+  'team-organization:request-owner-transfer': OpenCall;
+  'team-organization:cancel-owner-transfer': OpenCall;
+  'team-organization:accept-owner-transfer': OpenCall;
 }

@@ -20,6 +20,8 @@ export function codeOf(error: unknown): string | null {
   return typeof code === 'string' && code !== '' ? code : null;
 }
 
+/** Also of a plain record, as the back end's client hands its refusals over. */
 export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error ?? '');
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  return typeof message === 'string' ? message : String(error ?? '');
 }
