@@ -30,7 +30,7 @@ export function diffCollectionList<Item extends StoredRecord>(
   next: readonly Item[],
   label: CollectionLabel,
 ): ListDiff<Item> {
-  if (!keepsOrder(current, next)) return { ok: false, reason: `unsupported-${label}-reorder` };
+  if (!keepsOrder(idsOf(current), idsOf(next))) return { ok: false, reason: `unsupported-${label}-reorder` };
   const stored = new Map(current.map((record) => [record.id, record]));
   const nextIds = new Set(next.map(({ id }) => id));
   const lastStaying = next.findLastIndex(({ id }) => stored.has(id));
@@ -49,12 +49,16 @@ export function diffCollectionList<Item extends StoredRecord>(
   return { ok: true, change: { upsert, patches, deleteIds, ...(placeAfter.size && { placeAfter }) } };
 }
 
-/** Records that are in both lists stand in the same order. */
-export function keepsOrder(current: readonly { id: string }[], next: readonly { id: string }[]): boolean {
-  if (current.length === next.length && current.every(({ id }, index) => id === next[index]?.id)) return true;
-  const [currentIds, nextIds] = [new Set(current.map(({ id }) => id)), new Set(next.map(({ id }) => id))];
-  const staying = current.filter(({ id }) => nextIds.has(id));
-  return next.filter(({ id }) => currentIds.has(id)).every(({ id }, index) => id === staying[index]?.id);
+/** Ids that are in both lists stand in the same order. */
+export function keepsOrder(current: readonly string[], next: readonly string[]): boolean {
+  if (current.length === next.length && current.every((id, index) => id === next[index])) return true;
+  const [currentIds, nextIds] = [new Set(current), new Set(next)];
+  const staying = current.filter((id) => nextIds.has(id));
+  return next.filter((id) => currentIds.has(id)).every((id, index) => id === staying[index]);
+}
+
+export function idsOf(records: readonly { id: string }[]): string[] {
+  return records.map(({ id }) => id);
 }
 
 /** Null when only the whole record can say it, because something was taken away. */

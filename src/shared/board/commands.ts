@@ -3,7 +3,7 @@
  * whatever it does not touch stays the same object.
  */
 import { isRecord } from '../ai/looseValues.ts';
-import { keepsOrder, type StoredRecord } from './changes.ts';
+import { idsOf, keepsOrder, type StoredRecord } from './changes.ts';
 import type {
   BoardCommand,
   BoardContent,
@@ -39,7 +39,7 @@ export function applyBoardCommands(
     }
   }
   // A record that is removed and added again would stand elsewhere; no shared document can take that.
-  const [, label] = ORDERED_LISTS.find(([list]) => !keepsOrder(content[list], next[list])) ?? [];
+  const [, label] = ORDERED_LISTS.find(([list]) => !keepsOrder(idsOf(content[list]), idsOf(next[list]))) ?? [];
   return label ? { ok: false, reason: `unsupported-${label}-reorder` } : { ok: true, content: next };
 }
 

@@ -1,0 +1,206 @@
+/** Encoded states and updates of shared boards: what may be read, stored and applied. */
+import * as Y from 'yjs';
+import { type CollectionKey, idsOf, keepsOrder } from '../changes.ts';
+import { contractError } from './contractError.ts';
+import {
+  BOARD_COLLABORATION_MAX_STATE_BYTES,
+  COLLECTIONS,
+  documentTypes,
+  STATIC_METADATA_FIELDS,
+} from './documentLayout.ts';
+import {
+  type CollaborationDocumentReading,
+  type DocumentExpectation,
+  validateBoardCollaborationDocument,
+} from './documentValidation.ts';
+import { mendMergedDocument } from './mending.ts';
+import { watchSelection } from './selectionRules.ts';
+
+/** Plain facts of a validated document. They stay true after it is gone, and spare validating it again. */
+export interface CollaborationDocumentBaseline {
+  metadata: Readonly<Record<(typeof STATIC_METADATA_FIELDS)[number], unknown>>;
+  orders: Readonly<Record<CollectionKey, readonly string[]>>;
+}
+
+/**
+ * The exact bytes about to be stored, with the reading of exactly those bytes. They are one value, so that nobody can
+ * store one document's body beside another document's state.
+ */
+export interface DurableCollaborationDocument {
+  readonly stateBytes: Uint8Array;
+  /** Absent when an update changed nothing. */
+  readonly contract?: CollaborationDocumentReading & { stateByteLength: number };
+}
+
+export interface CollaborationUpdatePreview {
+  changed: boolean;
+  /** A copy with the update applied; whoever asked for the preview destroys it. */
+  document: Y.Doc;
+  durable: DurableCollaborationDocument;
+  /** What `mend` changed beside the update: to be applied after it and sent to everybody, its author included. */
+  repair: Uint8Array | null;
+}
+
+export interface PreviewOptions {
+  /** The exact encoded state of the current document. */
+  currentStateBytes?: Uint8Array | undefined;
+  /** Of the last validation of the current document. */
+  currentBaseline?: CollaborationDocumentBaseline | undefined;
+  /** For whoever merges the edits of several people: what only their meeting has broken is mended, not refused. */
+  mend?: boolean;
+}
+
+const sealed = new WeakSet<object>();
+
+export function decodeBoardCollaborationDocument(bytes: unknown, expected: DocumentExpectation) {
+  assertStateBytes(bytes);
+  const document = new Y.Doc();
+  return orDestroy(document, () => {
+    Y.applyUpdate(document, bytes);
+    return { document, contract: validateBoardCollaborationDocument(document, expected) };
+  });
+}
+
+export function encodeBoardCollaborationDocument(document: Y.Doc, expected: DocumentExpectation) {
+  const contract = validateBoardCollaborationDocument(document, expected);
+  const stateBytes = Y.encodeStateAsUpdate(document);
+  assertStateBytes(stateBytes);
+  return { contract, stateBytes };
+}
+
+/** Decides whether the update may be applied. The document itself is never changed. */
+export function previewBoardCollaborationUpdate(
+  document: Y.Doc,
+  update: unknown,
+  expected: DocumentExpectation,
+  { currentStateBytes, currentBaseline, mend = false }: PreviewOptions = {},
+): CollaborationUpdatePreview {
+  assertStateBytes(update);
+  const currentBytes = currentStateBytes === undefined ? Y.encodeStateAsUpdate(document) : currentStateBytes;
+  assertByteArray(currentBytes);
+  const copy = new Y.Doc();
+  return orDestroy(copy, () => {
+    if (currentBytes.length) Y.applyUpdate(copy, currentBytes);
+    const effectiveUpdate = Y.diffUpdate(update, Y.encodeStateVector(copy));
+    const selection = watchSelection(copy);
+    try {
+      Y.applyUpdate(copy, update);
+    } finally {
+      selection.stop();
+    }
+    const { repair, mendedIds } = mend ? repairOf(copy) : { repair: null, mendedIds: new Set<string>() };
+    const stateBytes = Y.encodeStateAsUpdate(copy);
+    assertStateBytes(stateBytes);
+    if (haveSameBytes(stateBytes, currentBytes)) {
+      return { changed: false, document: copy, durable: seal({ stateBytes }), repair };
+    }
+    const contract = validateBoardCollaborationDocument(copy, expected);
+    selection.assertAllowed(effectiveUpdate, currentBytes);
+    const baseline = currentBaseline ?? baselineOf(document, currentBytes, expected);
+    if (baseline) assertCompatible(baseline, createBoardCollaborationDocumentBaseline(contract), mendedIds);
+    const durable = seal({ stateBytes, contract: { ...contract, stateByteLength: stateBytes.length } });
+    return { changed: true, document: copy, durable, repair };
+  });
+}
+
+export function createBoardCollaborationDocumentBaseline(
+  reading: CollaborationDocumentReading,
+): CollaborationDocumentBaseline {
+  const { types, records } = reading ?? {};
+  const metadata = STATIC_METADATA_FIELDS.map((field) => [field, types?.metadata?.get(field)] as const);
+  // A record or a list would be live content of the document.
+  const isPlain = metadata.every(
+    ([, value]) => value === null || ['string', 'number', 'boolean'].includes(typeof value),
+  );
+  if (!isPlain || !COLLECTIONS.every(({ key }) => Array.isArray(records?.[key]))) throw invalidBaseline();
+  return Object.freeze({
+    metadata: Object.freeze(Object.fromEntries(metadata)) as CollaborationDocumentBaseline['metadata'],
+    orders: Object.freeze({
+      nodes: Object.freeze(idsOf(records.nodes)),
+      edges: Object.freeze(idsOf(records.edges)),
+      flowStrokes: Object.freeze(idsOf(records.flowStrokes)),
+    }),
+  });
+}
+
+export function readBoardCollaborationDurableDocument(value: unknown): DurableCollaborationDocument {
+  const document = value as DurableCollaborationDocument | null | undefined;
+  if (!document || !sealed.has(document) || !(document.stateBytes instanceof Uint8Array)) {
+    throw contractError('board_collaboration_durable_document_unsealed');
+  }
+  return document;
+}
+
+function repairOf(document: Y.Doc) {
+  const repairs: Uint8Array[] = [];
+  const keep = (update: Uint8Array) => void repairs.push(update);
+  document.on('update', keep);
+  const mendedIds = document.transact(() => mendMergedDocument(documentTypes(document)));
+  document.off('update', keep);
+  return { repair: repairs[0] ?? null, mendedIds };
+}
+
+/** A document that nobody has written to has nothing to stay compatible with. */
+function baselineOf(document: Y.Doc, currentBytes: Uint8Array, expected: DocumentExpectation) {
+  const isEmpty = currentBytes.length <= EMPTY_STATE_BYTES;
+  return isEmpty
+    ? null
+    : createBoardCollaborationDocumentBaseline(validateBoardCollaborationDocument(document, expected));
+}
+
+const EMPTY_STATE_BYTES = 2;
+
+function assertCompatible(
+  current: CollaborationDocumentBaseline,
+  next: CollaborationDocumentBaseline,
+  mendedIds: ReadonlySet<string>,
+): void {
+  if (!current.metadata || !COLLECTIONS.every(({ key }) => Array.isArray(current.orders?.[key]))) {
+    throw invalidBaseline();
+  }
+  if (STATIC_METADATA_FIELDS.some((field) => current.metadata[field] !== next.metadata[field])) {
+    throw contractError('board_collaboration_metadata_mismatch');
+  }
+  // Of two places of one record only one can stay, which moves it for somebody.
+  const unmended = (ids: readonly string[]) => (mendedIds.size ? ids.filter((id) => !mendedIds.has(id)) : ids);
+  if (!COLLECTIONS.every(({ key }) => keepsOrder(unmended(current.orders[key]), unmended(next.orders[key])))) {
+    throw contractError('board_collaboration_order_mismatch');
+  }
+}
+
+function invalidBaseline() {
+  return contractError('board_collaboration_document_baseline_invalid');
+}
+
+function seal(document: DurableCollaborationDocument): DurableCollaborationDocument {
+  sealed.add(Object.freeze(document));
+  return document;
+}
+
+function orDestroy<Result>(document: Y.Doc, use: () => Result): Result {
+  try {
+    return use();
+  } catch (error) {
+    document.destroy();
+    throw error;
+  }
+}
+
+function assertByteArray(value: unknown): asserts value is Uint8Array {
+  if (!(value instanceof Uint8Array)) throw contractError('board_collaboration_state_bytes_invalid');
+}
+
+function assertStateBytes(value: unknown): asserts value is Uint8Array {
+  assertByteArray(value);
+  if (!value.length || value.length > BOARD_COLLABORATION_MAX_STATE_BYTES) {
+    throw contractError('board_collaboration_state_size_invalid');
+  }
+}
+
+function haveSameBytes(first: Uint8Array, second: Uint8Array): boolean {
+  if (first.length !== second.length) return false;
+  for (let index = 0; index < first.length; index += 1) {
+    if (first[index] !== second[index]) return false;
+  }
+  return true;
+}

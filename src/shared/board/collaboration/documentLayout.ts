@@ -1,0 +1,113 @@
+/** What a board's shared document is made of. The server holds documents to the same layout, limits and codes. */
+import type * as Y from 'yjs';
+import type { CollectionKey, CollectionLabel } from '../changes.ts';
+import { contractError, normalizeBoundedId } from './contractError.ts';
+
+export const BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION = 1;
+export const BOARD_COLLABORATION_SNAPSHOT_SCHEMA_VERSION = 1;
+export const BOARD_COLLABORATION_MAX_STATE_BYTES = 16 * 1024 * 1024;
+export const BOARD_COLLABORATION_MAX_RECORDS = 100_000;
+export const BOARD_COLLABORATION_DOCUMENT_ID_PATTERN =
+  /^board_collab_[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
+
+/** They never change after the document is created. */
+export const STATIC_METADATA_FIELDS = [
+  'documentSchemaVersion',
+  'documentId',
+  'boardId',
+  'boardSnapshotSchemaVersion',
+] as const;
+
+export const METADATA_FIELDS = [
+  ...STATIC_METADATA_FIELDS,
+  'drawStrokesMap',
+  'globalReferences',
+  'objectAnalysis',
+] as const;
+
+export interface CollectionDescriptor {
+  key: CollectionKey;
+  /** The word in refusal codes. */
+  label: CollectionLabel;
+  mapName: string;
+  orderName: string;
+  /** Always empty; it exists for older programs. */
+  activityName: string;
+  /** Its records may name no other board. */
+  boundToBoard: boolean;
+}
+
+export const COLLECTIONS: readonly CollectionDescriptor[] = [
+  collection('nodes', 'node', 'boardNode', true),
+  collection('edges', 'edge', 'boardEdge', true),
+  collection('flowStrokes', 'stroke', 'boardFlowStroke', false),
+];
+
+export const EXPECTED_TOP_LEVEL_TYPES: ReadonlySet<string> = new Set([
+  'boardMetadata',
+  'boardPlanning',
+  ...COLLECTIONS.flatMap(({ mapName, orderName, activityName }) => [mapName, orderName, activityName]),
+]);
+
+export type RecordMap = Y.Map<unknown>;
+
+export interface CollectionTypes {
+  records: Y.Map<RecordMap>;
+  order: Y.Array<string>;
+  activity: Y.Map<unknown>;
+}
+
+export interface DocumentTypes {
+  metadata: Y.Map<unknown>;
+  planning: Y.Map<unknown>;
+  collections: Record<CollectionKey, CollectionTypes>;
+}
+
+/** Raises when the document already uses one of the names for another kind of type. */
+export function documentTypes(document: Y.Doc): DocumentTypes {
+  const planningCode = 'board_collaboration_planning_type_invalid';
+  const metadata = heldAs(() => document.getMap('boardMetadata'), 'board_collaboration_metadata_type_invalid');
+  const planning = heldAs(() => document.getMap('boardPlanning'), planningCode);
+  const collections = COLLECTIONS.map(({ key, label, mapName, orderName, activityName }) => {
+    const read = (): CollectionTypes => ({
+      records: document.getMap(mapName),
+      order: document.getArray(orderName),
+      activity: document.getMap(activityName),
+    });
+    const types = heldAs(read, `board_collaboration_${label}_types_invalid`);
+    if (types.activity.size) throw contractError(`board_collaboration_${label}_activity_forbidden`);
+    return [key, types] as const;
+  });
+  return { metadata, planning, collections: Object.fromEntries(collections) as DocumentTypes['collections'] };
+}
+
+/** Only the name of a whole row's document is split; the ids of other documents keep their suffix. */
+export function parseBoardCollaborationDocumentName(name: unknown): string {
+  if (typeof name !== 'string' || !name.startsWith('board:')) {
+    throw contractError('board_collaboration_document_name_invalid', 'collaboration-access-denied');
+  }
+  return normalizeBoundedId(name.slice('board:'.length), 'board_id');
+}
+
+export function normalizeBoardCollaborationDocumentId(value: unknown): string {
+  if (typeof value === 'string' && BOARD_COLLABORATION_DOCUMENT_ID_PATTERN.test(value)) return value;
+  throw contractError('board_collaboration_document_id_invalid');
+}
+
+function collection(
+  key: CollectionKey,
+  label: CollectionLabel,
+  prefix: string,
+  boundToBoard: boolean,
+): CollectionDescriptor {
+  const names = { mapName: `${prefix}s`, orderName: `${prefix}Order`, activityName: `${prefix}Activity` };
+  return { key, label, ...names, boundToBoard };
+}
+
+function heldAs<Type>(read: () => Type, code: string): Type {
+  try {
+    return read();
+  } catch {
+    throw contractError(code);
+  }
+}

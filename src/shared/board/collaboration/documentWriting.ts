@@ -1,0 +1,122 @@
+/**
+ * Writes plain content into a shared document. Records are changed in place, field by field and key by key, so that
+ * what others change in the same record at the same time is kept.
+ */
+import * as Y from 'yjs';
+import type { ChangeSet } from '../changes.ts';
+import type { BoardContent, PlainRecord, PlainValue } from '../model.ts';
+import { NESTED_FIELDS } from '../nodeKinds.ts';
+import { isPlainRecord, isSameValue } from '../plainValues.ts';
+import {
+  BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,
+  BOARD_COLLABORATION_SNAPSHOT_SCHEMA_VERSION,
+  COLLECTIONS,
+  type CollectionTypes,
+  documentTypes,
+  type RecordMap,
+} from './documentLayout.ts';
+
+/** The first document of a board, made from its plain body. The ids of `documentId` are "board_collab_" and a UUID. */
+export function createBoardCollaborationDocument({
+  boardId,
+  documentId,
+  content,
+}: {
+  boardId: string;
+  documentId: string;
+  content: BoardContent;
+}): Y.Doc {
+  const document = new Y.Doc();
+  const { metadata, planning, collections } = documentTypes(document);
+  document.transact(() => {
+    const { drawStrokesMap, globalReferences, objectAnalysis } = content;
+    const fields = {
+      documentSchemaVersion: BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,
+      documentId,
+      boardId,
+      boardSnapshotSchemaVersion: BOARD_COLLABORATION_SNAPSHOT_SCHEMA_VERSION,
+      drawStrokesMap,
+      globalReferences: [...globalReferences],
+      objectAnalysis,
+    };
+    for (const [field, value] of Object.entries(fields)) metadata.set(field, value);
+    for (const [field, value] of Object.entries(content.planning)) planning.set(field, value);
+    for (const { key } of COLLECTIONS) {
+      writeChangeSet(collections[key], { upsert: content[key], patches: [], deleteIds: [] });
+    }
+  });
+  return document;
+}
+
+/** Call it inside a transaction. */
+export function writeChangeSet({ records, order }: CollectionTypes, change: ChangeSet): void {
+  deleteFromOrder(order, new Set(change.deleteIds));
+  for (const id of change.deleteIds) records.delete(id);
+  const appended: string[] = [];
+  for (const record of change.upsert) {
+    const shared = records.get(record.id);
+    if (shared) {
+      writeRecord(shared, record as PlainRecord);
+      continue;
+    }
+    records.set(record.id, sharedRecord(record as PlainRecord));
+    if (change.placeAfter?.has(record.id)) insertBehind(order, record.id, change.placeAfter.get(record.id) ?? null);
+    else appended.push(record.id);
+  }
+  if (appended.length) order.push(appended);
+  for (const { id, patch } of change.patches) {
+    const shared = records.get(id);
+    for (const [field, value] of Object.entries(shared ? patch : {})) patchField(shared as RecordMap, field, value);
+  }
+}
+
+/** Makes a shared map hold exactly these fields; equal values are not written again. */
+export function writeFields(shared: Y.Map<unknown>, fields: PlainRecord): void {
+  for (const field of [...shared.keys()]) if (!Object.hasOwn(fields, field)) shared.delete(field);
+  for (const [field, value] of Object.entries(fields)) {
+    if (!isSameValue(shared.get(field), value)) shared.set(field, value);
+  }
+}
+
+/** Removes the ids wherever they stand. */
+export function deleteFromOrder(order: Y.Array<string>, ids: ReadonlySet<string>): void {
+  if (!ids.size) return;
+  for (const [index, id] of [...order.toArray().entries()].reverse()) {
+    if (ids.has(id)) order.delete(index);
+  }
+}
+
+function insertBehind(order: Y.Array<string>, id: string, behind: string | null): void {
+  const index = behind === null ? 0 : order.toArray().indexOf(behind) + 1;
+  if (behind !== null && index === 0) order.push([id]);
+  else order.insert(index, [id]);
+}
+
+function sharedRecord(record: PlainRecord): RecordMap {
+  return new Y.Map(Object.entries(record).map(([field, value]) => [field, sharedValue(field, value)]));
+}
+
+function sharedValue(field: string, value: PlainValue): unknown {
+  return NESTED_FIELDS.has(field) && isPlainRecord(value) ? new Y.Map(Object.entries(value)) : value;
+}
+
+/** A selection that an older program left behind stays: taking it away is a change with rules of its own. */
+function writeRecord(shared: RecordMap, record: PlainRecord): void {
+  for (const field of [...shared.keys()]) {
+    if (field !== 'selected' && !Object.hasOwn(record, field)) shared.delete(field);
+  }
+  for (const [field, value] of Object.entries(record)) {
+    const current = shared.get(field);
+    if (current instanceof Y.Map && isPlainRecord(value)) writeFields(current, value);
+    else if (!isSameValue(current, value)) shared.set(field, sharedValue(field, value));
+  }
+}
+
+/** A nested field that was written whole becomes a shared map of its own with its first patch. */
+function patchField(shared: RecordMap, field: string, value: PlainValue): void {
+  const current = shared.get(field);
+  if (!NESTED_FIELDS.has(field) || !isPlainRecord(value)) shared.set(field, value);
+  else if (current instanceof Y.Map) for (const [key, item] of Object.entries(value)) current.set(key, item);
+  else
+    shared.set(field, sharedValue(field, isPlainRecord(current) ? { ...(current as PlainRecord), ...value } : value));
+}

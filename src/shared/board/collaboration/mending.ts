@@ -1,0 +1,41 @@
+/**
+ * Sound edits of two people can meet in a document that neither would have written: one removes a node while the other
+ * ties an edge to it, or both put back the same node. The contract refuses such a document, so whoever merges an update
+ * mends it first. Everyone mends alike, and what two have mended separately merges again.
+ */
+import * as Y from 'yjs';
+import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
+import { deleteFromOrder } from './documentWriting.ts';
+
+/** Answers the ids whose place in the order was mended. Call it inside a transaction. */
+export function mendMergedDocument({ collections }: DocumentTypes): ReadonlySet<string> {
+  removeOrphanEdges(collections.edges, collections.nodes);
+  return new Set(COLLECTIONS.flatMap(({ key }) => mendOrder(collections[key])));
+}
+
+function removeOrphanEdges(edges: CollectionTypes, nodes: CollectionTypes): void {
+  const orphans = [...edges.records.entries()].filter(([, edge]) => {
+    const ends = edge instanceof Y.Map ? [edge.get('source'), edge.get('target')] : [];
+    return ends.some((id) => typeof id === 'string' && !nodes.records.has(id));
+  });
+  for (const [id] of orphans) edges.records.delete(id);
+  deleteFromOrder(edges.order, new Set(orphans.map(([id]) => id)));
+}
+
+/** Of several places the first stays; a record without a place goes to the end. */
+function mendOrder({ records, order }: CollectionTypes): string[] {
+  const placed = new Set<string>();
+  const superfluous: number[] = [];
+  const mended: string[] = [];
+  for (const [index, id] of order.toArray().entries()) {
+    if (records.has(id) && !placed.has(id)) placed.add(id);
+    else superfluous.push(index);
+  }
+  for (const index of superfluous.reverse()) {
+    mended.push(order.get(index));
+    order.delete(index);
+  }
+  const homeless = [...records.keys()].filter((id) => !placed.has(id)).sort();
+  if (homeless.length) order.push(homeless);
+  return [...mended, ...homeless];
+}
