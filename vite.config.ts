@@ -8,7 +8,7 @@ const port = Number(process.env.TARVEXBRD_DEV_SERVER_PORT ?? 5173);
 /** The built program sends the same: in-page workers share memory only with an isolated page. */
 const isolation = {
   'Cross-Origin-Opener-Policy': 'same-origin',
-  'Cross-Origin-Embedder-Policy': 'require-corp',
+  'Cross-Origin-Embedder-Policy': 'credentialless',
   'Cross-Origin-Resource-Policy': 'same-origin',
 };
 

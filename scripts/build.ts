@@ -16,11 +16,23 @@ export async function buildProgram(folder = join(root, 'dist')): Promise<string>
   if (existsSync(mark) && (await readFile(mark, 'utf8')) === sources) return folder;
   const staging = `${folder}.${process.pid}.building`;
   await mkdir(staging, { recursive: true });
-  await Promise.all([buildPages(join(staging, 'pages')), buildMain(join(staging, 'main'))]);
+  await asProduction(() => Promise.all([buildPages(join(staging, 'pages')), buildMain(join(staging, 'main'))]));
   await writeFile(join(staging, 'built-from'), sources);
   await rm(folder, { recursive: true, force: true });
   await rename(staging, folder);
   return folder;
+}
+
+/** A test run has an environment of its own, which would put the development form of every library into the pages. */
+async function asProduction(work: () => Promise<unknown>): Promise<void> {
+  const outer = process.env.NODE_ENV;
+  process.env.NODE_ENV = 'production';
+  try {
+    await work();
+  } finally {
+    if (outer === undefined) delete process.env.NODE_ENV;
+    else process.env.NODE_ENV = outer;
+  }
 }
 
 function buildPages(outDir: string) {
