@@ -122,6 +122,21 @@ describe('signing in', () => {
     expect(await program.ask('auth:get-display-name')).toMatchObject({ ok: true, displayName: second.email });
   });
 
+  it('does not finish in the name of one account what another one began', async () => {
+    const [first, second] = [await createAccount('begins'), await createAccount('follows')];
+    await program.ask('auth:signin', first);
+    const { getUserScopedDataContext } = await import('../src/main/supabase/userDataClient.ts');
+    const context = await getUserScopedDataContext();
+    if (context.error) throw new Error(context.error);
+    await cloud.fault({ path: '/rest/v1/profiles', effect: 'refuse', times: 1 });
+    const triedAgain = context.client.from('profiles').select('id').then();
+    await program.ask('auth:signin', second);
+    expect(await triedAgain).toMatchObject({
+      data: null,
+      error: { message: expect.stringContaining('account_changed') },
+    });
+  });
+
   it('turns a banned account away, whoever was signed in', async () => {
     const banned = await createAccount('banned');
     await cloud.sql("update auth.users set banned_until = '2999-01-01' where email = $1", [banned.email]);

@@ -1,4 +1,7 @@
-/** The main process's one data client of the hosted back end; it acts as the user whose session is installed in it. */
+/**
+ * The hosted back end's clients. One signs in and holds the session; data is read and written by one that is made for
+ * each account.
+ */
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { createConnectionPool, httpFetch } from '../utils/http.ts';
@@ -9,6 +12,7 @@ const UNCONFIGURED = { url: 'http://back-end.invalid', key: 'unconfigured' };
 
 /** Links of a browser sign-in bring the tokens themselves: a code exchange would need storage that outlives the client. */
 const SIGN_IN_SETTINGS = { autoRefreshToken: false, detectSessionInUrl: false, flowType: 'implicit' } as const;
+const REALTIME_SETTINGS = { params: { eventsPerSecond: 10 } };
 
 /** A request that the back end leaves unanswered would otherwise hold every caller that waits for the session. */
 const backEndPool = createConnectionPool({ connections: 32, keepAliveMs: 60_000, answerTimeoutMs: 60_000 });
@@ -32,9 +36,19 @@ export function supabase(): SupabaseClient {
     // The session lives in our memory, so that `forgetClientSession` can take it away without asking the server.
     auth: { ...SIGN_IN_SETTINGS, persistSession: true, storage: memoryStorage(sessionMemory) },
     global: { fetch: backEndFetch },
-    realtime: { params: { eventsPerSecond: 10 } },
+    realtime: REALTIME_SETTINGS,
   });
   return client;
+}
+
+/** Reads and writes data with whatever token it is given, and knows nothing of signing in. */
+export function createAccountClient(accessToken: () => Promise<string>): SupabaseClient {
+  const { url, anonKey } = backEndSettings();
+  return createClient(url || UNCONFIGURED.url, anonKey || UNCONFIGURED.key, {
+    accessToken,
+    global: { fetch: backEndFetch },
+    realtime: REALTIME_SETTINGS,
+  });
 }
 
 /** A second client, for a session that must never meet the signed-in one. */

@@ -1,9 +1,9 @@
 /** The hosted back end's data client, acting as the signed-in user. */
 import type { SupabaseClient } from '@supabase/supabase-js';
-import { messageOf } from '../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider as provider } from './auth/authSessionProvider.ts';
 import { ensureFreshSession } from './auth/sessionRefresh.ts';
-import { supabase } from './client.ts';
+import { createAccountClient } from './client.ts';
 
 export type UserScopedDataContext =
   | {
@@ -25,5 +25,22 @@ export async function getUserScopedDataContext(): Promise<UserScopedDataContext>
     console.warn('[userDataClient] session refresh failed:', messageOf(error));
     return { error: 'auth_unavailable' };
   }
-  return { client: supabase(), userId: scope.userId, expectedAccountScope: scope };
+  return { client: accountClient(scope), userId: scope.userId, expectedAccountScope: scope };
+}
+
+let held: { scope: AccountScope; client: SupabaseClient } | null = null;
+
+/** One for each account: a request that waits, or is tried again, while the account changes never goes out as the next. */
+function accountClient(scope: AccountScope): SupabaseClient {
+  if (held && held.scope.userId === scope.userId && held.scope.generation === scope.generation) return held.client;
+  const client = createAccountClient(() => accessTokenOf(scope));
+  held = { scope, client };
+  return client;
+}
+
+async function accessTokenOf(scope: AccountScope): Promise<string> {
+  const session = provider.isAccountScopeCurrent(scope) ? await ensureFreshSession() : null;
+  if (session && provider.isAccountScopeCurrent(scope)) return session.access_token;
+  // By this name the client knows that trying again is of no use.
+  throw Object.assign(codedError('auth_account_changed'), { name: 'AbortError' });
 }

@@ -36,7 +36,6 @@ export const authRepository = Object.freeze({
   signInWithGoogle: () => authorisationAddress('google', { prompt: 'select_account' }),
   signInWithKakao: () => authorisationAddress('kakao'),
   signInWithApple: () => authorisationAddress('apple'),
-  syncOwnSocialProfile: () => supabase().rpc('sync_own_social_profile'),
 
   listMfaFactors: () => supabase().auth.mfa.listFactors(),
   enrollTotpMfa: (friendlyName: string) => supabase().auth.mfa.enroll({ factorType: 'totp', friendlyName }),

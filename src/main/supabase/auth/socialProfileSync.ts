@@ -10,7 +10,7 @@ import {
   handleGetDisplayName,
   handleUpdateDisplayName,
 } from '../../services/account/accountProfileService.ts';
-import { authRepository } from './authRepository.ts';
+import { getUserScopedDataContext } from '../userDataClient.ts';
 import {
   type AccountScope,
   type AuthSession,
@@ -38,7 +38,9 @@ export async function syncOwnSocialProfileBestEffort(
   try {
     const chosenName = await readStoredDisplayNameBestEffort(scope);
     if (!provider.isAccountScopeCurrent(scope)) return false;
-    const { data, error } = await authRepository.syncOwnSocialProfile();
+    const context = await getUserScopedDataContext();
+    if (context.error) throw codedError(context.error);
+    const { data, error } = await context.client.rpc('sync_own_social_profile');
     if (error) throw error;
     const receipt = syncReceipt.safeParse(data);
     if (!receipt.success || !provider.isAccountScopeCurrent(scope)) {
