@@ -78,13 +78,14 @@ it('refuses moves that break the history of a write', async () => {
   expect(await journal().list(USER)).toEqual([releasing]);
 });
 
-it('reads the more advanced of two files that a crash left, and tidies up at the next step', async () => {
-  await journal().createPrepared(prepared);
+it('reads the more advanced of two files that a crash left, and tidies up', async () => {
+  fs.mkdirSync(userFile(''), { recursive: true });
+  fs.writeFileSync(userFile(`${WRITE}.prepared.json`), JSON.stringify(prepared));
   fs.writeFileSync(userFile(`${WRITE}.acquired.json`), JSON.stringify(acquired));
-  fs.writeFileSync(userFile('.half.tmp'), '{"sta');
+  fs.writeFileSync(userFile(`.${WRITE}.releasing.0a.tmp`), '{"sta');
   expect(await journal().list(USER)).toEqual([acquired]);
   await journal().promoteAcquired(acquired);
-  expect(fs.existsSync(userFile(`${WRITE}.prepared.json`))).toBe(false);
+  expect(fs.readdirSync(userFile(''))).toEqual([`${WRITE}.acquired.json`]);
 });
 
 describe('a folder that somebody else touched', () => {

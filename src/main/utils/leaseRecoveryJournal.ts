@@ -66,6 +66,8 @@ export interface LeaseRecoveryJournal<Journaled extends LeaseRecord> {
 
 /** Shared by all journals, since two of them may stand on one folder. */
 const writes = createKeyedQueue();
+/** Folders without staging files of an earlier run; those of this run are removed by whoever wrote them. */
+const tidied = new Map<string, Promise<void>>();
 
 export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   kind: LeaseJournalKind<Journaled>,
@@ -127,7 +129,17 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   async function openUserFolder(userId: string, create: boolean): Promise<boolean> {
     const folder = userFolder(userId);
     const options = { create, unsafe: codes.directoryUnsafe };
-    return (await files.openFolder(base, options)) && (await files.openFolder(folder, options));
+    if (!(await files.openFolder(base, options)) || !(await files.openFolder(folder, options))) return false;
+    const key = files.pathKey(folder);
+    if (!tidied.has(key)) tidied.set(key, removeStagingFiles(folder));
+    await tidied.get(key);
+    return true;
+  }
+
+  async function removeStagingFiles(folder: string): Promise<void> {
+    const leftovers = (await storage.readDir(folder)).filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
+    // Readers skip what can't be removed.
+    await Promise.allSettled(leftovers.map((name) => storage.removeFile(storage.join(folder, name))));
   }
 
   function userFolder(userId: string): string {
@@ -174,7 +186,8 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
     async remove(userId: string, writeId: string) {
       return alone(userId, writeId, async () => {
         const stored = await loadStates(userId, writeId);
-        for (const { state } of stored) await storage.removeFile(statePath(userId, writeId, state));
+        // The most advanced one last: a crash in between must not take the write back to an earlier state.
+        for (const { state } of stored.toReversed()) await storage.removeFile(statePath(userId, writeId, state));
         return stored.length > 0;
       });
     },

@@ -1,0 +1,14 @@
+/** The image library, loaded when the first picture needs it: it costs the start more than most modules together. */
+import type sharp from 'sharp';
+
+export type ImageLibrary = typeof sharp;
+
+/** The widest square that WebP can hold. No picture is decoded without this limit: small files can hold huge ones. */
+export const INPUT_PIXEL_LIMIT = 16_383 * 16_383;
+
+let loading: Promise<ImageLibrary> | null = null;
+
+export function loadImageLibrary(): Promise<ImageLibrary> {
+  loading ??= import('sharp').then((module) => module.default);
+  return loading;
+}

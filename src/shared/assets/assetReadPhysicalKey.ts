@@ -1,0 +1,59 @@
+/** The names under which the object store keeps assets. A key says whose object it is, never who may read it. */
+import { isUuid } from '../records/shapes.ts';
+
+export interface AssetPhysicalKey {
+  /** Null for an object of an organisation. */
+  readonly userId: string | null;
+  readonly organizationId: string | null;
+  /** The SHA-256 of the bytes, except below "file-library/". */
+  readonly assetId: string;
+  readonly fileExt: string;
+  readonly r2Key: string;
+}
+
+export const USER_ASSET_EXTENSIONS = Object.freeze([
+  ...['png', 'jpg', 'webp', 'gif', 'bmp'],
+  ...['mp4', 'mov', 'webm', 'mkv'],
+  ...['glb', 'fbx', 'obj'],
+]);
+export const USER_DOCUMENT_EXTENSIONS = Object.freeze(['pdf', 'ppt', 'pptx', 'dwg']);
+const ORGANIZATION_EXTENSIONS = [...USER_ASSET_EXTENSIONS, 'pdf', 'ppt', 'pptx', 'zip'];
+
+/** Below it the file library keeps originals, under ids of its own making. */
+const FILE_LIBRARY_PREFIX = 'file-library/';
+
+const ASSET = '(?<assetId>[0-9a-f]{64})';
+const SHAPES = [
+  keyShape(`users/(?<userId>[^/]+)/assets/${ASSET}`, USER_ASSET_EXTENSIONS),
+  keyShape(`organizations/(?<organizationId>org_[\\w-]{1,120})/${ASSET}`, ORGANIZATION_EXTENSIONS),
+  keyShape(`users/(?<userId>[^/]+)/documents/${ASSET}/[A-Za-z0-9][\\w-]{15,127}`, USER_DOCUMENT_EXTENSIONS),
+];
+
+/** Null for anything but the exact key of an object, or for one that is not the wanted object. */
+export function parseAssetReadPhysicalKey(
+  key: unknown,
+  wanted: { assetId?: string | null; fileExt?: string | null } = {},
+): AssetPhysicalKey | null {
+  if (typeof key !== 'string') return null;
+  const name = key.startsWith(FILE_LIBRARY_PREFIX) ? key.slice(FILE_LIBRARY_PREFIX.length) : key;
+  for (const shape of SHAPES) {
+    const { userId = null, organizationId = null, assetId = '', fileExt = '' } = shape.exec(name)?.groups ?? {};
+    if (!assetId || (userId !== null && !isUuid(userId))) continue;
+    if (assetId !== (wanted.assetId ?? assetId) || fileExt !== (wanted.fileExt ?? fileExt)) return null;
+    return Object.freeze({ userId, organizationId, assetId, fileExt, r2Key: key });
+  }
+  return null;
+}
+
+/** Whether the id of the object is the SHA-256 of its bytes. */
+export function isContentAddressed({ r2Key }: Pick<AssetPhysicalKey, 'r2Key'>): boolean {
+  return !r2Key.startsWith(FILE_LIBRARY_PREFIX);
+}
+
+export function r2KeyForAsset(userId: string | null | undefined, assetId: string, ext: string): string | null {
+  return userId ? `users/${userId}/assets/${assetId}.${ext}` : null;
+}
+
+function keyShape(path: string, extensions: readonly string[]): RegExp {
+  return new RegExp(`^${path}\\.(?<fileExt>${extensions.join('|')})$`);
+}
