@@ -118,7 +118,10 @@ export type CommitResult =
 /** What stands behind an open canvas: the private row or the shared document. Both take the same envelopes. */
 export interface BoardBackEnd {
   readonly content: BoardContent;
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
   commit(envelope: BoardEnvelope): CommitResult;
+  /** Null when there is nothing to take back. */
   undo(): CommitResult | null;
   redo(): CommitResult | null;
   /** Called after every change, with the ids that changed; local ones are those of this window. */

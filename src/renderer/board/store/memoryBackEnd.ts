@@ -1,0 +1,85 @@
+/**
+ * A board that is edited in this window's memory. What keeps it for good is handed in as `keep`: the private row puts
+ * its saving there, tests and the lab leave it out.
+ */
+import { applyBoardCommands } from '../../../shared/board/commands.ts';
+import { createBoardHistory, type HistoryMove } from '../../../shared/board/history.ts';
+import type { BoardBackEnd, BoardContent, CommitReceipt, CommitResult } from '../../../shared/board/model.ts';
+import { toBoardContent } from '../../../shared/board/storedForm.ts';
+
+export interface MemoryBackEndOptions {
+  boardId: string;
+  /** As a board record holds it; anything else gives an empty board. */
+  body: unknown;
+  /** Called with the new content before anybody sees it; what it throws undoes the change. */
+  keep?: (content: BoardContent) => CommitReceipt;
+}
+
+export interface MemoryBackEnd extends BoardBackEnd {
+  /** Takes over what another window or the server holds. Steps of undo stay and leave foreign edits alone. */
+  adopt(body: unknown): void;
+}
+
+type Listener = Parameters<BoardBackEnd['subscribe']>[0];
+
+export function createMemoryBackEnd({ boardId, body, keep = keptNowhere }: MemoryBackEndOptions): MemoryBackEnd {
+  const history = createBoardHistory();
+  const listeners = new Set<Listener>();
+  let content = toBoardContent(body);
+
+  function show(next: BoardContent, local: boolean): void {
+    content = next;
+    for (const listener of [...listeners]) listener({ content, local });
+  }
+
+  function move(take: typeof history.undo): CommitResult | null {
+    const before = content;
+    let receipt = keptNowhere();
+    const moved: HistoryMove | null = take(before, (next) => {
+      if (next !== before) receipt = keep(next);
+    });
+    if (!moved) return null;
+    show(moved.content, true);
+    return { ok: true, changed: moved.content !== before, commandIds: [], receipt, skipped: moved.skipped };
+  }
+
+  return {
+    get content() {
+      return content;
+    },
+    get canUndo() {
+      return history.undoEntries.length > 0;
+    },
+    get canRedo() {
+      return history.redoEntries.length > 0;
+    },
+    commit({ commands, undo = {} }) {
+      const outcome = applyBoardCommands(content, commands, boardId);
+      if (!outcome.ok) return outcome;
+      const commandIds = commands.map(({ commandId }) => commandId);
+      if (outcome.content === content) return { ok: true, changed: false, commandIds, receipt: keptNowhere() };
+      const receipt = keep(outcome.content);
+      if (undo !== 'none') history.record(content, outcome.content, undo);
+      show(outcome.content, true);
+      return { ok: true, changed: true, commandIds, receipt };
+    },
+    undo: () => move(history.undo),
+    redo: () => move(history.redo),
+    adopt: (next) => show(toBoardContent(next), false),
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    dispose() {
+      listeners.clear();
+      history.destroy();
+    },
+  };
+}
+
+function keptNowhere(): CommitReceipt {
+  return {
+    savedLocally: Promise.resolve(),
+    savedRemotely: Promise.resolve({ revision: null, acceptedSequence: null }),
+  };
+}
