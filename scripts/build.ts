@@ -10,7 +10,7 @@ const SOURCES = ['src', 'server', 'package-lock.json', 'vite.config.ts', 'script
 /** Read at run time from the bundle's folder, so they must stay files of their own. */
 const ENTRIES = { main: join(root, 'src/main/index.ts') };
 
-export async function buildProgram(folder = join(root, 'dist')): Promise<string> {
+export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?? join(root, 'dist')): Promise<string> {
   const mark = join(folder, 'built-from');
   const sources = await digest(SOURCES);
   if (existsSync(mark) && (await readFile(mark, 'utf8')) === sources) return folder;

@@ -6,15 +6,19 @@ import {
   markHeldLeasesReleasingForForcedExit,
   prepareForShutdown,
 } from '../services/account/accountWriteLeaseExecution.ts';
+import * as helpGuideService from '../services/account/helpGuideService.ts';
+import * as signupSurveyService from '../services/account/signupSurveyService.ts';
 import { isRendererLifecycleFenceCurrent } from '../services/account/writeLeaseShutdown.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
+import { configureSessionIdentityProvider } from '../storage/r2SessionMeter.ts';
 import { bindAuthPlatform } from '../supabase/auth/authPlatform.ts';
 import { authSessionProvider } from '../supabase/auth/authSessionProvider.ts';
 import * as authService from '../supabase/authService.ts';
 import { testConnection } from '../supabase/client.ts';
+import { registerSupportInquiryHandlers } from '../supabase/supportInquiryService.ts';
 import { PATHS } from '../utils/appPaths.ts';
 import type { DesktopUpdate } from './desktopUpdate.ts';
 import type { ErrorLogging } from './errorLogging.ts';
@@ -24,6 +28,7 @@ export type ProgramServices = ReturnType<typeof createProgramServices>;
 
 export function createProgramServices({ desktop, errorLogging }: { desktop: Desktop; errorLogging: ErrorLogging }) {
   bindAuthPlatform(desktop);
+  configureSessionIdentityProvider(() => authSessionProvider.captureAccountScope().userId);
 
   return {
     testConnection,
@@ -57,7 +62,12 @@ export function createProgramServices({ desktop, errorLogging }: { desktop: Desk
 
     async runStartupMaintenance(): Promise<void> {},
     async runMigrations(): Promise<void> {},
-    registerServices: (channels: AppChannels) => registerServices(desktop.channels, channels, {}),
+    registerServices: (channels: AppChannels) =>
+      registerServices(desktop.channels, channels, {
+        signupSurveyService,
+        helpGuideService,
+        supportInquiryService: { register: registerSupportInquiryHandlers },
+      }),
     startBackgroundSchedulers(): void {},
 
     project: { async migrate(_window: AppWindow): Promise<void> {} },

@@ -1,0 +1,222 @@
+/** Drives the real program from outside, as a user would: its windows, its files, its dialogs and what it asks of the cloud. */
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { CloudControl, Fault, LoggedRequest, RequestFilter } from '../../cloud/contract.ts';
+import { startCloud } from '../../cloud/start.ts';
+import { buildProgram } from '../../scripts/build.ts';
+import { FULL_PRODUCT } from '../../scripts/fullProduct.ts';
+import type { DialogAnswers, ShownDialog } from '../../src/desktop/system/dialogs/scriptedDialogs.ts';
+import type { ControlledWindow, ControlMessage, ControlRequest } from '../../src/desktop/testControl.ts';
+import type { Calls } from '../../src/shared/channels/index.ts';
+
+const START_LIMIT_MS = 60_000;
+const LOOK_AGAIN_MS = 50;
+
+/** By the value of `mode` in the page's address. */
+const ROLE_MODES = {
+  main: null,
+  library: 'library',
+  vrBuilder: 'vr-builder',
+  pageDocument: 'page-document',
+  slideDocument: 'slide-document',
+} as const;
+
+export type WindowRole = keyof typeof ROLE_MODES;
+export type LocalCloud = CloudControl;
+
+export interface ProgramOptions {
+  /** A folder of the home that the program sees, or a name for one; a second start with it is the same computer. */
+  profile?: string;
+  env?: Record<string, string>;
+  /** `own` starts a fresh one; a shared one lets programs meet. */
+  cloud?: 'own' | LocalCloud;
+  headless?: boolean;
+  /** Given to the program on its command line, for example a link. */
+  args?: string[];
+}
+
+export interface Program {
+  page(role: WindowRole): Promise<Page>;
+  invoke<Channel extends keyof Calls>(channel: Channel, argument?: unknown): Promise<Calls[Channel]['answer']>;
+  readonly userData: string;
+  /** For a second start on the same computer. */
+  readonly profile: string;
+  readonly dialogs: {
+    answer<Kind extends keyof DialogAnswers>(kind: Kind, value: DialogAnswers[Kind]): void;
+    shown(): Promise<ShownDialog[]>;
+  };
+  /** Addresses and files that the program handed to the system. */
+  opened(): Promise<{ kind: string; target: string }[]>;
+  readonly cloud: LocalCloud & {
+    requests(filter?: RequestFilter): Promise<LoggedRequest[]>;
+    fault(fault: Fault): Promise<void>;
+  };
+  /** What the program wrote to its console so far. */
+  log(): string;
+  readonly process: ChildProcess;
+  kill(): Promise<void>;
+  quit(): Promise<number | null>;
+}
+
+/** Ends with this process. */
+export function startLocalCloud(settings: Record<string, string> = {}): Promise<LocalCloud> {
+  return startCloud({ folder: mkdtempSync(join(tmpdir(), 'tarvexbrd-cloud-')), settings });
+}
+
+export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
+  const { headless = true, args = [] } = options;
+  const home = homeOf(options.profile);
+  const [folder, cloud] = await Promise.all([
+    buildProgram(),
+    options.cloud && options.cloud !== 'own' ? options.cloud : startLocalCloud(),
+  ]);
+  const child = fork(join(folder, 'main', 'main.js'), args, {
+    env: {
+      ...process.env,
+      ...FULL_PRODUCT,
+      ...cloud.environment,
+      HOME: home,
+      XDG_CONFIG_HOME: join(home, '.config'),
+      LANG: 'ko_KR.UTF-8',
+      TARVEXBRD_SECRETS_KEYFILE: join(home, 'secrets.key'),
+      TARVEXBRD_TESTING: '1',
+      TARVEXBRD_HEADLESS: headless ? '1' : '0',
+      ...options.env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+    });
+  }
+  const exited = once(child, 'exit').then(([code]) => code as number | null);
+  process.once('exit', () => child.kill('SIGKILL'));
+  const control = connectControl(child);
+  const ended = exited.then((code) => {
+    throw new Error(`The program ended with code ${code} before its window stood.\n${output}`);
+  });
+  const browser = await within(Promise.race([control.started.then(connectBrowser), ended]), () => output);
+  ended.catch(() => undefined); // From now on its end is the test's business.
+
+  const page = (role: WindowRole) => within(waitForPage(browser, control, role), () => output);
+  return {
+    page,
+    profile: home,
+    userData: join(home, '.config', 'tarvexbrd'),
+    cloud,
+    process: child,
+    log: () => output,
+    async invoke(channel, argument) {
+      const main = await page('main');
+      return main.evaluate(([name, value]) => globalThis.tarvexbrdBridge?.invoke(String(name), value) as never, [
+        channel,
+        argument,
+      ] as [string, unknown]);
+    },
+    dialogs: {
+      answer: (dialog, value) => void control.ask({ kind: 'answer-dialog', dialog, value }),
+      shown: () => control.ask<ShownDialog[]>({ kind: 'dialogs' }),
+    },
+    opened: () => control.ask({ kind: 'opened' }),
+    async kill() {
+      child.kill('SIGKILL');
+      await exited;
+    },
+    async quit() {
+      void control.ask({ kind: 'quit' });
+      return exited;
+    },
+  };
+}
+
+/** A confirmed account, signed in as a user would: through the screens' own channels and the mailed link. */
+export async function signUp(
+  program: Program,
+  { email, password }: { email: string; password: string },
+): Promise<{ userId: string }> {
+  await program.invoke('auth:signup', { email, password });
+  const [mail] = await program.cloud.sql<{ link: string }>(
+    'select link from local_cloud.outbox where to_address = $1 order by id desc limit 1',
+    [email],
+  );
+  await fetch(String(mail?.link), { redirect: 'manual' });
+  const answer = await program.invoke('auth:signin', { email, password });
+  if (!answer.ok) throw new Error(`Signing in failed: ${answer.error}`);
+  return { userId: answer.user.id };
+}
+
+function homeOf(profile: string | undefined): string {
+  const home = profile ? (isAbsolute(profile) ? profile : join(tmpdir(), `tarvexbrd-${profile}`)) : null;
+  if (!home) return mkdtempSync(join(tmpdir(), 'tarvexbrd-home-'));
+  if (!existsSync(home)) mkdirSync(home, { recursive: true });
+  return home;
+}
+
+function connectControl(child: ChildProcess) {
+  const waiting = new Map<number, (answer: unknown) => void>();
+  let lastId = 0;
+  const started = new Promise<string>((resolve) => {
+    child.on('message', (message: ControlMessage) => {
+      if ('kind' in message) resolve(message.debuggingPortFile);
+      else waiting.get(message.id)?.(message.answer);
+    });
+  });
+  type Question = ControlRequest extends infer Request
+    ? Request extends unknown
+      ? Omit<Request, 'id'>
+      : never
+    : never;
+  return {
+    started,
+    ask<Answer = unknown>(question: Question): Promise<Answer> {
+      const id = ++lastId;
+      return new Promise((resolve) => {
+        waiting.set(id, (answer) => {
+          waiting.delete(id);
+          resolve(answer as Answer);
+        });
+        if (child.connected) child.send({ id, ...question });
+      });
+    },
+  };
+}
+
+function connectBrowser(portFile: string): Promise<Browser> {
+  const [port] = readFileSync(portFile, 'utf8').split('\n');
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+}
+
+async function waitForPage(
+  browser: Browser,
+  control: ReturnType<typeof connectControl>,
+  role: WindowRole,
+): Promise<Page> {
+  const hasRole = (address: string) => {
+    const url = URL.parse(address);
+    return url?.pathname.endsWith('/index.html') === true && url.searchParams.get('mode') === ROLE_MODES[role];
+  };
+  for (;;) {
+    const windows = await control.ask<ControlledWindow[]>({ kind: 'windows' });
+    const found = browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((page) => hasRole(page.url()));
+    if (found && windows.some(({ url, visible }) => visible && hasRole(url))) return found;
+    await wait(LOOK_AGAIN_MS);
+  }
+}
+
+async function within<Result>(work: Promise<Result>, log: () => string): Promise<Result> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`The program did not answer in time.\n${log()}`)), START_LIMIT_MS);
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+}
