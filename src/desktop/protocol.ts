@@ -68,7 +68,7 @@ export function connectProtocol({ input, output }: { input: Writable; output: Re
     if (message.id !== undefined) {
       const waiting = pending.get(message.id);
       pending.delete(message.id);
-      if (message.error) waiting?.reject(protocolError('browser_refused', waiting.command, message.error.message));
+      if (message.error) waiting?.reject(refusal(waiting.command, message.error.message));
       else waiting?.resolve(message.result);
       return;
     }
@@ -139,6 +139,13 @@ function readMessages(output: Readable, receive: (message: Message) => void) {
 
 function listenerKey(event: string, sessionId: string | undefined) {
   return `${sessionId ?? ''} ${event}`;
+}
+
+/** What a command was for may end while the command is on its way. */
+const GONE = /not found|no target|crashed|closed/i;
+
+function refusal(command: string, reason: string) {
+  return protocolError(GONE.test(reason) ? 'browser_gone' : 'browser_refused', command, reason);
 }
 
 function protocolError(code: 'browser_gone' | 'browser_refused', command: string, reason: string) {

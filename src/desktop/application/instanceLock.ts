@@ -4,7 +4,6 @@ import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 
 export interface CommandLine {
@@ -77,7 +76,7 @@ function enterGuard(address: string): boolean {
 function handOver(address: string, own: CommandLine): Promise<boolean> {
   return new Promise((settle) => {
     const socket = connect(address, () => socket.end(JSON.stringify(own)));
-    text(socket).then(
+    readAll(socket).then(
       (answer) => settle(answer === 'taken'),
       () => settle(false),
     );
@@ -96,7 +95,17 @@ function listen(address: string, onSecondStart: (second: CommandLine) => void): 
 }
 
 async function receive(socket: Socket, onSecondStart: (second: CommandLine) => void) {
-  const { argv, workingFolder } = JSON.parse(await text(socket)) as CommandLine;
+  const { argv, workingFolder } = JSON.parse(await readAll(socket)) as CommandLine;
   socket.end('taken');
   onSecondStart({ argv: argv.map(String), workingFolder: String(workingFolder) });
+}
+
+/** Unlike the stream's own helpers this leaves the other direction open. */
+function readAll(socket: Socket): Promise<string> {
+  return new Promise((settle, reject) => {
+    const chunks: Buffer[] = [];
+    socket.on('data', (chunk: Buffer) => chunks.push(chunk));
+    socket.once('end', () => settle(Buffer.concat(chunks).toString()));
+    socket.once('error', reject);
+  });
 }

@@ -42,7 +42,8 @@ const STEADY_ARGUMENTS = [
 ];
 
 export function browserArguments(settings: BrowserSettings): string[] {
-  const rules = [`MAP app.localhost:80 127.0.0.1:${settings.pagesPort}`, ...hostRules(settings.hostMap)];
+  const ownHosts = ['app.localhost', '*.app.localhost'].map((host) => `MAP ${host}:80 127.0.0.1:${settings.pagesPort}`);
+  const rules = [...ownHosts, ...hostRules(settings.hostMap)];
   return [
     ...STEADY_ARGUMENTS,
     `--user-data-dir=${settings.profileFolder}`,

@@ -16,11 +16,10 @@ const UNPRIVILEGED_ID = 65_534;
  * outside root's folders, which neither of them may enter.
  */
 export function prepareBrowserProfile(
-  userDataFolder: string,
+  folder: string,
   { env = process.env, userId = process.getuid?.() }: { env?: NodeJS.ProcessEnv; userId?: number } = {},
 ): BrowserProfile {
   if (userId !== 0) {
-    const folder = join(userDataFolder, 'browser');
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     return { folder, user: null };
   }
@@ -28,10 +27,10 @@ export function prepareBrowserProfile(
     uid: Number(env.SUDO_UID) || UNPRIVILEGED_ID,
     gid: Number(env.SUDO_GID) || UNPRIVILEGED_ID,
   };
-  const name = createHash('sha256').update(`${user.uid} ${userDataFolder}`).digest('hex').slice(0, 16);
-  const folder = join('/var/tmp', `tarvexbrd-browser-${name}`);
-  ownFolder(folder, user);
-  return { folder, user };
+  const name = createHash('sha256').update(`${user.uid} ${folder}`).digest('hex').slice(0, 16);
+  const substitute = join('/var/tmp', `tarvexbrd-browser-${name}`);
+  ownFolder(substitute, user);
+  return { folder: substitute, user };
 }
 
 /** Anybody may write beside it, so a folder that another user put there first is refused. */

@@ -7,6 +7,8 @@ import { prepareBrowserProfile, writeBrowserPreferences } from './browserProfile
 import { type Browser, launchBrowser } from './launchBrowser.ts';
 import { locateBrowser, requireDisplay } from './locateBrowser.ts';
 
+const SECRET_LIFETIME_SECONDS = 365 * 24 * 60 * 60;
+
 export interface StartedBrowser extends Browser {
   /** Holds the port of the second door, when there is one. */
   readonly debuggingPortFile: string;
@@ -14,13 +16,13 @@ export interface StartedBrowser extends Browser {
 
 /** Starts the browser that is on this computer, with everything it must know to show the program's pages. */
 export async function startBrowser({
-  userDataFolder,
+  profileFolder,
   firstWindow,
   cookie,
   env,
   ...settings
 }: Pick<BrowserSettings, 'headless' | 'pagesPort' | 'language' | 'debuggingPort'> & {
-  userDataFolder: string;
+  profileFolder: string;
   firstWindow: string | null;
   /** Opens the page server to this browser. */
   cookie: { name: string; value: string };
@@ -28,7 +30,7 @@ export async function startBrowser({
 }): Promise<StartedBrowser> {
   if (!settings.headless) requireDisplay({ env });
   const program = locateBrowser({ env });
-  const profile = prepareBrowserProfile(userDataFolder, { env });
+  const profile = prepareBrowserProfile(profileFolder, { env });
   writeBrowserPreferences(profile);
   const args = browserArguments({
     ...settings,
@@ -37,7 +39,9 @@ export async function startBrowser({
     trustedKeys: env.TARVEXBRD_HOST_AUTHORITY ? [keyFingerprint(env.TARVEXBRD_HOST_AUTHORITY)] : [],
   });
   const browser = await launchBrowser({ program, args, profile, firstWindow, env });
-  const owned = { ...cookie, httpOnly: true, sameSite: 'Strict' } as const;
+  // The browser forgets cookies without an end together with its last window, and another window may follow.
+  const expires = Date.now() / 1000 + SECRET_LIFETIME_SECONDS;
+  const owned = { ...cookie, expires, httpOnly: true, sameSite: 'Strict' } as const;
   await browser.protocol.send('Storage.setCookies', {
     // The second is for pages that keep their storage apart.
     cookies: [

@@ -42,6 +42,7 @@ export interface WindowParts {
   gate: NavigationGate;
   bridge: BridgeServer;
   headless: boolean;
+  pagePatienceMs: number | undefined;
   addressOf(path: string, query: Record<string, string> | undefined, origin: string): string;
   onClosed(): void;
 }
@@ -68,6 +69,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   const watchdog = createWatchdog({
     ask: async () => native?.session.send('Runtime.evaluate', { expression: '0' }),
     onChange: (event) => events.emit(event),
+    patienceMs: parts.pagePatienceMs,
   });
 
   const page = createPage({

@@ -24,10 +24,8 @@ export function answerLeaveQuestions(
   session.on('Page.frameNavigated', ({ frame }) => {
     announced.delete(frame.id);
     allowed.delete(frame.id);
-  });
-  session.on('Page.domContentEventFired', () => {
     // The browser asks only for pages that somebody has touched.
-    dismiss(session.send('Runtime.evaluate', { expression: '0', userGesture: true }));
+    if (frame.id === targetId) dismiss(session.send('Runtime.evaluate', { expression: '0', userGesture: true }));
   });
 
   session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {

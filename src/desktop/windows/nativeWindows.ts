@@ -134,15 +134,17 @@ export async function createNativeWindows({
   };
 }
 
-/** A page that is still on its way to where the window opened can't be sent elsewhere. */
+/**
+ * A page that is still on its way to where the window opened can't be sent elsewhere. The browser may keep quiet about
+ * its arrival, but not about the end of its load.
+ */
 async function untilArrived(session: Session, openedOn: string) {
-  const arrived = new Promise<void>((resolve) => {
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.url.startsWith(openedOn)) resolve();
-    });
-  });
   dismiss(session.send('Page.enable'));
   dismiss(session.send('Runtime.enable'));
-  const { frameTree } = await session.send('Page.getFrameTree');
-  if (!frameTree.frame.url.startsWith(openedOn)) await arrived;
+  for (;;) {
+    const loaded = new Promise((resolve) => session.on('Page.loadEventFired', resolve));
+    const { frameTree } = await session.send('Page.getFrameTree');
+    if (frameTree.frame.url.startsWith(openedOn)) return;
+    await loaded;
+  }
 }

@@ -71,8 +71,8 @@ export function createPageLoads(
     return new Promise((resolve, reject) => {
       const listeners = [
         events.on('did-finish-load', () => settle(resolve)),
-        events.on('gone', () => settle(() => reject(new Error('The page ended while it loaded.')))),
-        events.on('destroyed', () => settle(() => reject(new Error('The window closed while its page loaded.')))),
+        events.on('gone', () => settle(() => reject(lostWhileLoading()))),
+        events.on('destroyed', () => settle(() => reject(lostWhileLoading()))),
       ];
       const settle = (outcome: () => void) => {
         for (const off of listeners) off();
@@ -94,4 +94,8 @@ export function createPageLoads(
     },
     isOwn: (address) => address === ownAddress,
   };
+}
+
+function lostWhileLoading() {
+  return Object.assign(new Error('The page ended while it loaded.'), { code: 'browser_gone' });
 }

@@ -4,19 +4,17 @@ export interface Watchdog {
   stop(): void;
 }
 
-const CHECK_INTERVAL_MS = 5_000;
 const PATIENCE_MS = 5_000;
 
 export function createWatchdog({
   ask,
   onChange,
-  intervalMs = CHECK_INTERVAL_MS,
   patienceMs = PATIENCE_MS,
 }: {
   /** Resolves when the page has answered. */
   ask: () => Promise<unknown>;
   onChange: (event: 'unresponsive' | 'responsive') => void;
-  intervalMs?: number;
+  /** How long an answer may take, and how long the page is left alone after it. */
   patienceMs?: number;
 }): Watchdog {
   let timer: NodeJS.Timeout | undefined;
@@ -33,7 +31,7 @@ export function createWatchdog({
       if (watch !== current) return;
       clearTimeout(timer);
       if (hung) onChange('responsive');
-      timer = setTimeout(check, intervalMs, current).unref();
+      timer = setTimeout(check, patienceMs, current).unref();
     };
     ask().then(answered, () => {
       // The page has gone, which others tell.
@@ -44,7 +42,7 @@ export function createWatchdog({
     start() {
       clearTimeout(timer);
       watch += 1;
-      timer = setTimeout(check, intervalMs, watch).unref();
+      timer = setTimeout(check, patienceMs, watch).unref();
     },
     stop() {
       clearTimeout(timer);

@@ -17,9 +17,10 @@ export interface HostedWindows extends Windows {
 export function createWindows({
   bridge,
   headless,
+  pagePatienceMs,
   addressOf,
   onAllClosed,
-}: Pick<WindowParts, 'bridge' | 'headless' | 'addressOf'> & { onAllClosed(): void }): HostedWindows {
+}: Pick<WindowParts, 'bridge' | 'headless' | 'pagePatienceMs' | 'addressOf'> & { onAllClosed(): void }): HostedWindows {
   const events = createEvents<{ created: (window: AppWindow) => void }>();
   const hosts = new Map<AppWindow, WindowHost>();
   let connected: (Pick<WindowParts, 'natives' | 'gate'> & { protocol: Protocol }) | null = null;
@@ -40,6 +41,11 @@ export function createWindows({
       await protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
       const gate = await createNavigationGate(protocol);
       connected = { protocol, gate, natives: await createNativeWindows({ browser, headless, onPopup }) };
+      browser.ended.then(() => {
+        connected = null;
+        if (hosts.size === 0) onAllClosed();
+        for (const host of [...hosts.values()]) host.lost();
+      });
     },
     create(options) {
       if (!connected) throw new Error('Windows can be created once the application has started.');
@@ -52,6 +58,7 @@ export function createWindows({
         parent,
         bridge,
         headless,
+        pagePatienceMs,
         addressOf,
         onClosed() {
           hosts.delete(host.window);

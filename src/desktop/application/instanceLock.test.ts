@@ -1,0 +1,39 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type CommandLine, takeInstanceLock } from './instanceLock.ts';
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'lock-'));
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+async function startTogether(userData: string, count: number) {
+  const handedOver: CommandLine[] = [];
+  const starts = Array.from({ length: count }, (_, index) =>
+    takeInstanceLock(userData, { argv: ['program', `start-${index}`], workingFolder: '/' }, (second) => {
+      handedOver.push(second);
+    }),
+  );
+  return { winners: (await Promise.all(starts)).filter(Boolean).length, handedOver };
+}
+
+test('of many simultaneous starts one wins and hears of all others', async () => {
+  const { winners, handedOver } = await startTogether(join(folder, 'a'), 24);
+  expect(winners).toBe(1);
+  await vi.waitFor(() => expect(handedOver).toHaveLength(23));
+  expect(new Set(handedOver.map(({ argv }) => argv[1])).size).toBe(23);
+});
+
+test('a program that was killed leaves no lock behind', async () => {
+  const userData = join(folder, 'b');
+  const killed = `
+    import { takeInstanceLock } from ${JSON.stringify(join(import.meta.dirname, 'instanceLock.ts'))};
+    const won = await takeInstanceLock(${JSON.stringify(userData)}, { argv: [], workingFolder: '/' }, () => {});
+    process.kill(process.pid, won ? 'SIGKILL' : 'SIGTERM');`;
+  expect(spawnSync(process.execPath, ['--input-type=module', '-e', killed]).signal).toBe('SIGKILL');
+  expect((await startTogether(userData, 8)).winners).toBe(1);
+});

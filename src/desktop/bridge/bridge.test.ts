@@ -1,0 +1,85 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { AppWindow, ChannelEvent, Data } from '../contract.ts';
+import { startTestDesktop } from '../testDesktop.ts';
+
+const MEGABYTES_50 = 50 * 1024 * 1024;
+
+let desktop: Awaited<ReturnType<typeof startTestDesktop>>;
+let window: AppWindow;
+
+beforeAll(async () => {
+  desktop = await startTestDesktop({
+    'index.html': `<title>Page</title><script>
+      received = [];
+      transport.on('news', (...args) => received.push(args));
+    </script><iframe src="inner.html"></iframe><iframe srcdoc="<script>parent.fromSrcdoc = typeof transport</script>"></iframe>`,
+    'inner.html': `<script>parent.fromInner = typeof transport</script>`,
+  });
+  const { channels } = desktop;
+  channels.handle('echo', (_event, ...args: Data[]) => args);
+  channels.handle('refuse', () => {
+    throw Object.assign(new Error('board_locked'), { code: 'locked', secret: 1 });
+  });
+  channels.handleSync('who', ({ sender, senderFrame }: ChannelEvent) => ({
+    url: senderFrame?.url ?? '',
+    isTopFrame: senderFrame === sender.topFrame,
+    id: sender.id,
+    bytes: new Uint8Array([0, 127, 128, 255]),
+  }));
+  channels.handleSync('refuse', () => {
+    throw new Error('not_now');
+  });
+  window = await desktop.open('index.html?mode=x');
+});
+
+afterAll(() => desktop.stop());
+
+test('carries calls with their answers', async () => {
+  const answer = await window.page.evaluate(`(async () => {
+    const [text, nothing, record] = await transport.invoke('echo', 'text', undefined, { list: [1, null] });
+    return { text, isMissing: nothing === undefined, record };
+  })()`);
+  expect(answer).toEqual({ text: 'text', isMissing: true, record: { list: [1, null] } });
+});
+
+test('carries 50 megabytes each way', async () => {
+  const length = await window.page.evaluate(`(async () => {
+    const sent = new Uint8Array(${MEGABYTES_50}).fill(7);
+    const [{ received }] = await transport.invoke('echo', { received: sent });
+    return received.every((byte) => byte === 7) ? received.length : -1;
+  })()`);
+  expect(length).toBe(MEGABYTES_50);
+});
+
+test.each([
+  [`transport.invoke('refuse')`, { message: 'board_locked', code: 'locked' }],
+  [`transport.invoke('nobody')`, { message: 'channel_unavailable', code: 'channel_unavailable' }],
+  [`(async () => transport.sendSync('refuse'))()`, { message: 'not_now' }],
+])('%s rejects with what was thrown', async (call, failure) => {
+  const caught = await window.page.evaluate(`${call}.catch(({ message, code }) => ({ message, code }))`);
+  expect(caught).toEqual(failure);
+});
+
+test('a blocking call is answered at once and knows who asks', async () => {
+  const answer = await window.page.evaluate(`(({ bytes, ...who }) => [who, [...bytes]])(transport.sendSync('who'))`);
+  const who = { url: 'http://app.localhost/index.html?mode=x', isTopFrame: true, id: window.page.id };
+  expect(answer).toEqual([who, [0, 127, 128, 255]]);
+});
+
+test('inner frames have no bridge, whatever their address', async () => {
+  expect(await window.page.evaluate('[fromInner, fromSrcdoc]')).toEqual(['undefined', 'undefined']);
+});
+
+test('messages wait for the page and come in order, also after a reload', async () => {
+  const other = desktop.windows.create({ width: 300, height: 200, prePageScript: 'window.transport = transport' });
+  other.page.send('news', 1);
+  other.page.send('news', 2, { bytes: new Uint8Array([9]) });
+  await other.page.load('index.html');
+  const received = () => other.page.evaluate('JSON.stringify(received.map(([first]) => first))');
+  await vi.waitFor(async () => expect(await received()).toBe('[1,2]'));
+  other.page.reload();
+  await new Promise<void>((resolve) => void other.page.once('did-finish-load', resolve));
+  other.page.send('news', 3);
+  await vi.waitFor(async () => expect(await received()).toBe('[3]'));
+  other.destroy();
+});

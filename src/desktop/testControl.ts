@@ -1,0 +1,59 @@
+/** Lets the process that started a test run ask and steer what no page can reach: dialogs, opened things, windows. */
+import type { Off, Windows } from './contract.ts';
+import type { DialogAnswers, ScriptedDialogs, ShownDialog } from './system/dialogs/scriptedDialogs.ts';
+import type { OpenedThing } from './system/shell.ts';
+
+export type ControlRequest = { id: number } & (
+  | { kind: 'answer-dialog'; dialog: keyof DialogAnswers; value: DialogAnswers[keyof DialogAnswers] }
+  | { kind: 'dialogs' | 'opened' | 'windows' | 'quit' }
+);
+
+export interface ControlledWindow {
+  url: string;
+  visible: boolean;
+}
+
+export type ControlMessage =
+  /** The file holds the port of the browser, and below it a path. */
+  | { kind: 'started'; debuggingPortFile: string }
+  | { id: number; answer: readonly ShownDialog[] | readonly OpenedThing[] | ControlledWindow[] | null };
+
+export function serveTestControl({
+  dialogs,
+  shell,
+  windows,
+  quit,
+  channel = process,
+}: {
+  dialogs: ScriptedDialogs;
+  shell: { readonly opened: readonly OpenedThing[] };
+  windows: Pick<Windows, 'all'>;
+  quit(): void;
+  channel?: Pick<NodeJS.Process, 'on' | 'off' | 'send'>;
+}): { tellStarted(debuggingPortFile: string): void; stop: Off } {
+  const tell = (message: ControlMessage) => channel.send?.(message);
+
+  function answer(request: ControlRequest) {
+    switch (request.kind) {
+      case 'answer-dialog':
+        dialogs.answer(request.dialog, request.value as never);
+        return null;
+      case 'dialogs':
+        return dialogs.shown;
+      case 'opened':
+        return shell.opened;
+      case 'windows':
+        return windows.all().map(({ page, visible }) => ({ url: page.url, visible }));
+      case 'quit':
+        quit();
+        return null;
+    }
+  }
+
+  const receive = (request: ControlRequest) => tell({ id: request.id, answer: answer(request) });
+  channel.on('message', receive);
+  return {
+    tellStarted: (debuggingPortFile) => tell({ kind: 'started', debuggingPortFile }),
+    stop: () => channel.off('message', receive),
+  };
+}

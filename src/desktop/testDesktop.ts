@@ -1,0 +1,48 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { prepareBrowserProfile } from './browser/browserProfile.ts';
+import type { AppWindow, WindowOptions } from './contract.ts';
+import { createDesktop, type DesktopOptions } from './index.ts';
+
+/** The transport under a name that test pages and `evaluate` can reach. */
+const EXPOSE_TRANSPORT = `Object.defineProperty(window, 'transport', { value: transport });`;
+
+/** A real desktop without a screen, whose pages are `files`. It ends, with all it wrote, by `stop`. */
+export async function startTestDesktop(files: Record<string, string> = {}, options: Partial<DesktopOptions> = {}) {
+  const folder = await mkdtemp(join(tmpdir(), 'test-desktop-'));
+  for (const [name, text] of Object.entries({ 'index.html': '<title>Test</title>', ...files })) {
+    await writeFile(join(folder, name), text);
+  }
+  const desktop = createDesktop({
+    version: '1.0.0',
+    packaged: false,
+    resourcesPath: folder,
+    pagesFolder: folder,
+    headless: true,
+    env: { ...process.env, TARVEXBRD_SECRETS_KEYFILE: join(folder, 'key') },
+    ...options,
+  });
+  desktop.application.setUserDataFolder(join(folder, 'data'));
+  await desktop.application.start();
+
+  return {
+    ...desktop,
+    folder,
+    async open(page = 'index.html', windowOptions: Partial<WindowOptions> = {}): Promise<AppWindow> {
+      const window = desktop.windows.create({
+        width: 600,
+        height: 400,
+        prePageScript: EXPOSE_TRANSPORT,
+        ...windowOptions,
+      });
+      await window.page.load(page);
+      return window;
+    },
+    async stop() {
+      await desktop.stop();
+      const profile = prepareBrowserProfile(join(folder, 'data', 'browser'));
+      for (const used of [folder, profile.folder]) await rm(used, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}

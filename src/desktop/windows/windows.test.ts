@@ -1,0 +1,205 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { AppWindow } from '../contract.ts';
+import { startTestDesktop } from '../testDesktop.ts';
+
+const PATIENCE_MS = 400;
+
+let desktop: Awaited<ReturnType<typeof startTestDesktop>>;
+
+beforeAll(async () => {
+  desktop = await startTestDesktop(
+    {
+      'index.html': `<title>Page</title><input type="file" multiple><div id="target">Drop</div><script>
+        paths = [];
+        const note = ({ type }, files) => paths.push([type, ...[...files].map((file) => transport.pathForFile(file))]);
+        document.querySelector('input').addEventListener('change', (event) => note(event, event.target.files));
+        target.addEventListener('dragover', (event) => event.preventDefault());
+        target.addEventListener('drop', (event) => note(event, event.dataTransfer.files));
+      </script>`,
+      'other.html': '<title>Other</title>',
+    },
+    { pagePatienceMs: PATIENCE_MS },
+  );
+});
+
+afterAll(() => desktop.stop());
+
+/** What the close button does. */
+function pressClose(window: AppWindow) {
+  return desktop.sessionOf(window).send('Page.close');
+}
+
+function happens(window: AppWindow, event: 'unresponsive' | 'responsive' | 'closed') {
+  return new Promise<void>((resolve) => void window.once(event, resolve));
+}
+
+function pageTells(window: AppWindow, event: 'did-finish-load' | 'gone') {
+  return new Promise<unknown>((resolve) => void window.page.once(event, resolve));
+}
+
+test('a close can be refused, also by a page that nobody has touched, and again after a reload', async () => {
+  const window = await desktop.open();
+  const asked = vi.fn();
+  const allow = window.on('close', (request) => {
+    asked();
+    request.prevent();
+  });
+  await pressClose(window);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1));
+  const reloaded = pageTells(window, 'did-finish-load');
+  window.page.reload();
+  await reloaded;
+  await pressClose(window);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
+  expect(await window.page.evaluate('document.title')).toBe('Page');
+
+  allow();
+  const closed = happens(window, 'closed');
+  await pressClose(window);
+  await closed;
+  expect(window.destroyed).toBe(true);
+  expect(desktop.windows.all()).not.toContain(window);
+});
+
+test('a page that crashed comes back with its bridge', async () => {
+  const window = await desktop.open();
+  const gone = pageTells(window, 'gone');
+  window.page.crash();
+  expect(await gone).toMatchObject({ reason: 'crashed' });
+  const reloaded = pageTells(window, 'did-finish-load');
+  window.page.reload();
+  await reloaded;
+  expect(await window.page.evaluate('typeof transport.invoke')).toBe('function');
+  window.destroy();
+});
+
+test('a page that hangs is noticed, and can be ended and loaded anew', async () => {
+  const window = await desktop.open();
+  const hung = happens(window, 'unresponsive');
+  window.page.evaluate('for (;;);').catch(() => {
+    // It never answers.
+  });
+  await hung;
+  const other = await desktop.open('other.html');
+  expect(await other.page.evaluate('document.title')).toBe('Other');
+  other.destroy();
+
+  const reloaded = pageTells(window, 'did-finish-load');
+  window.page.crash();
+  window.page.reload();
+  await reloaded;
+  expect(await window.page.evaluate('document.title')).toBe('Page');
+  window.destroy();
+});
+
+test.each([
+  ['a link to another site', `location.href = 'https://elsewhere.invalid/'`, 'https://elsewhere.invalid/', true],
+  ['a mail address', `location.href = 'mailto:a@example.com'`, 'mailto:a@example.com', true],
+  [
+    'an inner frame',
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: 'https://elsewhere.invalid/' }))`,
+    'https://elsewhere.invalid/',
+    false,
+  ],
+])('%s can be stopped, and the page stays', async (_case, script, url, mainFrame) => {
+  const window = await desktop.open();
+  const asked = vi.fn();
+  window.page.on('will-navigate', ({ prevent, ...request }) => {
+    asked(request.url, request.mainFrame);
+    prevent();
+  });
+  await window.page.evaluate(`void (${script})`);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(url, mainFrame));
+  expect(await window.page.evaluate('document.title')).toBe('Page');
+  expect(window.page.url).toBe('http://app.localhost/index.html');
+  window.destroy();
+});
+
+test.each([
+  ['window.open', `open('https://elsewhere.invalid/a')`],
+  [
+    'a link for a new window',
+    `Object.assign(document.body.appendChild(document.createElement('a')), { href: 'https://elsewhere.invalid/a', target: '_blank' }).click()`,
+  ],
+])('%s opens nothing by itself', async (_case, script) => {
+  const window = await desktop.open();
+  const asked = vi.fn();
+  window.page.setWindowOpenHandler(asked);
+  await window.page.evaluate(`void ${script}`);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('https://elsewhere.invalid/a'));
+  const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
+  expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
+  window.destroy();
+});
+
+test('chosen and dropped files, and folders, have a path when the page hears of them', async () => {
+  const window = await desktop.open();
+  const session = desktop.sessionOf(window);
+  const files = [join(desktop.folder, 'a.txt'), join(desktop.folder, '그림.png')];
+  for (const file of files) await writeFile(file, 'x');
+  const { root } = await session.send('DOM.getDocument');
+  const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' });
+  await session.send('DOM.setFileInputFiles', { files, nodeId });
+
+  const dropped = [...files, desktop.folder];
+  const { model } = await session.send('DOM.getBoxModel', {
+    nodeId: (await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: '#target' })).nodeId,
+  });
+  const [x = 0, y = 0] = model.content;
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: dropped, dragOperationsMask: 1 };
+    await session.send('Input.dispatchDragEvent', { type, x: x + 2, y: y + 2, data });
+  }
+  const seen = [
+    ['change', ...files],
+    ['drop', ...dropped],
+  ];
+  await vi.waitFor(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
+  expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
+  window.destroy();
+});
+
+test('a partition keeps its storage apart and has no bridge', async () => {
+  const window = await desktop.open();
+  const apart = await desktop.open('other.html', { partition: 'close-recovery' });
+  await apart.page.evaluate(`localStorage.setItem('choice', 'apart')`);
+  expect(await window.page.evaluate(`localStorage.getItem('choice')`)).toBeNull();
+  expect(await apart.page.evaluate('typeof transport')).toBe('undefined');
+  window.destroy();
+  apart.destroy();
+});
+
+test('a modal window takes the input of its parent, and closes with it', async () => {
+  const parent = await desktop.open();
+  await parent.page.evaluate(`clicks = 0; void addEventListener('mousedown', () => clicks++)`);
+  const click = async () => {
+    const press = { type: 'mousePressed', x: 5, y: 5, button: 'left', clickCount: 1 } as const;
+    await desktop.sessionOf(parent).send('Input.dispatchMouseEvent', press);
+    return parent.page.evaluate('clicks');
+  };
+  expect(await click()).toBe(1);
+  const modal = desktop.windows.create({ width: 300, height: 200, modal: true, parent, show: false });
+  modal.once('ready-to-show', () => modal.show());
+  const pressed = vi.fn();
+  modal.page.on('key-down', ({ key }) => pressed(key));
+  await modal.page.load('other.html');
+  await vi.waitFor(() => expect(modal.visible).toBe(true));
+  expect(await click()).toBe(1);
+  await desktop.sessionOf(modal).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Escape' });
+  await vi.waitFor(() => expect(pressed).toHaveBeenCalledWith('Escape'));
+
+  parent.destroy();
+  expect(modal.destroyed).toBe(true);
+});
+
+test('a page that is not there fails to load', async () => {
+  const window = desktop.windows.create({ width: 300, height: 200 });
+  const failed = vi.fn();
+  window.page.on('did-fail-load', failed);
+  await expect(window.page.load('missing.html')).rejects.toThrow('ERR_HTTP_RESPONSE_CODE_FAILURE (-379)');
+  expect(failed).toHaveBeenCalledOnce();
+  expect(failed).toHaveBeenCalledWith(expect.objectContaining({ mainFrame: true, code: -379 }));
+  window.destroy();
+});
