@@ -9,11 +9,13 @@ export interface AccountScope {
 }
 
 export interface PageAccount extends AccountScope {
+  /** False while the user has to sign in again: the work in this window stays theirs, but nothing can be sent for it. */
+  readonly signedIn: boolean;
   /** Rises in the main process with every sign-in, also of the same user. */
   readonly sessionIncarnation: number;
 }
 
-let account: PageAccount = Object.freeze({ userId: null, generation: 0, sessionIncarnation: 0 });
+let account: PageAccount = Object.freeze({ userId: null, signedIn: false, generation: 0, sessionIncarnation: 0 });
 const listeners = new Set<() => void>();
 
 export function currentAccount(): PageAccount {
@@ -33,21 +35,25 @@ export function isAccountScopeCurrent(scope: AccountScope): boolean {
   return scope.userId === account.userId && scope.generation === account.generation;
 }
 
-/** Told whenever somebody signs in or out. */
+/** Told whenever somebody signs in or out, or has to sign in again. */
 export function subscribeAccount(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
 
 /** Only the sign-in of the window calls this. */
-export function setCurrentAccount(next: { userId: string | null; sessionIncarnation: number }): void {
+export function setCurrentAccount(next: {
+  userId: string | null;
+  signedIn?: boolean;
+  sessionIncarnation: number;
+}): void {
   const userId = next.userId?.trim() || null;
+  const signedIn = userId !== null && next.signedIn !== false;
+  const { sessionIncarnation } = next;
   const userChanged = userId !== account.userId;
-  if (!userChanged && next.sessionIncarnation === account.sessionIncarnation) return;
-  account = Object.freeze({
-    userId,
-    generation: account.generation + (userChanged ? 1 : 0),
-    sessionIncarnation: next.sessionIncarnation,
-  });
+  const isSame = signedIn === account.signedIn && sessionIncarnation === account.sessionIncarnation;
+  if (!userChanged && isSame) return;
+  const generation = account.generation + (userChanged ? 1 : 0);
+  account = Object.freeze({ userId, signedIn, generation, sessionIncarnation });
   for (const listener of [...listeners]) listener();
 }

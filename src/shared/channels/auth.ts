@@ -4,6 +4,7 @@ import type { Call, Refusal } from './form.ts';
 export interface SessionUser {
   id: string;
   email?: string;
+  created_at?: string;
   user_metadata?: { [key: string]: unknown };
 }
 

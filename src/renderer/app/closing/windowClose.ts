@@ -77,10 +77,10 @@ export function createWindowClose({
   }
 
   function closeFence(): RendererReadyFence {
-    const { userId, generation, sessionIncarnation } = currentAccount();
+    const { userId, signedIn, generation, sessionIncarnation } = currentAccount();
     return {
       kind: FENCE_KIND,
-      accountUserId: userId,
+      accountUserId: signedIn ? userId : null,
       accountGeneration: generation,
       sessionIncarnation,
       deadlineAt: now() + FREEZE_HOLD_MS,

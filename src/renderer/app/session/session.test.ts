@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { StartupReadiness } from '../../../shared/channels/app.ts';
 import type { SessionAnswer } from '../../../shared/channels/auth.ts';
-import { currentAccount, setCurrentAccount } from '../../bridge/account.ts';
+import { captureAccountScope, currentAccount, isAccountScopeCurrent, setCurrentAccount } from '../../bridge/account.ts';
 import { onAccountCleanup } from './accountCleanup.ts';
 import { createSession, readinessOf } from './session.ts';
 import { createStartupReport } from './startupReport.ts';
@@ -42,16 +42,36 @@ test('an answer that a sign-in has overtaken changes nothing', async () => {
   expect(currentAccount()).toMatchObject({ userId: 'user-a', sessionIncarnation: 2 });
 });
 
-test('an ended session leaves the account named but nobody signed in', async () => {
+test('an ended session keeps the work of its user, who goes on after signing in again', async () => {
   const { session, push } = setUp(signedIn());
   await session.refresh();
+  const scope = captureAccountScope();
   await push('auth:reauth-required', { userId: 'user-a', reason: 'session_expired', sessionIncarnation: 1 });
-  expect(currentAccount().userId).toBeNull();
+  expect(session.store.getState()).toMatchObject({ status: 'locked', user: USER_A });
+  expect(currentAccount()).toMatchObject({ userId: 'user-a', signedIn: false });
   expect(readinessOf(session.store.getState())).toEqual({
     uiState: 'login',
     sessionIncarnation: 1,
     accountUserId: 'user-a',
   });
+  await session.signedIn({ user: USER_A, sessionIncarnation: 2 });
+  expect(session.store.getState()).toMatchObject({ status: 'signed-in', user: USER_A });
+  expect(isAccountScopeCurrent(scope)).toBe(true);
+});
+
+test('the next account waits until everything of the last one is gone', async () => {
+  const { session, push } = setUp(signedIn(), { ...signedIn(2), user: { id: 'user-b' } });
+  await session.refresh();
+  const clearing = Promise.withResolvers<void>();
+  const release = onAccountCleanup(() => clearing.promise);
+  void push('auth:cleanup-local', { reason: 'user-changed', userId: 'user-b' });
+  const coming = session.signedIn({ user: { id: 'user-b' }, sessionIncarnation: 2 });
+  await Promise.resolve();
+  expect(session.store.getState()).toEqual({ status: 'loading' });
+  clearing.resolve();
+  await coming;
+  await vi.waitFor(() => expect(currentAccount()).toMatchObject({ userId: 'user-b', signedIn: true }));
+  release();
 });
 
 test('a store that fails to clear keeps neither the others nor the window from following', async () => {

@@ -4,7 +4,13 @@
  */
 import { createStore, useStore } from 'zustand';
 import type { StartupReadiness } from '../../../shared/channels/app.ts';
-import type { AuthEvents, SessionAnswer, SessionUser, SigninAnswer } from '../../../shared/channels/auth.ts';
+import type {
+  AuthEvents,
+  ReauthRequired,
+  SessionAnswer,
+  SessionUser,
+  SigninAnswer,
+} from '../../../shared/channels/auth.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
 import { cleanUpAccount } from './accountCleanup.ts';
@@ -13,7 +19,9 @@ export type SessionState =
   | { status: 'loading' }
   /** The main process did not answer; asking again may help. */
   | { status: 'unavailable' }
-  | { status: 'signed-out'; sessionIncarnation: number; reauth: { userId: string | null; reason: string } | null }
+  | { status: 'signed-out'; sessionIncarnation: number; reauth: ReauthRequired | null }
+  /** The session has ended under the window. Its work stays, and goes on once the same user has signed in again. */
+  | { status: 'locked'; sessionIncarnation: number; reauth: ReauthRequired; user: SessionUser }
   | { status: 'signed-in'; sessionIncarnation: number; user: SessionUser };
 
 type SessionFacts = Pick<SessionAnswer, 'user' | 'reauthRequired' | 'sessionIncarnation'>;
@@ -28,16 +36,22 @@ export function createSession({
   const store = createStore<SessionState>(() => ({ status: 'loading' }));
   /** Answers may overtake each other: only the newest question counts, and a sign-in meanwhile counts more. */
   let question = 0;
+  /** Nobody comes in before everything of the last account is gone. */
+  let cleaning: Promise<void> = Promise.resolve();
 
-  function adopt({ user, reauthRequired, sessionIncarnation }: SessionFacts): void {
+  function adopt({ user, reauthRequired: reauth, sessionIncarnation }: SessionFacts): void {
     question += 1;
-    setCurrentAccount({ userId: user?.id ?? null, sessionIncarnation });
-    store.setState(
-      user
-        ? { status: 'signed-in', sessionIncarnation, user }
-        : { status: 'signed-out', sessionIncarnation, reauth: reauthRequired },
-      true,
-    );
+    const held = accountOf(store.getState());
+    if (user) {
+      setCurrentAccount({ userId: user.id, sessionIncarnation });
+      store.setState({ status: 'signed-in', sessionIncarnation, user }, true);
+    } else if (reauth && reauth.userId === held?.id) {
+      setCurrentAccount({ userId: held.id, signedIn: false, sessionIncarnation });
+      store.setState({ status: 'locked', sessionIncarnation, reauth, user: held }, true);
+    } else {
+      setCurrentAccount({ userId: null, sessionIncarnation });
+      store.setState({ status: 'signed-out', sessionIncarnation, reauth }, true);
+    }
   }
 
   async function refresh(): Promise<void> {
@@ -56,7 +70,10 @@ export function createSession({
   function follow(): () => void {
     const subscriptions = [
       listen('auth:cleanup-local', async () => {
-        await cleanUpAccount();
+        // Nothing of the account may be on the screen, or write to a store, while the stores are cleared.
+        if (accountOf(store.getState())) store.setState({ status: 'loading' }, true);
+        cleaning = cleanUpAccount();
+        await cleaning;
         await refresh();
       }),
       listen(
@@ -65,7 +82,7 @@ export function createSession({
           adopt({ user: null, reauthRequired: { userId: userId ?? '', reason }, sessionIncarnation }),
       ),
       listen('auth:oauth-complete', (_event, result) => {
-        if (!result.passwordRecovery) signedIn(result);
+        if (!result.passwordRecovery) void signedIn(result);
       }),
     ];
     return () => {
@@ -73,8 +90,11 @@ export function createSession({
     };
   }
 
-  function signedIn({ user, sessionIncarnation }: Pick<SigninAnswer, 'user' | 'sessionIncarnation'>): void {
-    adopt({ user, reauthRequired: null, sessionIncarnation });
+  async function signedIn({ user, sessionIncarnation }: Pick<SigninAnswer, 'user' | 'sessionIncarnation'>) {
+    question += 1;
+    const asked = question;
+    await cleaning;
+    if (asked === question) adopt({ user, reauthRequired: null, sessionIncarnation });
   }
 
   return { store, refresh, follow, signedIn };
@@ -88,12 +108,17 @@ export function useSession(): SessionState {
   return useStore(session.store);
 }
 
+/** Whose work the window holds. */
+export function accountOf(state: SessionState): SessionUser | null {
+  return state.status === 'signed-in' || state.status === 'locked' ? state.user : null;
+}
+
 /** What the main process expects the first screen to say of itself; nothing while there is no first screen. */
 export function readinessOf(state: SessionState): StartupReadiness | null {
   if (state.status === 'signed-in') {
     return { uiState: 'authenticated', sessionIncarnation: state.sessionIncarnation, accountUserId: state.user.id };
   }
-  if (state.status === 'signed-out') {
+  if (state.status === 'signed-out' || state.status === 'locked') {
     const accountUserId = state.reauth?.userId || null;
     return { uiState: 'login', sessionIncarnation: state.sessionIncarnation, accountUserId };
   }
