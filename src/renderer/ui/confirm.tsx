@@ -47,8 +47,15 @@ export function ConfirmDialog() {
       onClose={() => answer(false)}
       actions={
         <>
-          <Button onClick={() => answer(false)}>{cancelLabel}</Button>
-          <Button variant={danger ? 'danger' : 'primary'} data-autofocus onClick={() => answer(true)}>
+          {/* Enter goes on, but never to something that cannot be undone. */}
+          <Button data-autofocus={danger || undefined} onClick={() => answer(false)}>
+            {cancelLabel}
+          </Button>
+          <Button
+            variant={danger ? 'danger' : 'primary'}
+            data-autofocus={!danger || undefined}
+            onClick={() => answer(true)}
+          >
             {confirmLabel}
           </Button>
         </>

@@ -26,3 +26,4 @@ export { Progress } from './Progress.tsx';
 export { Shortcut } from './Shortcut.tsx';
 export { SidePanel, type SidePanelProps } from './SidePanel.tsx';
 export { addToast, dismissToast, type Toast } from './toasts.tsx';
+export { usePrefersReducedMotion } from './usePrefersReducedMotion.ts';

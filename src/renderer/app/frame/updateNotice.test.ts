@@ -1,0 +1,24 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest';
+import type { UpdateState } from '../../../shared/channels/app.ts';
+import type { Toast } from '../../ui/index.ts';
+import { createUpdateNotice } from './updateNotice.ts';
+
+vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
+
+const ready: UpdateState = { status: 'ready', version: '1.4.0', restarting: false, reminder: 0 };
+
+test('an update is told once, told again when asked back, and says why a restart has to wait', async () => {
+  const add = vi.fn<(toast: Toast) => void>();
+  const notice = createUpdateNotice({ add, dismiss: () => {}, restart: async () => ({ ok: false, reason: 'busy' }) });
+  notice.show({ ...ready, status: 'downloading' });
+  notice.show(ready);
+  notice.show(ready);
+  expect(add).toHaveBeenCalledTimes(1);
+  notice.show({ ...ready, reminder: 1 });
+  expect(add).toHaveBeenCalledTimes(2);
+
+  add.mock.lastCall?.[0].actions?.[0]?.onClick();
+  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(3));
+  expect(add.mock.lastCall?.[0]).toMatchObject({ type: 'info', replaceKey: 'desktop-update' });
+});

@@ -1,0 +1,41 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { useEscape } from './escape.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function Layer({ open, close }: { open: boolean; close: () => void }) {
+  useEscape(open, close);
+  return null;
+}
+
+const press = (target: EventTarget, init: KeyboardEventInit = {}) =>
+  target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, composed: true, ...init }));
+
+test('Escape closes the thing opened last, and leaves menus and unfinished Hangul alone', () => {
+  const [panel, dialog] = [vi.fn(), vi.fn()];
+  const root = createRoot(document.body);
+  const show = (dialogOpen: boolean) =>
+    act(() =>
+      root.render(
+        <>
+          <Layer open={dialogOpen} close={dialog} />
+          <Layer open close={panel} />
+          <div data-mantine-escape-popover="true" />
+        </>,
+      ),
+    );
+  show(false);
+  show(true);
+  press(document.body.querySelector('div') as Element);
+  press(document.body, { isComposing: true });
+  expect([dialog, panel].map((close) => close.mock.calls.length)).toEqual([0, 0]);
+  press(document.body);
+  expect([dialog, panel].map((close) => close.mock.calls.length)).toEqual([1, 0]);
+  show(false);
+  press(document.body);
+  expect([dialog, panel].map((close) => close.mock.calls.length)).toEqual([1, 1]);
+  act(() => root.unmount());
+});
