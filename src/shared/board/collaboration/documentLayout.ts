@@ -52,6 +52,7 @@ export const EXPECTED_TOP_LEVEL_TYPES: ReadonlySet<string> = new Set([
 export type RecordMap = Y.Map<unknown>;
 
 export interface CollectionTypes {
+  label: CollectionLabel;
   records: Y.Map<RecordMap>;
   order: Y.Array<string>;
   activity: Y.Map<unknown>;
@@ -70,6 +71,7 @@ export function documentTypes(document: Y.Doc): DocumentTypes {
   const planning = heldAs(() => document.getMap('boardPlanning'), planningCode);
   const collections = COLLECTIONS.map(({ key, label, mapName, orderName, activityName }) => {
     const read = (): CollectionTypes => ({
+      label,
       records: document.getMap(mapName),
       order: document.getArray(orderName),
       activity: document.getMap(activityName),
@@ -79,6 +81,19 @@ export function documentTypes(document: Y.Doc): DocumentTypes {
     return [key, types] as const;
   });
   return { metadata, planning, collections: Object.fromEntries(collections) as DocumentTypes['collections'] };
+}
+
+/** The record ids in board order; raises when order and records do not belong together. */
+export function orderedRecordIds({ label, records, order }: CollectionTypes, refuse: (words: string) => Error) {
+  const ids = new Set<string>();
+  for (const entry of order.toArray()) {
+    const id = normalizeBoundedId(entry, `${label}_id`);
+    if (ids.has(id)) throw refuse(`duplicate_${label}_order_id`);
+    if (!records.has(id)) throw refuse(`missing_${label}_order_record`);
+    ids.add(id);
+  }
+  if (ids.size !== records.size) throw refuse(`incomplete_${label}_order`);
+  return [...ids];
 }
 
 /** Only the name of a whole row's document is split; the ids of other documents keep their suffix. */

@@ -17,6 +17,7 @@ import {
   EXPECTED_TOP_LEVEL_TYPES,
   METADATA_FIELDS,
   normalizeBoardCollaborationDocumentId,
+  orderedRecordIds,
 } from './documentLayout.ts';
 
 export interface DocumentExpectation {
@@ -137,18 +138,12 @@ function assertMetadata(metadata: Y.Map<unknown>, { boardId, expectedDocumentId 
   return documentId;
 }
 
-function readCollection(descriptor: CollectionDescriptor, { records, order }: CollectionTypes, boardId: string) {
-  const { label } = descriptor;
-  if (order.length > BOARD_COLLABORATION_MAX_RECORDS) throw contractError('board_collaboration_record_limit_exceeded');
-  const ids = new Set<string>();
-  for (const entry of order.toArray()) {
-    const id = normalizeBoundedId(entry, `${label}_id`);
-    if (ids.has(id)) throw contractError(`board_collaboration_duplicate_${label}_order_id`);
-    if (!records.has(id)) throw contractError(`board_collaboration_missing_${label}_order_record`);
-    ids.add(id);
+function readCollection(descriptor: CollectionDescriptor, types: CollectionTypes, boardId: string) {
+  if (types.order.length > BOARD_COLLABORATION_MAX_RECORDS) {
+    throw contractError('board_collaboration_record_limit_exceeded');
   }
-  if (ids.size !== records.size) throw contractError(`board_collaboration_incomplete_${label}_order`);
-  return [...ids].map((id) => readSharedRecord(descriptor, records.get(id), id, boardId));
+  const ids = orderedRecordIds(types, (words) => contractError(`board_collaboration_${words}`));
+  return ids.map((id) => readSharedRecord(descriptor, types.records.get(id), id, boardId));
 }
 
 function assertEdgeEnds({ nodes, edges }: CollectionRecords): void {

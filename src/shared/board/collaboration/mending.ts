@@ -4,13 +4,16 @@
  * mends it first. Everyone mends alike, and what two have mended separately merges again.
  */
 import * as Y from 'yjs';
+import { healParents } from '../nodeTree.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
 import { deleteFromOrder } from './documentWriting.ts';
 
 /** Answers the ids whose place in the order was mended. Call it inside a transaction. */
 export function mendMergedDocument({ collections }: DocumentTypes): ReadonlySet<string> {
   removeOrphanEdges(collections.edges, collections.nodes);
-  return new Set(COLLECTIONS.flatMap(({ key }) => mendOrder(collections[key])));
+  const mendedIds = new Set(COLLECTIONS.flatMap(({ key }) => mendOrder(collections[key])));
+  freeLostNodes(collections.nodes);
+  return mendedIds;
 }
 
 function removeOrphanEdges(edges: CollectionTypes, nodes: CollectionTypes): void {
@@ -21,6 +24,20 @@ function removeOrphanEdges(edges: CollectionTypes, nodes: CollectionTypes): void
   for (const [id] of orphans) edges.records.delete(id);
   deleteFromOrder(edges.order, new Set(orphans.map(([id]) => id)));
 }
+
+/** A frame that is gone, or that stands inside its own content, holds nothing. */
+function freeLostNodes({ records, order }: CollectionTypes): void {
+  const nodes = order.toArray().map((id) => {
+    const parentId = records.get(id)?.get('parentId');
+    return { ...PLACELESS, id, ...(typeof parentId === 'string' && { parentId }) };
+  });
+  const healed = healParents(nodes);
+  for (const [index, { id, parentId }] of nodes.entries()) {
+    if (parentId !== healed[index]?.parentId) records.get(id)?.delete('parentId');
+  }
+}
+
+const PLACELESS = { type: '', position: { x: 0, y: 0 }, data: {} };
 
 /** Of several places the first stays; a record without a place goes to the end. */
 function mendOrder({ records, order }: CollectionTypes): string[] {

@@ -1,0 +1,153 @@
+import * as fc from 'fast-check';
+import { expect, it } from 'vitest';
+import * as Y from 'yjs';
+import type { BoardCommand, BoardContent } from '../model.ts';
+import { BOARD_ID, board, commands, edge, fullBoard, node } from '../testBoards.ts';
+import {
+  applyRemoteUpdate,
+  type CollaborationBinding,
+  createCollaborationBinding,
+  disposeCollaborationBinding,
+  REMOTE_ORIGIN,
+} from './collaborationBinding.ts';
+import {
+  commitCollaborationEnvelope,
+  commitPlanningChange,
+  redoCollaborationStep,
+  undoCollaborationStep,
+} from './collaborationCommits.ts';
+import { documentTypes } from './documentLayout.ts';
+import { readBoardDocument } from './documentReading.ts';
+import { validateBoardCollaborationDocument } from './documentValidation.ts';
+import { createBoardCollaborationDocument } from './documentWriting.ts';
+
+const documentId = 'board_collab_3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
+const stateOf = (content: BoardContent) =>
+  Y.encodeStateAsUpdate(createBoardCollaborationDocument({ boardId: BOARD_ID, documentId, content }));
+const open = (state: Uint8Array) => createCollaborationBinding({ boardId: BOARD_ID, documentId, state });
+const commit = (binding: CollaborationBinding, ...envelope: BoardCommand[]) =>
+  commitCollaborationEnvelope(binding, { boardId: BOARD_ID, commands: envelope });
+const patch = (id: string, set: object): BoardCommand => ({
+  commandId: `patch-${id}`,
+  type: 'nodes.patch',
+  patches: [{ id, set: set as never }],
+});
+
+/** A window whose edits wait until they are sent. */
+function openWindow(state: Uint8Array) {
+  const binding = open(state);
+  const outbox: Uint8Array[] = [];
+  binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
+    if (origin !== REMOTE_ORIGIN) outbox.push(update);
+  });
+  return { binding, outbox };
+}
+
+it('ends equal and sound when windows exchange random edits in any order', async () => {
+  const action = fc.oneof(
+    { weight: 4, arbitrary: fc.record({ window: fc.nat(2), edit: commands }) },
+    { weight: 2, arbitrary: fc.record({ window: fc.nat(2), undo: fc.constant(true) }) },
+    { weight: 3, arbitrary: fc.record({ window: fc.nat(2), send: fc.nat(2) }) },
+  );
+  await fc.assert(
+    fc.property(fc.array(action, { maxLength: 16 }), (actions) => {
+      const state = stateOf(fullBoard);
+      const windows = [0, 1, 2].map(() => openWindow(state));
+      const deliver = (from: number, to: number) => {
+        const bytes = Y.encodeStateAsUpdate(windows[from]!.binding.doc);
+        if (from !== to) applyRemoteUpdate(windows[to]!.binding, bytes);
+      };
+      for (const { window, ...what } of actions) {
+        const { binding } = windows[window]!;
+        if ('edit' in what) commit(binding, ...what.edit);
+        else if ('send' in what) deliver(window, what.send);
+        else undoCollaborationStep(binding);
+      }
+      // Repairs that two windows made at once may need a second round.
+      for (let round = 0; round < 3; round += 1) {
+        for (const from of [0, 1, 2]) for (const to of [0, 1, 2]) deliver(from, to);
+      }
+      const [first, ...others] = windows.map(({ binding }) => binding);
+      validateBoardCollaborationDocument(first!.doc, { boardId: BOARD_ID });
+      expect(readBoardDocument(first!.types)).toEqual(first!.snapshot);
+      for (const other of others) expect(other.snapshot).toEqual(first!.snapshot);
+    }),
+    { numRuns: 150 },
+  );
+});
+
+it('keeps what two people change in one node at the same time', () => {
+  const state = stateOf(board({ nodes: [node('a', { data: { label: 'x' } })] }));
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  commit(mine.binding, patch('a', { data: { label: 'mine' } }));
+  commit(theirs.binding, patch('a', { data: { color: 'red' }, position: { x: 5 } }));
+  for (const update of theirs.outbox) applyRemoteUpdate(mine.binding, update);
+  expect(mine.binding.snapshot.nodes).toEqual([
+    node('a', { data: { label: 'mine', color: 'red' }, position: { x: 5, y: 0 } }),
+  ]);
+  expect(undoCollaborationStep(mine.binding)).toMatchObject({ skipped: [] });
+  expect(mine.binding.snapshot.nodes[0]?.data).toEqual({ label: 'x', color: 'red' });
+  expect(redoCollaborationStep(mine.binding)?.content.nodes[0]?.data).toEqual({ label: 'mine', color: 'red' });
+});
+
+it('writes nothing when one command of three is refused, and nothing twice', () => {
+  const { binding, outbox } = openWindow(stateOf(fullBoard));
+  const before = binding.snapshot;
+  const refused = commit(
+    binding,
+    { commandId: 'one', type: 'nodes.add', nodes: [node('new')] },
+    { commandId: 'two', type: 'edges.add', edges: [edge('e', 'new', 'nowhere')] },
+    { commandId: 'three', type: 'nodes.remove', ids: ['n1'] },
+  );
+  expect(refused).toEqual({ ok: false, reason: 'edge-orphan', commandId: 'two', snapshot: before });
+  expect(commit(binding, patch('n3', { data: { label: 'b' } }))).toMatchObject({ ok: true, changed: false });
+  expect([outbox.length, binding.undoEntries.length]).toEqual([0, 0]);
+});
+
+it('keeps planning as a step of its own', () => {
+  const { binding } = openWindow(stateOf(fullBoard));
+  commit(binding, patch('n3', { zIndex: 2 }));
+  undoCollaborationStep(binding);
+  expect(commitPlanningChange(binding, { label: 1 })).toMatchObject({ changed: false });
+  expect(binding.redoEntries).toHaveLength(1);
+  expect(commitPlanningChange(binding, { ganttTasks: [{ id: 't' }] })).toMatchObject({ changed: true });
+  expect([binding.undoEntries.length, binding.redoEntries.length]).toEqual([1, 0]);
+  expect(binding.undoEntries[0]).toMatchObject({
+    paths: [
+      ['planning', 'label'],
+      ['planning', 'ganttTasks'],
+    ],
+    conflicted: false,
+  });
+});
+
+it('refuses an update that breaks the board, and goes on with the next one', () => {
+  const { binding } = openWindow(stateOf(fullBoard));
+  const peer = new Y.Doc();
+  Y.applyUpdate(peer, Y.encodeStateAsUpdate(binding.doc));
+  const sound = Y.encodeStateVector(peer);
+  documentTypes(peer).collections.nodes.records.get('n3')?.set('boardId', 'another');
+  const before = binding.snapshot;
+  expect(() => applyRemoteUpdate(binding, Y.encodeStateAsUpdate(peer, sound))).toThrow(
+    'board_collaboration_node_board_mismatch',
+  );
+  expect(binding.snapshot).toBe(before);
+  documentTypes(peer).collections.nodes.records.get('n3')?.delete('boardId');
+  documentTypes(peer).collections.nodes.records.get('n3')?.set('zIndex', 4);
+  const after = applyRemoteUpdate(binding, Y.encodeStateAsUpdate(peer, sound));
+  expect(after.nodes[2]).toMatchObject({ zIndex: 4 });
+  expect(after.nodes[0]).toBe(before.nodes[0]);
+  disposeCollaborationBinding(binding);
+  disposeCollaborationBinding({});
+});
+
+it('opens no document of another board or format', () => {
+  const state = stateOf(fullBoard);
+  expect(() => createCollaborationBinding({ boardId: 'other', state })).toThrow(
+    'collaboration-document-board-mismatch',
+  );
+  const announced = documentId.replace('3f', '4f');
+  expect(() => createCollaborationBinding({ boardId: BOARD_ID, documentId: announced, state })).toThrow(
+    'collaboration-document-bootstrap-mismatch',
+  );
+});

@@ -1,0 +1,163 @@
+/**
+ * A window's working copy of a shared board. What comes from outside is tried on a second document first, so that
+ * nothing unsound ever reaches the one that is being edited. Every change whose origin is not `REMOTE_ORIGIN` is to be
+ * sent on.
+ */
+import * as Y from 'yjs';
+import { codedError } from '../../errors/codedError.ts';
+import { type BoardHistory, createBoardHistory, type UndoEntry } from '../history.ts';
+import type { BoardContent } from '../model.ts';
+import { isBoundToBoard } from '../recordRules.ts';
+import { contractError, normalizeBoundedId } from './contractError.ts';
+import {
+  BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,
+  COLLECTIONS,
+  type DocumentTypes,
+  documentTypes,
+  normalizeBoardCollaborationDocumentId,
+} from './documentLayout.ts';
+import { RECORD_NORMALIZERS, readBoardDocument, rereadBoardDocument, watchDocument } from './documentReading.ts';
+import { mendMergedDocument } from './mending.ts';
+
+export interface CollaborationBinding {
+  readonly boardId: string;
+  /** As the connection announced it. */
+  documentId?: string | undefined;
+  readonly doc: Y.Doc;
+  readonly types: DocumentTypes;
+  validationDoc: Y.Doc;
+  validationTypes: DocumentTypes;
+  /** Carries every update of the working document to the second one. */
+  readonly validationMirrorHandler: (update: Uint8Array) => void;
+  readonly undoManager: BoardHistory;
+  readonly undoEntries: readonly UndoEntry[];
+  readonly redoEntries: readonly UndoEntry[];
+  readonly localOrigin: object;
+  /** The board as plain content, in step with the working document. */
+  snapshot: BoardContent;
+}
+
+export const REMOTE_ORIGIN = 'board-collaboration-remote';
+/** Repairs after a merge: no step of undo, but sent on like one. */
+export const MENDING_ORIGIN = 'board-collaboration-mending';
+
+export function createCollaborationBinding({
+  boardId,
+  documentId,
+  state,
+}: {
+  boardId: string;
+  documentId?: string;
+  state: Uint8Array;
+}): CollaborationBinding {
+  const doc = documentOf(state);
+  const validationDoc = documentOf(state);
+  const types = documentTypes(doc);
+  assertCollaborationDocumentIdentity({ boardId, documentId, types });
+  const undoManager = createBoardHistory();
+  const binding: CollaborationBinding = {
+    boardId,
+    documentId,
+    doc,
+    types,
+    validationDoc,
+    validationTypes: documentTypes(validationDoc),
+    validationMirrorHandler: (update) => Y.applyUpdate(binding.validationDoc, update),
+    undoManager,
+    undoEntries: undoManager.undoEntries,
+    redoEntries: undoManager.redoEntries,
+    localOrigin: {},
+    snapshot: readBoardDocument(types),
+  };
+  doc.on('update', binding.validationMirrorHandler);
+  return binding;
+}
+
+/**
+ * Takes an update or a whole state from outside. One that breaks the document is refused with its code and leaves the
+ * board as it was.
+ */
+export function applyRemoteUpdate(binding: CollaborationBinding, update: Uint8Array): BoardContent {
+  const { doc, validationDoc, validationTypes } = binding;
+  const changes = watchDocument(validationTypes);
+  const repairs: Uint8Array[] = [];
+  const keepRepair = (repair: Uint8Array, origin: unknown) => {
+    if (origin === MENDING_ORIGIN) repairs.push(repair);
+  };
+  validationDoc.on('update', keepRepair);
+  let snapshot: BoardContent;
+  try {
+    Y.applyUpdate(validationDoc, update, REMOTE_ORIGIN);
+    assertCollaborationDocumentIdentity({ ...binding, types: validationTypes });
+    validationDoc.transact(() => mendMergedDocument(validationTypes), MENDING_ORIGIN);
+    validateChangedRecords(
+      binding,
+      COLLECTIONS.map(({ key, mapName }) => [mapName, changes.records[key]]),
+    );
+    snapshot = rereadBoardDocument(binding.snapshot, validationTypes, changes);
+  } catch (error) {
+    validationDoc.destroy();
+    binding.validationDoc = documentOf(Y.encodeStateAsUpdate(doc));
+    binding.validationTypes = documentTypes(binding.validationDoc);
+    throw error;
+  } finally {
+    changes.stop();
+    validationDoc.off('update', keepRepair);
+  }
+  Y.applyUpdate(doc, update, REMOTE_ORIGIN);
+  for (const repair of repairs) Y.applyUpdate(doc, repair, MENDING_ORIGIN);
+  binding.snapshot = snapshot;
+  return snapshot;
+}
+
+/** Answers the document id. */
+export function assertCollaborationDocumentIdentity({
+  boardId,
+  documentId: announced,
+  types: { metadata },
+}: Pick<CollaborationBinding, 'boardId' | 'documentId' | 'types'>): string {
+  if (metadata.get('documentSchemaVersion') !== BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION) {
+    throw codedError('unsupported-collaboration-document-schema');
+  }
+  const documentId = normalizeBoardCollaborationDocumentId(metadata.get('documentId'));
+  if ((announced ?? documentId) !== documentId) throw codedError('collaboration-document-bootstrap-mismatch');
+  if (metadata.get('boardId') !== boardId) throw codedError('collaboration-document-board-mismatch');
+  return documentId;
+}
+
+/** Checks only the records that an update touched; those that it removed need no check. */
+export function validateChangedRecords(
+  { boardId, validationTypes }: Pick<CollaborationBinding, 'boardId' | 'validationTypes'>,
+  changedIdsByMap: Iterable<readonly [mapName: string, ids: Iterable<string>]>,
+): void {
+  for (const [mapName, ids] of changedIdsByMap) {
+    const collection = COLLECTIONS.find((descriptor) => descriptor.mapName === mapName);
+    if (!collection) continue;
+    const { key, label, boundToBoard } = collection;
+    const { records } = validationTypes.collections[key];
+    for (const id of ids) {
+      normalizeBoundedId(id, `${label}_id`);
+      if (!records.has(id)) continue;
+      const record = RECORD_NORMALIZERS[key](records.get(id)?.toJSON?.());
+      if (record.id !== id) throw codedError(`invalid-${label}-record-id`);
+      if (boundToBoard && !isBoundToBoard(record, boardId)) {
+        throw contractError(`board_collaboration_${label}_board_mismatch`);
+      }
+    }
+  }
+}
+
+/** Each step tolerates a binding that was never finished. */
+export function disposeCollaborationBinding(binding: Partial<CollaborationBinding>): void {
+  const { doc, undoManager, validationDoc, validationMirrorHandler } = binding;
+  undoManager?.destroy();
+  if (validationMirrorHandler) doc?.off('update', validationMirrorHandler);
+  validationDoc?.destroy();
+  doc?.destroy();
+}
+
+function documentOf(state: Uint8Array): Y.Doc {
+  const document = new Y.Doc();
+  Y.applyUpdate(document, state, REMOTE_ORIGIN);
+  return document;
+}

@@ -1,0 +1,98 @@
+/** Local edits of a shared board: commands, planning, undo and redo, each written as one transaction. */
+import { codedError, codeOf } from '../../errors/codedError.ts';
+import {
+  type ChangePath,
+  type ChangeSet,
+  collectChangePaths,
+  diffCollectionList,
+  type StoredRecord,
+} from '../changes.ts';
+import { applyBoardCommands } from '../commands.ts';
+import type { HistoryMove } from '../history.ts';
+import type { BoardContent, BoardEnvelope, CommitRefusal, PlainRecord } from '../model.ts';
+import { cloneBoardRecord, isSameValue } from '../plainValues.ts';
+import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
+import { normalizeBoundedId } from './contractError.ts';
+import { COLLECTIONS } from './documentLayout.ts';
+import { assertStoredValue } from './documentValidation.ts';
+import { writeChangeSet, writeFields } from './documentWriting.ts';
+
+export type EnvelopeOutcome =
+  | { ok: true; changed: boolean; commandIds: readonly string[]; snapshot: BoardContent }
+  | { ok: false; reason: CommitRefusal; commandId?: string | undefined; snapshot: BoardContent };
+
+export function commitCollaborationEnvelope(
+  binding: CollaborationBinding,
+  { boardId, commands, undo = {} }: Pick<BoardEnvelope, 'boardId' | 'commands' | 'undo'>,
+): EnvelopeOutcome {
+  const { snapshot } = binding;
+  if (boardId !== binding.boardId) return { ok: false, reason: 'board-mutation-board-changed', snapshot };
+  const outcome = applyBoardCommands(snapshot, commands, boardId);
+  if (!outcome.ok) return { ...outcome, snapshot };
+  try {
+    const paths = writeContent(binding, outcome.content);
+    if (undo !== 'none') binding.undoManager.record(snapshot, outcome.content, { ...undo, paths });
+    const commandIds = commands.map(({ commandId }) => commandId);
+    return { ok: true, changed: paths.length > 0, commandIds, snapshot: binding.snapshot };
+  } catch (error) {
+    const reason = (codeOf(error) ?? 'collaboration-envelope-commit-failed') as CommitRefusal;
+    return { ok: false, reason, snapshot };
+  }
+}
+
+/** The planning of a board is one step of undo of its own, whatever was edited before or after it. */
+export function commitPlanningChange(binding: CollaborationBinding, input: unknown) {
+  assertCollaborationDocumentIdentity(binding);
+  const { snapshot } = binding;
+  const planning = cloneBoardRecord(input);
+  for (const [field, value] of Object.entries(planning)) {
+    normalizeBoundedId(field, 'planning_field');
+    assertStoredValue(value, `planning_${field}`);
+  }
+  if (isSameValue(planning, snapshot.planning)) return { changed: false, snapshot };
+  const next = { ...snapshot, planning };
+  const paths = writeContent(binding, next);
+  binding.undoManager.record(snapshot, next, { paths });
+  return { changed: true, snapshot: binding.snapshot };
+}
+
+/** Null when there is nothing to take back. */
+export function undoCollaborationStep(binding: CollaborationBinding): HistoryMove | null {
+  return binding.undoManager.undo(binding.snapshot, (content) => writeContent(binding, content));
+}
+
+export function redoCollaborationStep(binding: CollaborationBinding): HistoryMove | null {
+  return binding.undoManager.redo(binding.snapshot, (content) => writeContent(binding, content));
+}
+
+/** Brings the working document from its snapshot to the new content, and answers the paths that it wrote. */
+function writeContent(binding: CollaborationBinding, next: BoardContent): ChangePath[] {
+  const { doc, localOrigin, snapshot, types } = binding;
+  const changes = COLLECTIONS.map(({ key, label }) => {
+    const diff = diffCollectionList<StoredRecord>(snapshot[key], next[key], label);
+    if (!diff.ok) throw codedError(diff.reason);
+    return [key, diff.change] as const;
+  });
+  const planningKeys = changedKeys(snapshot.planning, next.planning);
+  const metadata = (['drawStrokesMap', 'globalReferences', 'objectAnalysis'] as const).filter(
+    (field) => !isSameValue(snapshot[field], next[field]),
+  );
+  const paths = [
+    ...collectChangePaths(Object.fromEntries(changes)),
+    ...planningKeys.map((key) => ['planning', key]),
+    ...metadata.map((field) => ['metadata', field]),
+  ];
+  if (!paths.length) return paths;
+  doc.transact(() => {
+    for (const [key, change] of changes) writeChangeSet(types.collections[key], change as ChangeSet);
+    if (planningKeys.length) writeFields(types.planning, next.planning);
+    for (const field of metadata) types.metadata.set(field, next[field]);
+  }, localOrigin);
+  binding.snapshot = next;
+  return paths;
+}
+
+function changedKeys(before: PlainRecord, after: PlainRecord): string[] {
+  const keys = new Set([...Object.keys(before), ...Object.keys(after)]);
+  return [...keys].filter((key) => !isSameValue(before[key], after[key]));
+}

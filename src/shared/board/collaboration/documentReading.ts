@@ -1,0 +1,96 @@
+/** Reads a window's copy of a shared document as plain board content, and again only what has changed in it. */
+import * as Y from 'yjs';
+import { codedError } from '../../errors/codedError.ts';
+import type { CollectionKey } from '../changes.ts';
+import type { BoardContent, PlainRecord } from '../model.ts';
+import { isPlainRecord, isSameValue } from '../plainValues.ts';
+import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke, toBoardContent } from '../storedForm.ts';
+import { COLLECTIONS, type CollectionTypes, type DocumentTypes, orderedRecordIds } from './documentLayout.ts';
+import { assertStoredValue } from './documentValidation.ts';
+
+export const RECORD_NORMALIZERS = {
+  nodes: normalizeBoardNode,
+  edges: normalizeBoardEdge,
+  flowStrokes: normalizeFlowStroke,
+} satisfies Record<CollectionKey, (record: unknown) => { id: string }>;
+
+export interface DocumentChanges {
+  /** Ids of records that were added, changed or removed. */
+  records: Record<CollectionKey, ReadonlySet<string>>;
+  /** Ends the recording. */
+  stop(): void;
+}
+
+export function readBoardDocument({ metadata, planning, collections }: DocumentTypes): BoardContent {
+  const lists = COLLECTIONS.map(({ key }) => [key, readCollaborationCollection(collections[key])] as const);
+  return toBoardContent({ ...metadata.toJSON(), planning: planning.toJSON(), ...Object.fromEntries(lists) });
+}
+
+/** The content after recorded changes. What they did not touch stays the same object. */
+export function rereadBoardDocument(
+  before: BoardContent,
+  { metadata, planning, collections }: DocumentTypes,
+  { records: changed }: Pick<DocumentChanges, 'records'>,
+): BoardContent {
+  const lists = COLLECTIONS.map(({ key }) => {
+    const known = new Map<string, object>(before[key].map((record) => [record.id, record]));
+    const ids = orderedRecordIds(collections[key], refusal);
+    const list = ids.map((id) => {
+      const record = known.get(id);
+      if (record && !changed[key].has(id)) return record;
+      const next = RECORD_NORMALIZERS[key](readRecord(collections[key], id));
+      return record && isSameValue(record, next) ? record : next;
+    });
+    return [key, list] as const;
+  });
+  const next = toBoardContent({ ...metadata.toJSON(), planning: planning.toJSON(), ...Object.fromEntries(lists) });
+  const unchanged = Object.entries(before).filter(([field, value]) =>
+    isSameList(value, next[field as keyof BoardContent]),
+  );
+  return { ...next, ...Object.fromEntries(unchanged) };
+}
+
+export function watchDocument({ collections }: DocumentTypes): DocumentChanges {
+  const changed = { nodes: new Set<string>(), edges: new Set<string>(), flowStrokes: new Set<string>() };
+  const stops = COLLECTIONS.map(({ key }) => {
+    const { records } = collections[key];
+    const record = (events: Y.YEvent<Y.AbstractType<unknown>>[]) => {
+      for (const event of events) {
+        const [id] = event.path;
+        const ids = id === undefined && event instanceof Y.YMapEvent ? event.keysChanged : [id];
+        for (const item of ids) changed[key].add(String(item));
+      }
+    };
+    records.observeDeep(record);
+    return () => records.unobserveDeep(record);
+  });
+  return {
+    records: changed,
+    stop() {
+      for (const stop of stops) stop();
+    },
+  };
+}
+
+/** The records in board order; raises when order and records do not belong together. */
+export function readCollaborationCollection(collection: CollectionTypes): PlainRecord[] {
+  return orderedRecordIds(collection, refusal).map((id) => readRecord(collection, id));
+}
+
+function readRecord({ label, records }: CollectionTypes, id: string): PlainRecord {
+  const shared: unknown = records.get(id);
+  const record: unknown = shared instanceof Y.Map ? shared.toJSON() : null;
+  if (!isPlainRecord(record) || record.id !== id) throw codedError(`invalid-${label}-record-id`);
+  assertStoredValue(record, `${label}_record`);
+  return record as PlainRecord;
+}
+
+function refusal(words: string): Error {
+  return codedError(words.replaceAll('_', '-'));
+}
+
+function isSameList(before: unknown, next: unknown): boolean {
+  return Array.isArray(before) && Array.isArray(next)
+    ? before.length === next.length && before.every((item, index) => item === next[index])
+    : isSameValue(before, next);
+}
