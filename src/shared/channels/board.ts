@@ -3,12 +3,17 @@ import type { Call } from './form.ts';
 import type { FolderStats, StaleBoardFacts } from './project.ts';
 import type { OfAccount, ProjectRefusal, ProjectWarning } from './projectAnswers.ts';
 
+export interface ReferenceClaimSet {
+  boardId: string;
+  claims: readonly object[];
+}
+
 export interface BoardCreation extends OfAccount {
   projectId: string;
   /** With its id and its body. */
   board: BoardRecord;
-  /** Exactly the board's id and its claims; null when the board shows no stored asset. */
-  assetReferenceClaims?: { boardId: string; claims: readonly object[] } | null;
+  /** Which stored objects the board shows; null when it shows none. */
+  assetReferenceClaims?: ReferenceClaimSet | null;
   /** The board keeps the work of a save that lost a conflict. */
   recoveryCopy?: boolean;
   /** The result of an AI job that this board was made from. */

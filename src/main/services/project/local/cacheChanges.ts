@@ -1,0 +1,240 @@
+/** Single changes: those that the server confirmed, and those made here while it could not be asked. */
+import { firstPresent, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
+import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
+import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import type { FolderStats } from '../../../../shared/channels/project.ts';
+import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
+import { DEFAULT_PROJECT_DELETE_FORBIDDEN, TARGET_PROJECT_NOT_FOUND } from '../remote/folderDeletion.ts';
+import { importedBoardsOf } from '../remote/importedProjects.ts';
+import { DEFAULT_PROJECT_NAME, numberOf } from '../remote/projectRowMappers.ts';
+import { buildProjectMetadataPatch } from '../remote/remoteProjectWrites.ts';
+import { boardToRow, insertMissingRow, projectToRow, upsertRow } from './projectLocalRowMappers.ts';
+
+export const BOARD_NOT_FOUND = 'board-not-found';
+export const PROJECT_NOT_FOUND = 'project-not-found';
+
+interface CachedBoard {
+  id: string;
+  project_id: string;
+  user_id: string | null;
+  revision: number;
+  references_synced_revision: number | null;
+  deleted_at: string | null;
+}
+
+export function createCacheChanges(getDb: () => LocalDatabase) {
+  const isoNow = () => new Date().toISOString();
+
+  function boardOf(boardId: string): CachedBoard | undefined {
+    const columns = 'id, project_id, user_id, revision, references_synced_revision, deleted_at';
+    return getDb().query<CachedBoard>(`SELECT ${columns} FROM boards WHERE id = ?`, [boardId])[0];
+  }
+
+  function requireBoard(boardId: string): CachedBoard {
+    const board = boardOf(boardId);
+    if (!board) throw new Error(BOARD_NOT_FOUND);
+    return board;
+  }
+
+  function requireFolder(projectId: string): { id: string; name: string; is_default: number } {
+    const sql = 'SELECT id, name, is_default FROM projects WHERE id = ?';
+    const [folder] = getDb().query<{ id: string; name: string; is_default: number }>(sql, [projectId]);
+    if (!folder) throw new Error(PROJECT_NOT_FOUND);
+    return folder;
+  }
+
+  /** The one who counts also saves. */
+  function recomputeLocalStats(projectId: string, now = isoNow()): FolderStats {
+    const [counted] = getDb().query<{ boards: number; nodes: number }>(
+      `SELECT count(*) AS boards, coalesce(sum(node_count), 0) AS nodes FROM boards
+        WHERE project_id = ? AND deleted_at IS NULL`,
+      [projectId],
+    );
+    const { boards = 0, nodes = 0 } = counted ?? {};
+    writeStats(projectId, { boardCount: boards, nodeCount: nodes, updatedAt: now });
+    return { boardCount: boards, nodeCount: nodes, updatedAt: now };
+  }
+
+  function writeStats(projectId: string, { boardCount, nodeCount, updatedAt }: FolderStats): void {
+    const values = [boardCount, nodeCount, updatedAt, projectId];
+    getDb().run('UPDATE projects SET board_count = ?, node_count = ?, updated_at = ? WHERE id = ?', values);
+  }
+
+  function updateRow(table: 'projects' | 'boards', id: string, patch: SqlRow): void {
+    const changes = Object.keys(patch).map((column) => `${column} = ?`);
+    getDb().run(`UPDATE ${table} SET ${changes} WHERE id = ?`, [...Object.values(patch), id]);
+  }
+
+  /** All of it or nothing, and settled only when it is on the disk. */
+  async function commit<Result>(change: () => Result): Promise<Result> {
+    const result = getDb().transaction(change);
+    await getDb().save();
+    return result;
+  }
+
+  return {
+    async upsertBoardSnapshotToSqlite(board: LooseRecord & { id: string }, projectId: string) {
+      return commit(() => {
+        requireFolder(projectId);
+        upsertRow(getDb(), 'boards', boardToRow(board, projectId));
+        return { boardId: board.id, projectId, ...recomputeLocalStats(projectId) };
+      });
+    },
+
+    /** A key that is given counts, whatever it holds. Nothing is compared: the caller says what holds now. */
+    async updateBoardMetadataInSqlite(input: LooseRecord, now = isoNow()) {
+      return commit(() => {
+        const boardId = idOrNull(firstPresent(input.boardId, input.id));
+        if (!boardId) throw new Error('missing boardId');
+        const { project_id: previous } = requireBoard(boardId);
+        const patch = buildBoardMetadataPatch(input, now);
+        updateRow('boards', boardId, patch);
+        const places = [previous, firstPresent(input.previousProjectId, input.fromProjectId), patch.project_id];
+        const affectedProjectIds = [...new Set(places.filter(Boolean).map(String))];
+        const stats = affectedProjectIds.map((projectId) => ({ projectId, ...recomputeLocalStats(projectId, now) }));
+        return { boardId, affectedProjectIds, stats };
+      });
+    },
+
+    async updateProjectMetadataInSqlite(input: LooseRecord, now = isoNow()) {
+      return commit(() => {
+        const projectId = idOrNull(firstPresent(input.projectId, input.id));
+        if (!projectId) throw new Error('missing projectId');
+        updateRow('projects', requireFolder(projectId).id, buildProjectMetadataPatch(input, now));
+        return { projectId, updatedAt: now };
+      });
+    },
+
+    /** For a revision whose asset references the server confirmed. */
+    async markBoardReferencesSyncedInSqlite(marker: { boardId: string; userId?: string | null; revision: number }) {
+      const revision = normalizeBoardRevision(marker.revision);
+      if (!marker.boardId || revision === null) return { ok: false, reason: 'invalid-input' } as const;
+      const board = boardOf(marker.boardId);
+      if (!board || board.deleted_at) return { ok: false, reason: BOARD_NOT_FOUND } as const;
+      const isForeign = marker.userId && board.user_id && board.user_id !== marker.userId;
+      if (isForeign) return { ok: false, reason: 'account-mismatch' } as const;
+      if (board.revision !== revision) return { ok: false, reason: 'revision-moved' } as const;
+      const updated = board.references_synced_revision !== revision;
+      if (updated) await commit(() => updateRow('boards', board.id, { references_synced_revision: revision }));
+      return { ok: true, updated } as const;
+    },
+
+    async deleteBoardFromSqlite(boardId: string) {
+      return commit(() => {
+        const board = requireBoard(boardId);
+        const now = isoNow();
+        const alreadyDeleted = board.deleted_at !== null;
+        if (!alreadyDeleted) {
+          updateRow('boards', boardId, { deleted_at: now, updated_at: now, revision: board.revision + 1 });
+        }
+        const { project_id: projectId } = board;
+        return { boardId, projectId, alreadyDeleted, ...recomputeLocalStats(projectId, now) };
+      });
+    },
+
+    /** The boards move, those in the trash too. A target that is missing is not replaced by the default folder. */
+    async deleteProjectFromSqlite(projectId: string, targetProjectId: string | null = null) {
+      return commit(() => {
+        const folder = requireFolder(projectId);
+        if (folder.is_default === 1 || folder.name === DEFAULT_PROJECT_NAME) {
+          throw new Error(DEFAULT_PROJECT_DELETE_FORBIDDEN);
+        }
+        const target = findTarget(projectId, targetProjectId);
+        const now = isoNow();
+        const moved = getDb().query('SELECT id FROM boards WHERE project_id = ?', [projectId]).length;
+        getDb().run('UPDATE boards SET project_id = ?, board_folder_id = ?, updated_at = ? WHERE project_id = ?', [
+          ...[target, target, now, projectId],
+        ]);
+        getDb().run('DELETE FROM projects WHERE id = ?', [projectId]);
+        return { projectId, targetProjectId: target, movedBoards: moved, ...recomputeLocalStats(target, now) };
+      });
+    },
+
+    async applyPersonalBoardTrashReceiptToSqlite(action: string, receipt: { boardId: string; deletedAt?: string }) {
+      const board = boardOf(receipt.boardId);
+      if (!board) return { skipped: true };
+      await commit(() => {
+        const deletedAt = action === 'trash' ? (receipt.deletedAt ?? isoNow()) : null;
+        updateRow('boards', board.id, { deleted_at: deletedAt, deleted_by: null });
+        recomputeLocalStats(board.project_id);
+      });
+      return { skipped: false };
+    },
+
+    /** A board that is alive here is never removed. */
+    async removePurgedPersonalBoardsFromSqlite(boardIds: readonly string[]): Promise<{ removed: number }> {
+      const purged = boardIds.filter((id) => boardOf(id)?.deleted_at);
+      if (purged.length) {
+        await commit(() => {
+          for (const id of purged) getDb().run('DELETE FROM boards WHERE id = ?', [id]);
+        });
+      }
+      return { removed: purged.length };
+    },
+
+    recomputeLocalStats: (projectId: string) => commit(() => recomputeLocalStats(projectId)),
+    writeConfirmedStats: (projectId: string, stats: FolderStats) => commit(() => writeStats(projectId, stats)),
+
+    /** Rows that are here already stay as they are. */
+    async importProjectsToSqlite(projects: readonly LooseRecord[], now: string): Promise<void> {
+      await commit(() => {
+        for (const project of projects) {
+          insertMissingRow(getDb(), 'projects', projectToRow(project, now));
+          for (const board of importedBoardsOf(project)) {
+            insertMissingRow(getDb(), 'boards', boardToRow(board, String(project.id), now));
+          }
+          recomputeLocalStats(String(project.id), now);
+        }
+      });
+    },
+  };
+
+  function findTarget(projectId: string, wanted: string | null): string {
+    const sql = wanted
+      ? 'SELECT id FROM projects WHERE id <> ? AND id = ?'
+      : `SELECT id FROM projects WHERE id <> ? AND (is_default = 1 OR name = ?) ORDER BY is_default DESC, created_at`;
+    const [target] = getDb().query<{ id: string }>(sql, [projectId, wanted ?? DEFAULT_PROJECT_NAME]);
+    if (!target) throw new Error(TARGET_PROJECT_NOT_FOUND);
+    return target.id;
+  }
+}
+
+/** Column, the keys that set it, and how. The first key that says something counts; a later line replaces an earlier. */
+const PATCH_COLUMNS: [column: string, keys: string[], read: (...values: unknown[]) => SqlRow[string]][] = [
+  // The place to go to counts before the one that the request still names.
+  ['project_id', ['toProjectId', 'projectId'], firstId],
+  ['board_folder_id', ['toProjectId', 'projectId'], firstId],
+  ['board_folder_id', ['boardFolderId', 'board_folder_id'], firstId],
+  ['real_project_id', ['realProjectId', 'real_project_id'], firstId],
+  ['name', ['name'], (name) => String(name || 'Untitled')],
+  ['starred', ['starred'], (starred) => Number(Boolean(starred))],
+  ['unsaved', ['unsaved'], (unsaved) => Number(Boolean(unsaved))],
+  ['thumbnail_asset_id', ['thumbnailAssetId', 'thumbnail_asset_id', 'thumbnail'], firstId],
+  ['node_count', ['nodeCount', 'node_count'], (count, older) => numberOf(count ?? older)],
+  ['last_opened_at', ['lastOpenedAt', 'last_opened_at'], (time, older) => isoOrFallback(time ?? older, null)],
+  ['last_mutation_id', ['lastMutationId', 'last_mutation_id'], firstId],
+  ['revision', ['revision'], (revision) => requireRevision(revision, 'board_revision_invalid')],
+  [
+    'references_synced_revision',
+    ['referencesSyncedRevision', 'references_synced_revision'],
+    (marker, older) =>
+      (marker ?? older ?? null) === null ? null : requireRevision(marker ?? older, 'board_reference_revision_invalid'),
+  ],
+];
+
+function buildBoardMetadataPatch(input: LooseRecord, now: string): SqlRow {
+  const given = PATCH_COLUMNS.filter(([, keys]) => keys.some((key) => Object.hasOwn(input, key)));
+  const values = given.map(([column, keys, read]) => [column, read(...keys.map((key) => input[key]))]);
+  return { ...Object.fromEntries(values), updated_at: isoOrFallback(input.updatedAt ?? input.updated_at, now) };
+}
+
+function firstId(...values: unknown[]): string | null {
+  return idOrNull(firstPresent(...values));
+}
+
+function requireRevision(value: unknown, code: string): number {
+  const revision = normalizeBoardRevision(value);
+  if (revision === null) throw new Error(code);
+  return revision;
+}

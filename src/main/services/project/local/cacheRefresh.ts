@@ -1,0 +1,87 @@
+/** Takes over what the server answered. */
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
+import type { ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
+import type { LocalDatabase } from '../../../db/index.ts';
+import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
+import { type CachedBoardRow, planListRefresh } from './listRefreshPlan.ts';
+import {
+  BOARD_METADATA_COLS,
+  boardToRow,
+  HAS_BODY,
+  insertMissingRow,
+  type ProjectLocalRow,
+  projectToRow,
+  upsertRow,
+} from './projectLocalRowMappers.ts';
+
+/** Only the lengths are looked at: the bodies themselves stay unread. */
+const CACHED_BOARDS = `SELECT ${BOARD_METADATA_COLS}, ${HAS_BODY} AS has_body,
+  coalesce(octet_length(nodes_json) > 2, 0) AS has_nodes FROM boards`;
+
+export function createCacheRefresh(getDb: () => LocalDatabase) {
+  return {
+    /**
+     * The whole list of the account, or one folder of it when `projectId` names it. What the server no longer lists
+     * goes; of a single folder, the trashed rows stay.
+     */
+    async cacheRemoteProjectsToSqlite(
+      folders: readonly LooseRecord[],
+      boards: readonly LooseRecord[],
+      { projectId = null }: { projectId?: string | null } = {},
+    ): Promise<void> {
+      const db = getDb();
+      const plan = planListRefresh({
+        ...{ folders, boards, projectId },
+        cachedFolders: db.query<ProjectLocalRow>('SELECT * FROM projects'),
+        cachedBoards: db.query<CachedBoardRow>(CACHED_BOARDS),
+        now: new Date().toISOString(),
+      });
+      if (plan.orphans) console.warn(`[projectService] skipped ${plan.orphans} orphan boards during cache sync`);
+      const changes = [plan.folders, plan.boards, plan.unlistedBoards, plan.unlistedFolders];
+      if (changes.every(({ length }) => length === 0)) return;
+      db.transaction(() => {
+        for (const row of plan.folders) upsertRow(db, 'projects', row);
+        for (const row of plan.boards) upsertRow(db, 'boards', row);
+        for (const id of plan.unlistedBoards) db.run('DELETE FROM boards WHERE id = ?', [id]);
+        // Last: a folder takes the boards with it that are still in it.
+        for (const id of plan.unlistedFolders) db.run('DELETE FROM projects WHERE id = ?', [id]);
+      });
+      await db.save();
+    },
+
+    /** Keeps a board as it was read with one of its canvases. */
+    async cacheRemoteBoardDetailToSqlite(row: LooseRecord): Promise<{ skipped: boolean; reason?: string }> {
+      const db = getDb();
+      if (!row.id || !row.project_id) return { skipped: true, reason: 'missing-board-row' };
+      const [boardId, projectId] = [String(row.id), String(row.project_id)];
+      if (!db.query('SELECT id FROM projects WHERE id = ?', [projectId]).length) {
+        return { skipped: true, reason: 'missing-project' };
+      }
+      const board = supabaseRowToBoard(row);
+      const [cached] = db.query<{ canvas_id: string | null; has_body: number; revision: number }>(
+        `SELECT canvas_id, ${HAS_BODY} AS has_body, revision FROM boards WHERE id = ?`,
+        [boardId],
+      );
+      if (
+        cached?.has_body &&
+        board.canvasId &&
+        board.canvasId !== (cached.canvas_id || primaryBoardCanvasId(boardId))
+      ) {
+        return { skipped: true, reason: 'other-board-of-project' };
+      }
+      // Two reads may end in another order than they began.
+      if (cached && cached.revision > (board.revision ?? 0)) return { skipped: true, reason: 'older-revision' };
+      upsertRow(db, 'boards', boardToRow(board, projectId));
+      await db.save();
+      return { skipped: false };
+    },
+
+    /** A folder that is here already stays as it is. */
+    async cacheProjectCatalogReceiptToSqlite(catalog: ProjectCatalogReceipt): Promise<void> {
+      const db = getDb();
+      insertMissingRow(db, 'projects', projectToRow({ ...catalog, id: catalog.projectId, boards: [] }));
+      await db.save();
+    },
+  };
+}

@@ -1,0 +1,158 @@
+/** Folders and board rows in the local database: their columns, and the way from records to rows and back. */
+import { firstPresent, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { assertBoardBodyLoadedForWrite, BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/boardBodyLoadState.ts';
+import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
+import { boardFolderIdFor, idOrNull, realProjectIdFor } from '../../../../shared/board/boardScopeIds.ts';
+import {
+  BOARD_SNAPSHOT_LEGACY_VERSION,
+  normalizeBoardSchemaVersion,
+} from '../../../../shared/board/boardSnapshotSchema.ts';
+import type { BoardRecord } from '../../../../shared/board/records.ts';
+import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import type { LocalDatabase, SqlRow, SqlValue } from '../../../db/index.ts';
+import {
+  boardMetadataOf,
+  boardNodeCount,
+  numberOf,
+  projectToFolderRow,
+  supabaseRowToBoard,
+} from '../remote/projectRowMappers.ts';
+
+export const PROJECT_COLS = [
+  'id',
+  'name',
+  'is_default',
+  'board_count',
+  'node_count',
+  'thumbnail_asset_id',
+  'created_at',
+  'updated_at',
+  'last_opened_at',
+] as const;
+
+export const BOARD_METADATA_COLS = [
+  'id',
+  'project_id',
+  'board_folder_id',
+  'real_project_id',
+  'name',
+  'starred',
+  'unsaved',
+  'thumbnail_asset_id',
+  'node_count',
+  'created_at',
+  'updated_at',
+  'last_opened_at',
+  'deleted_at',
+  'deleted_by',
+  'revision',
+  'lifecycle_version',
+  'last_mutation_id',
+  'references_synced_revision',
+] as const;
+
+/** They travel together: a row has all of them or none. */
+const BODY_COLS = [...BOARD_BODY_JSON_COLUMNS, 'schema_version', 'canvas_id', 'canvases_json'] as const;
+
+export const HAS_BODY = `(${BOARD_BODY_JSON_COLUMNS.map((column) => `${column} IS NOT NULL`).join(' OR ')})`;
+
+export type ProjectLocalRow = Record<(typeof PROJECT_COLS)[number], SqlValue>;
+export type BoardMetadataRow = Record<(typeof BOARD_METADATA_COLS)[number], SqlValue>;
+export type BoardBodyRow = BoardMetadataRow & Record<(typeof BODY_COLS)[number], SqlValue>;
+
+/** Never a replacement: deleting the old row would take the folder's boards with it. */
+export function upsertRow(db: LocalDatabase, table: 'projects' | 'boards', row: SqlRow): void {
+  const columns = Object.keys(row);
+  const changes = columns.filter((column) => column !== 'id').map((column) => `${column} = excluded.${column}`);
+  insertInto(db, table, row, `ON CONFLICT (id) DO UPDATE SET ${changes}`);
+}
+
+export function insertMissingRow(db: LocalDatabase, table: 'projects' | 'boards', row: SqlRow): void {
+  insertInto(db, table, row, 'ON CONFLICT (id) DO NOTHING');
+}
+
+export function projectToRow(project: LooseRecord, now?: string): ProjectLocalRow {
+  const row = projectToFolderRow(project, now);
+  return { ...row, is_default: Number(row.is_default) };
+}
+
+/** Without a body: in an upsert the columns of a body that is there stay as they are. */
+export function boardMetadataToRow(
+  board: LooseRecord,
+  projectId: string,
+  now = new Date().toISOString(),
+): BoardMetadataRow {
+  const updatedAt = isoOrFallback(board.updatedAt ?? board.updated_at, now);
+  return {
+    id: String(board.id),
+    project_id: projectId,
+    board_folder_id: boardFolderIdFor(board, projectId),
+    real_project_id: realProjectIdFor(board),
+    name: String(board.name || 'Untitled'),
+    starred: Number(Boolean(board.starred)),
+    unsaved: Number(Boolean(board.unsaved)),
+    thumbnail_asset_id: idOrNull(firstPresent(board.thumbnail_asset_id, board.thumbnailAssetId, board.thumbnail)),
+    node_count: boardNodeCount(board) || numberOf(board.node_count ?? board.nodeCount),
+    created_at: isoOrFallback(board.createdAt ?? board.created_at, updatedAt),
+    updated_at: updatedAt,
+    last_opened_at: isoOrFallback(board.last_opened_at ?? board.lastOpenedAt, null),
+    deleted_at: isoOrFallback(board.deleted_at ?? board.deletedAt, null),
+    deleted_by: idOrNull(firstPresent(board.deleted_by, board.deletedBy)),
+    revision: numberOf(board.revision),
+    lifecycle_version: wholeOrNull(board.lifecycleVersion ?? board.lifecycle_version),
+    last_mutation_id: idOrNull(firstPresent(board.last_mutation_id, board.lastMutationId)),
+    references_synced_revision: wholeOrNull(board.references_synced_revision ?? board.referencesSyncedRevision),
+  };
+}
+
+export function boardToRow(board: LooseRecord, projectId: string, now?: string): BoardBodyRow {
+  assertBoardBodyLoadedForWrite(board, 'boardToRow');
+  const canvasId = board.canvasId ?? board.canvas_id;
+  return {
+    ...boardMetadataToRow(board, projectId, now),
+    nodes_json: JSON.stringify(board.nodes || []),
+    edges_json: JSON.stringify(board.edges || []),
+    draw_strokes_map_json: JSON.stringify(board.drawStrokesMap || {}),
+    flow_strokes_json: JSON.stringify(board.flowStrokes || []),
+    global_references_json: JSON.stringify(board.globalReferences || []),
+    object_analysis_json: JSON.stringify(board.objectAnalysis || {}),
+    planning_json: JSON.stringify(board.planning || {}),
+    schema_version:
+      normalizeBoardSchemaVersion(board.schemaVersion ?? board.schema_version) ?? BOARD_SNAPSHOT_LEGACY_VERSION,
+    canvas_id: typeof canvasId === 'string' && canvasId !== '' ? canvasId : null,
+    canvases_json: Array.isArray(board.canvases) ? JSON.stringify(board.canvases) : null,
+  };
+}
+
+/** The body comes along when the row was read with its columns and has one. */
+export function rowToBoard(row: SqlRow): BoardRecord {
+  if (BOARD_BODY_JSON_COLUMNS.every((column) => (row[column] ?? null) === null)) {
+    return { ...boardMetadataOf(row), bodyLoaded: false };
+  }
+  const body = BOARD_BODY_JSON_COLUMNS.map((column) => [column, parsed(row[column])]);
+  return supabaseRowToBoard({
+    ...row,
+    ...Object.fromEntries(body),
+    canvas_id: row.canvas_id || primaryBoardCanvasId(String(row.id)),
+    canvases: parsed(row.canvases_json),
+  });
+}
+
+function insertInto(db: LocalDatabase, table: string, row: SqlRow, onConflict: string): void {
+  const columns = Object.keys(row);
+  const marks = columns.map(() => '?');
+  db.run(`INSERT INTO ${table} (${columns}) VALUES (${marks}) ${onConflict}`, Object.values(row));
+}
+
+/** A text that was damaged reads as nothing; the row still has a body. */
+function parsed(json: unknown): unknown {
+  try {
+    return JSON.parse(String(json));
+  } catch {
+    return null;
+  }
+}
+
+function wholeOrNull(value: unknown): number | null {
+  return Number.isInteger(value) ? Number(value) : null;
+}

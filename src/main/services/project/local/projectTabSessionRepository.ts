@@ -1,0 +1,99 @@
+/** Which boards each user had open as tabs. It never leaves this computer and outlives signing out. */
+import { isRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import type { OpenTab, ProjectSessionSyncCalls, TabSession } from '../../../../shared/channels/projectSession.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { getDb, type LocalDatabase } from '../../../db/index.ts';
+import { numberOf } from '../remote/projectRowMappers.ts';
+
+export const TAB_SESSION_ID_PREFIX = 'user:';
+
+const MISSING_USER = 'missing project tab session user id';
+
+type ReadAnswer = ProjectSessionSyncCalls['project-session:get-local-sync']['answer'];
+type WriteAnswer = ProjectSessionSyncCalls['project-session:upsert-local-sync']['answer'];
+
+export function createProjectTabSessions(database: () => LocalDatabase = getDb) {
+  return Object.freeze({
+    readLocalTabSession(userId: string | null): ReadAnswer {
+      const id = buildTabSessionId(userId);
+      const [row] = id ? database().query('SELECT * FROM project_tab_sessions WHERE id = ?', [id]) : [];
+      const session = row
+        ? normalizeTabSession({
+            currentBoardId: row.current_board_id,
+            openTabs: parsedTabs(row.open_tabs_json),
+            sequence: row.sequence,
+            saved_at: row.updated_at,
+            source: row.source || 'sqlite',
+          })
+        : null;
+      return { success: true, source: 'sqlite-local', session };
+    },
+
+    /** The newest write wins, whatever its sequence. */
+    writeLocalTabSession(input: unknown, userId: string | null): WriteAnswer {
+      const id = buildTabSessionId(userId);
+      if (!id) return { success: false, source: 'account-mismatch', error: MISSING_USER };
+      const session = normalizeTabSession(input);
+      const tabs = JSON.stringify(session.openTabs);
+      database().run(
+        `INSERT OR REPLACE INTO project_tab_sessions
+          (id, current_project_id, current_board_id, open_tabs_json, sequence, source, updated_at)
+          VALUES (?, ?, ?, ?, ?, ?, ?)`,
+        [
+          ...[id, session.currentProjectId, session.currentBoardId, tabs],
+          ...[session.sequence, session.source, session.saved_at],
+        ],
+      );
+      // The window stands still until this answers, so the file is written afterwards.
+      database()
+        .save()
+        .catch((error) => console.warn('[project:tab-session] save failed:', messageOf(error)));
+      return { success: true, source: 'sqlite-local', session };
+    },
+  });
+}
+
+export const projectTabSessionRepository = createProjectTabSessions();
+
+export function buildTabSessionId(userId: unknown): string | null {
+  const id = typeof userId === 'string' ? userId.trim() : '';
+  return id ? `${TAB_SESSION_ID_PREFIX}${id}` : null;
+}
+
+/** The front tab is the named one, or the first; the project in front is always its own. */
+export function normalizeTabSession(input: unknown): TabSession {
+  const { currentBoardId, openTabs, sequence, saved_at: savedAt, savedAt: olderName, source } = recordOf(input);
+  const tabs = normalizeOpenTabs(openTabs);
+  const front = tabs.find(({ boardId }) => boardId === currentBoardId) ?? tabs[0];
+  return {
+    currentProjectId: front?.projId ?? null,
+    currentBoardId: front?.boardId ?? null,
+    openTabs: tabs,
+    // Anything but a number would make the row unwritable, and the tabs would be lost.
+    sequence: numberOf(sequence),
+    saved_at: savedTime(savedAt ?? olderName),
+    source: typeof source === 'string' && source !== '' ? source : 'renderer',
+  };
+}
+
+export function normalizeOpenTabs(openTabs: unknown): OpenTab[] {
+  if (!Array.isArray(openTabs)) return [];
+  return openTabs
+    .filter((tab) => isRecord(tab) && tab.boardId && tab.projId)
+    .map(({ boardId, projId }) => ({ boardId: String(boardId), projId: String(projId) }));
+}
+
+function savedTime(value: unknown): string {
+  const time = isoOrFallback(value ?? Date.now(), null);
+  if (time === null) throw codedError('tab_session_time_invalid');
+  return time;
+}
+
+function parsedTabs(json: unknown): unknown {
+  try {
+    return JSON.parse(String(json));
+  } catch {
+    return [];
+  }
+}

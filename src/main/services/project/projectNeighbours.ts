@@ -1,0 +1,87 @@
+/**
+ * Services of other areas that the project store works with while some of them work with it. The start hands each over
+ * as soon as it stands; until then the store goes on without it and promises nothing in its name.
+ */
+import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
+import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
+
+/** The bookkeeping of which stored objects a saved board uses. */
+export interface AssetReferences {
+  /** The row with the fence that makes the server wait for these claims. Refuses claims of another board. */
+  stampAssetReferenceClaimRequirement<Row extends { last_mutation_id: unknown }>(
+    row: Row,
+    claims: ReferenceClaimSet | null,
+    boardId: string,
+  ): Row;
+  /** Throws the last failure when the revision could not be marked. */
+  syncBoardReferencesWithRetry(marker: {
+    userId: string;
+    boardId: string;
+    revision: number;
+    expectedUpdatedAt: string;
+    referenceClaims: readonly object[];
+  }): Promise<SyncedReferences>;
+  /** For the log; it never fails. */
+  reportBoardReferenceSyncFailure(failure: {
+    boardId: string;
+    revision: number | null;
+    code: string;
+    reason: string | null;
+  }): void;
+  /** One pass over the revisions of this account that are still to be marked. */
+  replayPendingBoardReferenceSyncs(cause: { reason: string }): Promise<unknown>;
+}
+
+export interface SyncedReferences {
+  ok: boolean;
+  row?: object | null;
+  referenceCount?: number;
+  replayed?: boolean;
+  reason?: string | null;
+  error?: unknown;
+}
+
+export interface DurableBoard {
+  accountUserId: string;
+  boardId: string;
+  nodes: unknown;
+  candidate: object | null;
+  expectedAccountScope: AccountScope;
+  expectedSessionIncarnation: number;
+}
+
+export interface ProjectNeighbours {
+  assetReferences: AssetReferences | null;
+  /** Lets an AI job prove that its result stands on a saved board. */
+  observeDurableBoardSnapshot: ((board: DurableBoard) => unknown) | null;
+  /** Copies the office files of a board inside the object store, under the key of the copy to come. */
+  prepareOfficeFileCopies:
+    | ((request: { boardId: string; copyKey: string; canvasId?: string }) => Promise<unknown>)
+    | null;
+  /** Folds the newest edits of a board's collaboration document into its saved body. */
+  requestBoardSoloSettle: ((request: { expectedUserId: string; boardId: string }) => Promise<object>) | null;
+  /** Copies inside one organisation. Refusals are answers; lost requests throw. */
+  teamFolders: {
+    copyProject(request: TeamCopyRequest): Promise<unknown>;
+    copyBoard(request: TeamCopyRequest): Promise<unknown>;
+  } | null;
+}
+
+export interface TeamCopyRequest {
+  expectedAccountScope: AccountScope;
+  [field: string]: unknown;
+}
+
+const neighbours: ProjectNeighbours = {
+  assetReferences: null,
+  observeDurableBoardSnapshot: null,
+  prepareOfficeFileCopies: null,
+  requestBoardSoloSettle: null,
+  teamFolders: null,
+};
+
+export const projectNeighbours: Readonly<ProjectNeighbours> = neighbours;
+
+export function bindProjectNeighbours(services: Partial<ProjectNeighbours>): void {
+  Object.assign(neighbours, services);
+}

@@ -1,0 +1,33 @@
+/** What a read of board rows asks for. Servers of before the workspaces lack the columns that the longer lists add. */
+const LIST_LEGACY = [
+  'id',
+  'project_id',
+  'name',
+  'starred',
+  'unsaved',
+  'thumbnail_asset_id',
+  'node_count',
+  'created_at',
+  'updated_at',
+  'last_opened_at',
+  'revision',
+  'lifecycle_version',
+  'last_mutation_id',
+  'references_synced_revision',
+];
+const DETAIL_LEGACY = [...LIST_LEGACY, 'deleted_at', 'deleted_by', 'planning_json'];
+
+export const REMOTE_BOARD_LIST_COLUMNS = [
+  ...LIST_LEGACY,
+  'catalog_thumbnail_asset_id',
+  'board_folder_id',
+  'real_project_id',
+].join(', ');
+export const REMOTE_BOARD_LIST_COLUMNS_LEGACY = LIST_LEGACY.join(', ');
+export const REMOTE_BOARD_DETAIL_COLUMNS = [
+  ...DETAIL_LEGACY,
+  'board_folder_id',
+  'real_project_id',
+  'schema_version',
+].join(', ');
+export const REMOTE_BOARD_DETAIL_COLUMNS_LEGACY = DETAIL_LEGACY.join(', ');

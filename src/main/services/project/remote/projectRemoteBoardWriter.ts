@@ -1,0 +1,181 @@
+/**
+ * Creates a board row together with its first body: the one body that the main process writes. The folder is proved to
+ * be the account's own first, and no id is ever used again.
+ */
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { boardToSupabaseRow } from '../../../../shared/board/boardRemoteRow.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
+import { insertBoardRow } from '../../../../shared/board/boardSaveCas.ts';
+import { personalProjectId } from '../../../../shared/board/boardScopeIds.ts';
+import { createBoardWriteError } from '../../../../shared/board/boardWriteError.ts';
+import type { ReferenceClaimSet } from '../../../../shared/channels/board.ts';
+import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectUserReadContext } from '../projectAccount.ts';
+import { type AssetReferences, projectNeighbours } from '../projectNeighbours.ts';
+import type { ProjectOperationTimer } from '../projectOperationPerf.ts';
+import { boardNodeCount } from './projectRowMappers.ts';
+import { isProjectSpaceSchemaMissingError } from './projectSpaceScope.ts';
+import { COUNTED, rowOf } from './remoteRows.ts';
+
+type Client = ProjectUserReadContext['client'];
+
+export interface BoardCreateInput {
+  projectId: string;
+  board: LooseRecord & { id: string };
+  assetReferenceClaims?: ReferenceClaimSet | null;
+}
+
+interface CreateOptions {
+  now?: string;
+  performance?: Pick<ProjectOperationTimer, 'stageAsync'>;
+  recoveryCopy?: boolean;
+  references?: AssetReferences | null;
+}
+
+export type AssetReferenceSync =
+  | {
+      ok: true;
+      current: { ok: true; projectRefs: { total: 0 }; boardResults: [MarkedBoard] };
+      stale: { ok: true; skipped: true; count: 0 };
+    }
+  | { ok: false; reason: 'board_reference_sync_unconfirmed' }
+  | { ok: false; error: string };
+
+interface MarkedBoard {
+  ok: true;
+  complete: true;
+  boardId: string;
+  revision: number;
+  referenceCount: number;
+  replayed: boolean;
+}
+
+export interface RemoteBoardCreateResult {
+  board: LooseRecord & { id: string; revision: number; updatedAt: string; referencesSyncedRevision: number | null };
+  assetReferenceSync: AssetReferenceSync;
+  warnings: ProjectWarning[];
+}
+
+const UNCONFIRMED: AssetReferenceSync = { ok: false, reason: 'board_reference_sync_unconfirmed' };
+
+export async function writeRemoteBoardSnapshot(
+  client: Client,
+  userId: string,
+  { projectId, board, assetReferenceClaims = null }: BoardCreateInput,
+  options: CreateOptions = {},
+): Promise<RemoteBoardCreateResult> {
+  const { now = new Date().toISOString(), references = projectNeighbours.assetReferences, performance } = options;
+  const timed = performance?.stageAsync ?? untimed;
+
+  const workspaceId = await timed('scope', () => proveOwnedFolder(client, userId, projectId));
+  await timed('identity', () => requireUnusedId(client, board.id));
+  const place = placeOf(projectId, projectId, workspaceId);
+  // An emptied board would otherwise keep the count of the nodes it once had.
+  const nodeCount = boardNodeCount(board);
+  const row = {
+    ...boardToSupabaseRow({ ...board, ...place, nodeCount, node_count: nodeCount }, projectId, userId, now),
+    id: board.id,
+  };
+  const stamped = references?.stampAssetReferenceClaimRequirement(row, assetReferenceClaims, board.id) ?? row;
+  const receipt = await timed('persist', () => insertBoardRow(client, stamped, options));
+
+  const revision = normalizeBoardRevision(receipt.revision);
+  if (revision === null) {
+    throw createBoardWriteError('board_revision_invalid', 'Persisted board row returned an invalid revision', {
+      boardId: board.id,
+    });
+  }
+  const updatedAt = receipt.updated_at ?? row.updated_at;
+  const marker = { userId, boardId: board.id, revision, expectedUpdatedAt: updatedAt };
+  const referenceClaims = assetReferenceClaims?.claims ?? [];
+  const sync = await timed('asset-reference-sync', () =>
+    markBoardReferencesSynced(references, { ...marker, referenceClaims }),
+  );
+  const referencesSyncedRevision = sync.ok ? revision : null;
+  return {
+    board: {
+      ...board,
+      ...placeOf(projectId, receipt.board_folder_id ?? projectId, receipt.real_project_id ?? workspaceId),
+      createdAt: receipt.created_at ?? row.created_at,
+      updatedAt,
+      revision,
+      referencesSyncedRevision,
+      references_synced_revision: referencesSyncedRevision,
+    },
+    assetReferenceSync: sync,
+    warnings: 'error' in sync ? [{ code: 'asset_reference_sync_failed', error: sync.error }] : [],
+  };
+}
+
+function untimed<Result>(_stage: string, work: () => Promise<Result>): Promise<Result> {
+  return work();
+}
+
+/** The workspace that the folder lies in. */
+async function proveOwnedFolder(client: Client, userId: string, projectId: string): Promise<string> {
+  const details = { projectId };
+  const folderRead = rowOf(
+    client.from('board_folders').select('id, user_id, project_id', COUNTED).eq('id', projectId).limit(1),
+  );
+  // The first answer decides alone when there is no such project; then nobody waits for this one.
+  folderRead.catch(() => {});
+  const project = await rowOf(
+    client.from('projects').select('id, user_id', COUNTED).eq('id', projectId).eq('user_id', userId).limit(1),
+  );
+  if (!project) throw createBoardWriteError('project_not_found', 'Owned project not found', details);
+
+  const workspaceId = `${personalProjectId(userId)}`;
+  try {
+    const folder = await folderRead;
+    if (!folder) throw createBoardWriteError('board_folder_not_found', 'Owned board folder not found', details);
+    if (folder.user_id !== userId || folder.project_id !== workspaceId) {
+      const message = 'Board folder ownership scope does not match';
+      throw createBoardWriteError('board_folder_scope_mismatch', message, details);
+    }
+  } catch (error) {
+    if (!isProjectSpaceSchemaMissingError(error)) throw error;
+  }
+  return workspaceId;
+}
+
+async function requireUnusedId(client: Client, boardId: string): Promise<void> {
+  const row = await rowOf(client.from('boards').select('id', COUNTED).eq('id', boardId).limit(1));
+  if (row) throw createBoardWriteError('board_already_exists', 'Board id already exists', { boardId });
+}
+
+function placeOf(projectId: string, boardFolderId: string, realProjectId: string) {
+  return {
+    ...{ projectId, project_id: projectId },
+    ...{ boardFolderId, board_folder_id: boardFolderId },
+    ...{ realProjectId, real_project_id: realProjectId },
+  };
+}
+
+/** The board stands by now, so this never fails; what is not marked counts as in use and is protected. */
+async function markBoardReferencesSynced(
+  references: AssetReferences | null,
+  marker: Parameters<AssetReferences['syncBoardReferencesWithRetry']>[0],
+): Promise<AssetReferenceSync> {
+  if (!references) return UNCONFIRMED;
+  const { boardId, revision } = marker;
+  const report = (code: string, reason: string) =>
+    references.reportBoardReferenceSyncFailure({ boardId, revision, code, reason });
+  try {
+    const result = await references.syncBoardReferencesWithRetry(marker);
+    if (!result.ok || !result.row) {
+      report('sync_marker_update_failed', messageOf(result.error) || result.reason || 'unknown_error');
+      return UNCONFIRMED;
+    }
+    const { referenceCount = 0, replayed = false } = result;
+    const marked = { ok: true, complete: true, boardId, revision, referenceCount, replayed } as const;
+    return {
+      ok: true,
+      current: { ok: true, projectRefs: { total: 0 }, boardResults: [marked] },
+      stale: { ok: true, skipped: true, count: 0 },
+    };
+  } catch (error) {
+    report('sync_marker_threw', messageOf(error));
+    return { ok: false, error: messageOf(error) };
+  }
+}
