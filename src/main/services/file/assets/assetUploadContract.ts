@@ -55,7 +55,7 @@ export interface AssetUploadRemoteResult {
   readonly ok: true;
   /** The account held the object already, and no byte was sent. */
   readonly existingAsset: boolean;
-  readonly r2Key: string;
+  readonly r2Key: string | null;
   readonly assetObjectId: string;
   readonly assetObject: { readonly id: string; readonly asset_id: string };
   readonly upload: { readonly ok: true; readonly serverSession: true; readonly idempotent: boolean };
