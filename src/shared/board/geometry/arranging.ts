@@ -1,0 +1,128 @@
+/** New places for nodes that the user arranges: aligned, distributed, turned. Nothing here writes the board. */
+import { isRecord } from '../../ai/looseValues.ts';
+import type { PlainRecord, Point, Size } from '../model.ts';
+import { isSameValue } from '../plainValues.ts';
+import { type CanvasNode, measureNode, nodeSize, originOf, type SelectionBounds } from './measures.ts';
+
+export type AlignEdge = 'left' | 'center' | 'right' | 'top' | 'middle' | 'bottom';
+
+export interface NodePositionChange {
+  nodeId: string;
+  position: Point;
+}
+
+export interface LayoutPatch {
+  position?: Point;
+  style?: PlainRecord;
+  data?: PlainRecord;
+}
+
+const ALIGNED: Record<AlignEdge, (bounds: SelectionBounds, size: Size) => Partial<Point>> = {
+  left: (bounds) => ({ x: bounds.left }),
+  center: (bounds, { width }) => ({ x: bounds.centerX - width / 2 }),
+  right: (bounds, { width }) => ({ x: bounds.right - width }),
+  top: (bounds) => ({ y: bounds.top }),
+  middle: (bounds, { height }) => ({ y: bounds.centerY - height / 2 }),
+  bottom: (bounds, { height }) => ({ y: bounds.bottom - height }),
+};
+
+/** A node in a frame lands on the same line as one on the board itself, although its position is relative. */
+export function alignNodeToBounds(node: CanvasNode, bounds: SelectionBounds, edge: string): { position: Point } | null {
+  if (!Object.hasOwn(ALIGNED, edge) || !measureNode(node)) return null;
+  const aligned = ALIGNED[edge as AlignEdge](bounds, nodeSize(node));
+  const origin = originOf(node);
+  const position = { ...node.position };
+  if (aligned.x !== undefined) position.x = aligned.x - origin.x;
+  if (aligned.y !== undefined) position.y = aligned.y - origin.y;
+  return { position };
+}
+
+/** Equal gaps between three nodes or more; the two at the ends stay. */
+export function distributeNodes(nodes: readonly CanvasNode[], axis: 'x' | 'y'): Map<string, Point> {
+  const side = axis === 'x' ? 'width' : 'height';
+  const measured = nodes.flatMap((node) => {
+    const bounds = measureNode(node);
+    return bounds ? [{ node, start: bounds[axis], size: bounds[side] }] : [];
+  });
+  const positions = new Map<string, Point>();
+  if (measured.length < 3) return positions;
+  measured.sort((first, second) => first.start + first.size / 2 - (second.start + second.size / 2));
+  const begin = Math.min(...measured.map(({ start }) => start));
+  const end = Math.max(...measured.map(({ start, size }) => start + size));
+  const gap = (end - begin - measured.reduce((sum, { size }) => sum + size, 0)) / (measured.length - 1);
+  let next = begin;
+  for (const { node, size } of measured) {
+    positions.set(node.id, { ...node.position, [axis]: next - originOf(node)[axis] });
+    next += size + gap;
+  }
+  return positions;
+}
+
+/** Nodes without a change, and a list without one, come back as the very same objects. */
+export function applyNodeLayoutPatches<Node extends CanvasNode & { data?: unknown }>(
+  nodes: readonly Node[],
+  patches: ReadonlyMap<string, LayoutPatch>,
+): readonly Node[] {
+  if (!Array.isArray(nodes) || !patches?.size) return nodes;
+  return nodes.map((node) => {
+    const { position, style, data } = patches.get(node.id) ?? {};
+    const merged = data && { ...(isRecord(node.data) ? node.data : {}), ...data };
+    const changes = {
+      ...(position && !isSameValue(position, node.position) && { position }),
+      ...(style && !isSameValue(style, node.style) && { style }),
+      ...(merged && !isSameValue(merged, node.data) && { data: merged }),
+    };
+    return Object.keys(changes).length ? { ...node, ...changes } : node;
+  });
+}
+
+/** A quarter turn about the centre. */
+export function quarterTurnBounds(node: CanvasNode): (NodePositionChange & { size: Size }) | null {
+  const { width, height } = nodeSize(node);
+  const position = finitePoint(node.position);
+  if (!position || !(width > 0 && height > 0) || !Number.isFinite(width + height)) return null;
+  return {
+    nodeId: node.id,
+    position: { x: position.x + (width - height) / 2, y: position.y + (height - width) / 2 },
+    size: { width: height, height: width },
+  };
+}
+
+/** Left before right, in one column top before bottom; null unless there are exactly two nodes. */
+export function orderNodePair<Node extends Pick<CanvasNode, 'id' | 'position'>>(
+  nodes: readonly Node[],
+): [Node, Node] | null {
+  const [first, second] = nodes;
+  if (nodes.length !== 2 || !first?.id || !second?.id) return null;
+  const dx = (first.position?.x ?? 0) - (second.position?.x ?? 0);
+  const dy = (first.position?.y ?? 0) - (second.position?.y ?? 0);
+  return dx < 0 || (dx === 0 && dy <= 0) ? [first, second] : [second, first];
+}
+
+/** In the order of the nodes; a node without a usable target, or already there, is left out. */
+export function positionChanges(
+  nodes: readonly Pick<CanvasNode, 'id' | 'position'>[],
+  targets: ReadonlyMap<string, { position: Point }>,
+): NodePositionChange[] {
+  if (!Array.isArray(nodes)) return [];
+  return nodes.flatMap(({ id, position }) => movedTo(id, position, targets.get(id)?.position));
+}
+
+/** What a drag has moved. */
+export function diffNodePositions(
+  previousNodes: readonly Pick<CanvasNode, 'id' | 'position'>[],
+  nextNodes: readonly Pick<CanvasNode, 'id' | 'position'>[],
+): NodePositionChange[] {
+  if (!Array.isArray(previousNodes) || !Array.isArray(nextNodes)) return [];
+  const previous = new Map(previousNodes.map(({ id, position }) => [id, position]));
+  return nextNodes.flatMap(({ id, position }) => (previous.has(id) ? movedTo(id, previous.get(id), position) : []));
+}
+
+function movedTo(nodeId: string, from: Point | undefined, to: Point | undefined): NodePositionChange[] {
+  const position = finitePoint(to);
+  return position && !isSameValue(position, finitePoint(from)) ? [{ nodeId, position }] : [];
+}
+
+function finitePoint(point: Point | undefined): Point | null {
+  return Number.isFinite(point?.x) && Number.isFinite(point?.y) ? { x: Number(point?.x), y: Number(point?.y) } : null;
+}

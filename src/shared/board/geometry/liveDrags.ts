@@ -1,0 +1,88 @@
+/** Drags that others on a shared board see before they are committed. */
+import type { Point } from '../model.ts';
+import { isSameValue } from '../plainValues.ts';
+import type { CanvasNode } from './measures.ts';
+
+export interface LiveDragState {
+  /** Rises with every update of one drag. */
+  sequence: number;
+  /** True on the last update, when the pointer is released. */
+  released: boolean;
+  nodes: readonly LiveDragNode[];
+}
+
+export interface LiveDragNode extends Point {
+  nodeId: string;
+  /** Where the node stood when the drag began. */
+  baseX: number;
+  baseY: number;
+}
+
+export interface DraggingParticipant {
+  sessionId: string;
+  drag?: LiveDragState | null;
+}
+
+type PlacedNode = Pick<CanvasNode, 'id' | 'position'>;
+
+export const MAX_LIVE_DRAG_NODES = 200;
+export const MAX_LIVE_DRAG_COORDINATE = 1_000_000_000;
+
+/** Null when there is nothing to tell. */
+export function buildLiveDragState(
+  sourceNodes: readonly PlacedNode[],
+  draftNodes: readonly PlacedNode[],
+  sequence: number,
+  released: boolean,
+): LiveDragState | null {
+  const sources = new Map(sourceNodes.map(({ id, position }) => [id, position]));
+  const nodes: LiveDragNode[] = [];
+  for (const { id, position } of draftNodes) {
+    const base = sources.get(id);
+    if (!base || isSameValue(base, position)) continue;
+    const node = { nodeId: id, x: position.x, y: position.y, baseX: base.x, baseY: base.y };
+    if ([node.x, node.y, node.baseX, node.baseY].every(isPublishable)) nodes.push(node);
+    if (nodes.length === MAX_LIVE_DRAG_NODES) break;
+  }
+  return nodes.length ? { sequence, released, nodes } : null;
+}
+
+/** A node follows one participant at most, and none once it has moved since that drag began. */
+export function mergeRemoteDrags<Node extends PlacedNode>(
+  nodes: readonly Node[],
+  participants: readonly DraggingParticipant[],
+  disabled = false,
+): readonly Node[] {
+  if (disabled || !participants.length) return nodes;
+  const drags = new Map<string, LiveDragNode>();
+  for (const { drag } of participants.toSorted((first, second) => first.sessionId.localeCompare(second.sessionId))) {
+    for (const dragged of drag?.nodes ?? []) if (!drags.has(dragged.nodeId)) drags.set(dragged.nodeId, dragged);
+  }
+  return nodes.map((node) => {
+    const drag = drags.get(node.id);
+    return drag && node.position.x === drag.baseX && node.position.y === drag.baseY
+      ? { ...node, position: { x: drag.x, y: drag.y } }
+      : node;
+  });
+}
+
+/** The places of dragged nodes under the pointer, for `buildLiveDragState`. */
+export function buildNodeDragPreview(
+  dragged: readonly (readonly [id: string, position: Point])[],
+  pointer: Point,
+  pointerAtStart: Point,
+  zoom: number,
+  released: unknown,
+) {
+  const scale = zoom > 0 ? zoom : 1;
+  const [dx, dy] = [(pointer.x - pointerAtStart.x) / scale, (pointer.y - pointerAtStart.y) / scale];
+  return {
+    sourceNodes: dragged.map(([id, position]) => ({ id, position })),
+    draftNodes: dragged.map(([id, { x, y }]) => ({ id, position: { x: x + dx, y: y + dy } })),
+    released: released === true,
+  };
+}
+
+function isPublishable(coordinate: number): boolean {
+  return Math.abs(coordinate) <= MAX_LIVE_DRAG_COORDINATE;
+}

@@ -1,0 +1,91 @@
+/** Sizes and places of nodes as a canvas holds them: stored, measured, or both. */
+import type { Point, Size } from '../model.ts';
+
+export interface CanvasNode {
+  id: string;
+  type?: string | undefined;
+  position: Point;
+  parentId?: string | undefined;
+  /** In board coordinates, once the canvas has worked it out. */
+  positionAbsolute?: Point | undefined;
+  width?: unknown;
+  height?: unknown;
+  measured?: { width?: unknown; height?: unknown } | undefined;
+  style?: { width?: unknown; height?: unknown } | undefined;
+}
+
+export type Rect = Point & Size;
+
+export interface Bounds extends Rect {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+  centerX: number;
+  centerY: number;
+}
+
+export interface SelectionBounds extends Bounds {
+  /** Those that could be measured, in their order. */
+  nodeIds: readonly string[];
+}
+
+/** 0 where nothing is known. */
+export function nodeSize({ width, height, measured, style }: CanvasNode): Size {
+  return {
+    width: Number(width || measured?.width || style?.width) || 0,
+    height: Number(height || measured?.height || style?.height) || 0,
+  };
+}
+
+export function nodeRect(node: CanvasNode): Rect | null {
+  const { x, y } = boardPosition(node);
+  const [width, height] = [Number(node.width || node.style?.width), Number(node.height || node.style?.height)];
+  return [x, y, width, height].every(Number.isFinite) && width > 0 && height > 0 ? { x, y, width, height } : null;
+}
+
+export function measureSelectionBounds(nodes: readonly CanvasNode[]): SelectionBounds | null {
+  const measured = nodes.flatMap((node) => {
+    const bounds = measureNode(node);
+    return bounds ? [{ id: node.id, bounds }] : [];
+  });
+  const bounds = unionOf(measured.map((item) => item.bounds));
+  return bounds && { ...bounds, nodeIds: measured.map(({ id }) => id) };
+}
+
+export function measureNode(node: CanvasNode): Bounds | null {
+  const { x, y } = boardPosition(node);
+  const { width, height } = nodeSize(node);
+  return Number.isFinite(x) && Number.isFinite(y) && width > 0 && height > 0 ? boundsOf({ x, y, width, height }) : null;
+}
+
+export function boundsOf({ x, y, width, height }: Rect): Bounds {
+  const [right, bottom] = [x + width, y + height];
+  return { left: x, right, top: y, bottom, x, y, width, height, centerX: (x + right) / 2, centerY: (y + bottom) / 2 };
+}
+
+export function movedBounds(bounds: Bounds, { x, y }: Point): Bounds {
+  return boundsOf({ x: bounds.x + x, y: bounds.y + y, width: bounds.width, height: bounds.height });
+}
+
+/** What the position of a node is relative to, in board coordinates. */
+export function originOf({ position, positionAbsolute }: CanvasNode): Point {
+  return positionAbsolute ? { x: positionAbsolute.x - position.x, y: positionAbsolute.y - position.y } : { x: 0, y: 0 };
+}
+
+function boardPosition({ position, positionAbsolute }: CanvasNode): Point {
+  return positionAbsolute ?? position;
+}
+
+function unionOf(all: readonly Bounds[]): Bounds | null {
+  const [first] = all;
+  if (!first) return null;
+  let { left, right, top, bottom } = first;
+  for (const bounds of all) {
+    left = Math.min(left, bounds.left);
+    right = Math.max(right, bounds.right);
+    top = Math.min(top, bounds.top);
+    bottom = Math.max(bottom, bounds.bottom);
+  }
+  return boundsOf({ x: left, y: top, width: right - left, height: bottom - top });
+}
