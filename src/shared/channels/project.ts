@@ -5,6 +5,7 @@ import type {
   OfKnownAccount,
   ProjectOperationResult,
   ProjectRefusal,
+  ProjectSuccess,
   ProjectWarning,
 } from './projectAnswers.ts';
 
@@ -244,7 +245,7 @@ export interface ProjectCalls {
   >;
   'project:update-board-metadata': Call<
     BoardMetadataChange,
-    ({ success: true } & ChangedBoard) | (ProjectRefusal & StaleBoardFacts)
+    (ProjectSuccess & ChangedBoard) | (ProjectRefusal & StaleBoardFacts)
   >;
   'project:update-project-metadata': Call<
     OfAccount & {
@@ -258,7 +259,7 @@ export interface ProjectCalls {
   'project:update-stats': Call<string, ProjectOperationResult<FolderStats>>;
   'project:migrate-from-localstorage': Call<
     OfKnownAccount & { projects?: readonly object[]; currentProjectId?: string | null; currentBoardId?: string | null },
-    ProjectOperationResult<{ skipped: boolean; imported: number; boardsImported?: number; reason?: string | null }>
+    ProjectOperationResult<{ skipped: boolean; imported: number; boardsImported?: number }>
   >;
   'project:list-summaries': Call<
     OfKnownAccount & { boardIds: string[]; from: string },

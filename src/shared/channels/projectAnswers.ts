@@ -29,7 +29,14 @@ export interface ProjectRefusal {
   code?: string | null;
 }
 
-export type ProjectOperationResult<Done extends object = object> = ({ success: true } & Done) | ProjectRefusal;
+export interface ProjectSuccess {
+  success: true;
+  source?: ProjectAnswerSource;
+  /** Why the server had no part in it. */
+  reason?: string | null;
+}
+
+export type ProjectOperationResult<Done extends object = object> = (ProjectSuccess & Done) | ProjectRefusal;
 
 /** Something beside the matter itself went wrong; the operation stands. */
 export interface ProjectWarning {

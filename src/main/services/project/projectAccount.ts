@@ -63,6 +63,7 @@ export function createProjectAccount({
   return Object.freeze({
     getCurrentUserId: () => getCurrentAccountIdentity().userId,
     getCurrentAccountIdentity,
+    captureAccountScope: sessions.captureAccountScope,
     getUserReadContext,
     getUserWriteContext(): ProjectUserWriteContext | null {
       const context = getUserReadContext();

@@ -1,0 +1,33 @@
+/** The trash of a team organisation's boards. Nothing of them is kept here, and the page reads refusals itself. */
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { createTrashRequests, type TrashOptions } from './trashRequests.ts';
+
+const ORGANIZATION_ID = /^org_[A-Za-z0-9_-]{1,120}$/;
+
+export function createTeamBoardTrashClient(options: TrashOptions = {}) {
+  const requests = createTrashRequests(
+    { route: '/api/team/boards/trash', area: 'team_board_trash', boardId: /^teamboard_[A-Za-z0-9_-]{1,140}$/ },
+    options,
+  );
+  const query = (name: string, value: unknown) => `?${name}=${encodeURIComponent(String(value))}`;
+  const change = async (path: string, input: LooseRecord) => {
+    const { boardId, expectedLifecycleVersion } = input;
+    return requests.bind(input).post(path, { boardId, expectedLifecycleVersion });
+  };
+
+  return Object.freeze({
+    list: async (input: LooseRecord) => requests.bind(input).get(query('organizationId', input.organizationId)),
+    context: async (input: LooseRecord) => requests.bind(input).get(`/context${query('boardId', input.boardId)}`),
+    trash: (input: LooseRecord) => change('', input),
+    restore: (input: LooseRecord) => change('/restore', input),
+    async empty(input: LooseRecord): Promise<LooseRecord> {
+      const items = requests.requireItems(input.items);
+      const { organizationId } = input;
+      if (!ORGANIZATION_ID.test(String(organizationId))) throw requests.refusal('input_invalid');
+      const account = requests.bind(input);
+      return { success: true, receipt: await requests.empty({ items, account, named: { organizationId } }) };
+    },
+  });
+}
+
+export const teamBoardTrashClient = createTeamBoardTrashClient();

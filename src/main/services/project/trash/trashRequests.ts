@@ -1,0 +1,123 @@
+/** What both trashes share: requests bound to one account, and emptying in steps that the server can finish in time. */
+import { isRecord, type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import type { EmptyReceipt, TrashItem } from '../../../../shared/channels/personalBoardTrash.ts';
+import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
+import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { type RequestJson, requestJson } from '../../ai/server/paidAiServerClient.ts';
+import type { ProjectSessions } from '../projectAccount.ts';
+import { slicesOf } from '../remote/remoteRows.ts';
+
+export interface TrashKind {
+  route: string;
+  /** Begins every code: "personal_board_trash". */
+  area: string;
+  boardId: RegExp;
+}
+
+export interface TrashOptions {
+  requestJson?: RequestJson;
+  auth?: Pick<ProjectSessions, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+}
+
+export interface TrashAccount {
+  get(path: string): Promise<LooseRecord>;
+  post(path: string, body: LooseRecord): Promise<LooseRecord>;
+  /** Throws when the account that asked is no longer the one signed in: its answer is nobody's any more. */
+  check(): void;
+}
+
+type EmptiedBatch = Pick<EmptyReceipt, 'purgedBoardIds' | 'skipped'> & LooseRecord;
+
+interface Emptying {
+  items: readonly TrashItem[];
+  account: TrashAccount;
+  /** Goes along with every request and comes back with every receipt. */
+  named?: LooseRecord;
+  onBatch?: (batch: EmptiedBatch) => Promise<void>;
+}
+
+const ITEMS_PER_REQUEST = 20;
+
+export function createTrashRequests(
+  kind: TrashKind,
+  { requestJson: request = requestJson, auth = authSessionProvider }: TrashOptions,
+) {
+  const refusal = (reason: string) => codedError(`${kind.area}_${reason}`);
+
+  /** The page counts its account changes separately, so of its scope only the user is compared. */
+  function bind(input: LooseRecord): TrashAccount {
+    const scope = auth.captureAccountScope();
+    const { userId, generation } = recordOf(input.expectedAccountScope);
+    const check = () => {
+      if (!auth.isAccountScopeCurrent(scope)) throw refusal('account_changed');
+    };
+    if (!userId || userId !== scope.userId || !Number.isSafeInteger(generation)) throw refusal('account_changed');
+    check();
+    const send = async (path: string, options: { method?: string; body?: LooseRecord }) => {
+      const answer = await request(`${kind.route}${path}`, { ...options, expectedAccountScope: scope });
+      check();
+      return recordOf(answer);
+    };
+    return { check, get: (path) => send(path, {}), post: (path, body) => send(path, { method: 'POST', body }) };
+  }
+
+  function failureOf({ code, error }: LooseRecord): CodedError {
+    const reason = code || error;
+    return reason ? codedError(String(reason)) : refusal('request_failed');
+  }
+
+  function requireItems(items: unknown): TrashItem[] {
+    const isItem = (item: unknown) =>
+      isRecord(item) &&
+      kind.boardId.test(String(item.boardId)) &&
+      Number.isInteger(item.expectedLifecycleVersion) &&
+      Number(item.expectedLifecycleVersion) >= 1;
+    if (!Array.isArray(items) || !items.length || !items.every(isItem)) throw refusal('input_invalid');
+    return items.map(({ boardId, expectedLifecycleVersion }) => ({ boardId, expectedLifecycleVersion }));
+  }
+
+  /** Once something is gone for good, a later failure ends the work but not the account of it. */
+  async function empty({ items, account, named = {}, onBatch }: Emptying): Promise<EmptyReceipt> {
+    const purgedBoardIds: string[] = [];
+    const skipped: EmptyReceipt['skipped'] = [];
+    for (const batch of slicesOf(items, ITEMS_PER_REQUEST)) {
+      const receipt = await emptyBatch(batch, { account, named }).catch((error) => {
+        account.check();
+        if (purgedBoardIds.length && !isOwnRefusal(error)) return null;
+        throw error;
+      });
+      if (!receipt) break;
+      await onBatch?.(receipt);
+      account.check();
+      purgedBoardIds.push(...receipt.purgedBoardIds);
+      skipped.push(...receipt.skipped);
+    }
+    return { ...named, purgedBoardIds, skipped, unsent: items.length - purgedBoardIds.length - skipped.length };
+  }
+
+  async function emptyBatch(
+    items: readonly TrashItem[],
+    { account, named }: Required<Pick<Emptying, 'account' | 'named'>>,
+  ): Promise<EmptiedBatch> {
+    const answer = await account.post('/empty', { ...named, items });
+    if (answer.success !== true) throw failureOf(answer);
+    const receipt = recordOf(answer.receipt);
+    const asked = new Set<unknown>(items.map(({ boardId }) => boardId));
+    const isReceipt =
+      isListOf(receipt.purgedBoardIds, (id) => asked.has(id)) &&
+      isListOf(receipt.skipped, (row) => isRecord(row) && asked.has(row.boardId) && typeof row.reason === 'string') &&
+      Object.entries(named).every(([key, value]) => receipt[key] === value);
+    if (!isReceipt) throw refusal('result_invalid');
+    return receipt as EmptiedBatch;
+  }
+
+  function isOwnRefusal(error: CodedError): boolean {
+    return error.code === `${kind.area}_result_invalid`;
+  }
+
+  return { bind, failureOf, refusal, requireItems, empty };
+}
+
+function isListOf(value: unknown, isItem: (item: unknown) => boolean): boolean {
+  return Array.isArray(value) && value.every(isItem);
+}

@@ -1,0 +1,120 @@
+/** Creates a board row with its first body. It has no offline form: a row that the server does not hold could be lost. */
+import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import { idOrNull, personalProjectId } from '../../../../shared/board/boardScopeIds.ts';
+import type { BoardCalls, BoardCreation } from '../../../../shared/channels/board.ts';
+import type { FolderStats } from '../../../../shared/channels/project.ts';
+import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectUserWriteContext } from '../projectAccount.ts';
+import { projectNeighbours } from '../projectNeighbours.ts';
+import { type ProjectOperationTimer, startProjectOperation } from '../projectOperationPerf.ts';
+import { type ProjectParts, projectParts } from '../projectParts.ts';
+import { refused } from '../projectRefusals.ts';
+import { type RemoteBoardCreateResult, writeRemoteBoardSnapshot } from '../remote/projectRemoteBoardWriter.ts';
+import { recomputeRemoteStats } from '../remote/remoteProjectWrites.ts';
+import { failedWrite, logWriteFailure, updateCopy, warnOnFailure } from './commandOutcomes.ts';
+
+type CreateAnswer = BoardCalls['board:create']['answer'];
+type Creation = Omit<BoardCreation, 'board'> & { board: LooseRecord & { id: string } };
+
+interface Written extends RemoteBoardCreateResult {
+  stats: FolderStats | null;
+}
+
+/** The server refuses a body for a board whose collaboration document holds it. */
+const BODY_WRITE_BLOCKED = 'board_collaboration_snapshot_body_write_blocked';
+
+export function createBoardCreation(parts: ProjectParts = projectParts) {
+  async function create(input: LooseRecord, timer: ProjectOperationTimer): Promise<CreateAnswer> {
+    const projectId = idOrNull(input.projectId ?? input.project_id);
+    const board = recordOf(input.board);
+    if (!projectId) return { success: false, error: 'missing projectId' };
+    if (!board.id) return { success: false, error: 'missing board.id' };
+    const context = parts.account.getUserWriteContext();
+    if (!context) return { ...refused('remote-unavailable', 'no-user-or-supabase'), recoverable: false };
+
+    const creation = { ...input, projectId, board: { ...board, id: String(board.id) } };
+    let written: Written;
+    try {
+      written = await parts.runRemoteProjectWrite({ ...context, write: () => writeAndCount(context, creation, timer) });
+    } catch (error) {
+      logWriteFailure('[board:create] Supabase write failed:', error);
+      const failure = failedWrite(error, ['serverRevision', 'serverUpdatedAt', 'currentProjectId']);
+      const isBlocked = codeOf(error) === 'P0001' && messageOf(error) === BODY_WRITE_BLOCKED;
+      return isBlocked ? { ...failure, code: BODY_WRITE_BLOCKED, diagnosticCode: 'P0001' } : failure;
+    }
+    return finish(context, creation, written, timer);
+  }
+
+  /** The row stands. What follows can only lag behind, and the answer names it. */
+  async function finish(
+    context: ProjectUserWriteContext,
+    creation: Creation,
+    { board, stats, assetReferenceSync, warnings }: Written,
+    timer: ProjectOperationTimer,
+  ): Promise<CreateAnswer> {
+    const { projectId } = creation;
+    const realProjectId = `${personalProjectId(context.userId)}`;
+    if (board.boardFolderId !== projectId || board.realProjectId !== realProjectId) {
+      return { ...refused('supabase-receipt-error', 'board_write_receipt_scope_invalid'), durable: true };
+    }
+    await updateCopy(parts, context, warnings, {
+      log: '[board:create] SQLite cache update failed after durable board write:',
+      update: () => timer.stageAsync('local-cache', () => parts.cache.upsertBoardSnapshotToSqlite(board, projectId)),
+    });
+    const { revision, updatedAt, referencesSyncedRevision } = board;
+    if (referencesSyncedRevision === revision) {
+      projectNeighbours.observeDurableBoardSnapshot?.({
+        accountUserId: context.userId,
+        boardId: board.id,
+        nodes: creation.board.nodes,
+        candidate: creation.materializationCandidate ?? null,
+        expectedAccountScope: context.expectedAccountScope,
+        expectedSessionIncarnation: context.sessionIncarnation,
+      });
+    }
+    return {
+      success: true,
+      source: 'supabase',
+      durable: true,
+      boardId: board.id,
+      projectId,
+      boardFolderId: projectId,
+      realProjectId,
+      revision,
+      updatedAt,
+      referencesSyncedRevision,
+      assetReferenceSync,
+      stats,
+      warnings,
+    };
+  }
+
+  return Object.freeze({
+    async createBoard(input: LooseRecord): Promise<CreateAnswer> {
+      const timer = startProjectOperation('board-create');
+      const answer = await create(input, timer);
+      timer.finish(answer);
+      return answer;
+    },
+  });
+}
+
+async function writeAndCount(
+  { client, userId }: ProjectUserWriteContext,
+  creation: Creation,
+  timer: ProjectOperationTimer,
+): Promise<Written> {
+  const options = { performance: timer, recoveryCopy: creation.recoveryCopy === true };
+  const written = await writeRemoteBoardSnapshot(client, userId, creation, options);
+  const warnings: ProjectWarning[] = [...written.warnings];
+  const stats = await warnOnFailure(
+    warnings,
+    {
+      code: 'stats_recompute_failed',
+      log: '[board:create] remote stats recompute failed after durable board write:',
+    },
+    () => timer.stageAsync('stats', () => recomputeRemoteStats(client, userId, creation.projectId)),
+  );
+  return { ...written, stats, warnings };
+}

@@ -1,0 +1,140 @@
+/** Changes, counts and deletes folders: at the server first, then in this computer's copy what the server confirmed. */
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
+import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
+import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { PROJECT_NOT_FOUND } from '../local/cacheChanges.ts';
+import type { ProjectUserWriteContext } from '../projectAccount.ts';
+import { type ProjectParts, projectParts } from '../projectParts.ts';
+import { ACCOUNT_CHANGED, refused } from '../projectRefusals.ts';
+import {
+  deleteRemoteProject,
+  type MovedBoardReceipt,
+  type ProjectDeleteResult,
+  SOURCE_PROJECT_NOT_FOUND,
+} from '../remote/folderDeletion.ts';
+import { recomputeRemoteStats, updateRemoteProjectMetadata } from '../remote/remoteProjectWrites.ts';
+import { changeLocalCopy, logWriteFailure, removeLocalOnly, updateCopy, warnOnFailure } from './commandOutcomes.ts';
+
+type DeleteAnswer = ProjectCalls['project:delete']['answer'];
+type ChangeAnswer = ProjectCalls['project:update-project-metadata']['answer'];
+type StatsAnswer = ProjectCalls['project:update-stats']['answer'];
+
+export function createFolderCommands(parts: ProjectParts = projectParts) {
+  const { account, cache, runRemoteProjectWrite } = parts;
+
+  /** Neither the folder's end nor the new places of its boards are guessed at. */
+  async function deleteFromCopy(
+    context: ProjectUserWriteContext,
+    deleted: ProjectDeleteResult,
+    warnings: ProjectWarning[],
+  ): Promise<boolean> {
+    const { projectId, targetProjectId } = deleted;
+    if (!deleted.deleteReceiptConfirmed || !deleted.movedBoardReceiptsComplete) {
+      warnings.push({ code: 'sqlite_cache_skipped_delete_receipt_unconfirmed' });
+      return false;
+    }
+    if (!account.isContextCurrent(context)) {
+      warnings.push({ code: 'sqlite_cache_skipped_account_changed' });
+      return false;
+    }
+    const folderLog = '[project:delete] SQLite project cache sync failed after Supabase delete:';
+    const boardLog = '[project:delete] SQLite moved-board receipt sync failed:';
+    // Started together, the steps run in this order and share one save of the database.
+    const steps: unknown[] = await Promise.all([
+      warnOnFailure(warnings, { code: 'sqlite_project_delete_cache_failed', log: folderLog }, () =>
+        cache.deleteProjectFromSqlite(projectId, targetProjectId),
+      ),
+      ...deleted.movedBoardReceipts.map((receipt) => {
+        const { boardId } = receipt;
+        return warnOnFailure(warnings, { code: 'sqlite_board_receipt_cache_failed', boardId, log: boardLog }, () =>
+          cache.updateBoardMetadataInSqlite(movedBoard(receipt), receipt.serverUpdatedAt),
+        );
+      }),
+    ]);
+    return !steps.includes(null);
+  }
+
+  return Object.freeze({
+    async updateProjectMetadata(input: LooseRecord): Promise<ChangeAnswer> {
+      const projectId = idOrNull(input.projectId ?? input.id);
+      if (!projectId) return { success: false, error: 'missing projectId' };
+      const now = new Date().toISOString();
+      const context = account.getUserWriteContext();
+      if (!context) return changeLocalCopy(() => cache.updateProjectMetadataInSqlite(input, now));
+      let updatedAt: string;
+      try {
+        const write = () => updateRemoteProjectMetadata(context.client, context.userId, input, now);
+        const { row } = await runRemoteProjectWrite({ ...context, write });
+        updatedAt = idOrNull(row.updated_at) ?? now;
+      } catch (error) {
+        logWriteFailure('[project:metadata] Supabase update failed; refusing SQLite authoritative fallback:', error);
+        return refused('supabase-error', messageOf(error));
+      }
+      await updateCopy(parts, context, [], {
+        log: '[project:metadata] SQLite cache sync failed after Supabase update:',
+        update: () => cache.updateProjectMetadataInSqlite(input, now),
+      });
+      return { success: true, source: 'supabase', projectId, updatedAt };
+    },
+
+    async removeProject(projectId: string, targetProjectId: string | null = null): Promise<DeleteAnswer> {
+      const removeFromCopy = () => cache.deleteProjectFromSqlite(projectId, targetProjectId);
+      const context = account.getUserWriteContext();
+      if (!context) return changeLocalCopy(removeFromCopy);
+      let deleted: ProjectDeleteResult;
+      try {
+        const write = () => deleteRemoteProject(context.client, context.userId, projectId, { targetProjectId });
+        deleted = await runRemoteProjectWrite({ ...context, write });
+      } catch (error) {
+        // "Not found" may be the word on another account's folders by now.
+        if (!account.isContextCurrent(context)) return ACCOUNT_CHANGED;
+        if (messageOf(error).trim() !== SOURCE_PROJECT_NOT_FOUND) {
+          logWriteFailure('[project:delete] Supabase delete failed; refusing SQLite authoritative fallback:', error);
+          return refused('supabase-error', messageOf(error));
+        }
+        console.warn('[project:delete] project absent on the server; clearing the local-only entry:', projectId);
+        return removeLocalOnly('remote_project_absent', {
+          remove: removeFromCopy,
+          missing: PROJECT_NOT_FOUND,
+          nothing: { reason: 'project_absent_everywhere', projectId, movedBoardCount: 0 },
+        });
+      }
+      const warnings = [...deleted.warnings];
+      const localCacheComplete = await deleteFromCopy(context, deleted, warnings);
+      const requiresRemoteReload = !deleted.movedBoardReceiptsComplete || !localCacheComplete;
+      return { success: true, source: 'supabase', ...deleted, localCacheComplete, requiresRemoteReload, warnings };
+    },
+
+    async recomputeProjectStats(projectId: string): Promise<StatsAnswer> {
+      const context = account.getUserWriteContext();
+      if (!context) return changeLocalCopy(() => cache.recomputeLocalStats(projectId));
+      let stats: FolderStats;
+      try {
+        const write = () => recomputeRemoteStats(context.client, context.userId, projectId);
+        stats = await runRemoteProjectWrite({ ...context, write });
+      } catch (error) {
+        logWriteFailure('[recomputeStats] Supabase update failed; refusing SQLite authoritative fallback:', error);
+        return refused('supabase-error', messageOf(error));
+      }
+      await updateCopy(parts, context, [], {
+        log: '[recomputeStats] SQLite cache sync failed after Supabase update:',
+        update: () => cache.writeConfirmedStats(projectId, stats),
+      });
+      return { success: true, source: 'supabase', ...stats };
+    },
+  });
+}
+
+function movedBoard(receipt: MovedBoardReceipt) {
+  return {
+    boardId: receipt.boardId,
+    projectId: receipt.currentProjectId,
+    boardFolderId: receipt.currentBoardFolderId,
+    realProjectId: receipt.currentRealProjectId,
+    revision: receipt.serverRevision,
+    referencesSyncedRevision: receipt.referencesSyncedRevision,
+    updatedAt: receipt.serverUpdatedAt,
+  };
+}
