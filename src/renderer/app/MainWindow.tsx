@@ -12,7 +12,7 @@ import styles from './MainWindow.module.css';
 import { PageHost } from './pages/PageHost.tsx';
 import { readinessOf, session, useSession } from './session/session.ts';
 import { createStartupReport, markStartup } from './session/startupReport.ts';
-import { SignInScreen } from './signIn/SignInScreen.tsx';
+import { SignInAgain, SignInScreen } from './signIn/SignInScreen.tsx';
 
 const startup = createStartupReport({ refreshSession: session.refresh });
 
@@ -30,20 +30,22 @@ export function MainWindow() {
 
   if (state.status === 'loading') return null;
   if (state.status === 'unavailable') return <SessionUnavailable />;
-  if (state.status === 'signed-out') return <SignInScreen />;
-  return <SignedInWindow key={state.user.id} user={state.user} />;
+  if (state.status === 'signed-out') return <SignInScreen reauth={state.reauth} />;
+  return <AccountWindow key={state.user.id} user={state.user} locked={state.status === 'locked'} />;
 }
 
-function SignedInWindow({ user }: { user: SessionUser }) {
+/** Lives as long as the account stays, also while its user has to sign in again. */
+function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {
   const closing = useStore(windowClose.store, (store) => store.closing);
   return (
     <>
-      <div className={styles.window} inert={closing}>
+      <div className={styles.window} inert={closing || locked}>
         <TopBar user={user} />
         <main className={styles.page}>
           <PageHost />
         </main>
       </div>
+      {locked && <SignInAgain user={user} />}
       <ClosingVeil />
     </>
   );

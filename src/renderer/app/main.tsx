@@ -11,6 +11,7 @@ import { LoneMessage } from './LoneMessage.tsx';
 import { registerPages } from './pages/pageRegistry.ts';
 import { PAGES } from './pages/pages.ts';
 import { session } from './session/session.ts';
+import { followSignInLinks } from './signIn/signInLinks.ts';
 import { type WindowRole, windowRoleOf } from './windowRole.ts';
 
 type LoadWindow = () => Promise<{ default: ComponentType }>;
@@ -25,6 +26,7 @@ async function start(): Promise<void> {
   const query = new URLSearchParams(location.search);
   const Window = windowPage(query);
   session.follow();
+  followSignInLinks();
   await Promise.all([startTexts(), loadTypeface(), hasDesktopBridge() && session.refresh()]);
 
   registerPages(PAGES);

@@ -63,7 +63,9 @@ export function createWindowService({
       window.page.focus();
     });
     if (developmentServer && opensDevTools(env)) window.page.once('did-finish-load', () => window.page.openDevTools());
-    await window.page.load(developmentServer ?? PAGE_FILES.app, query);
+    // The sign-in screen then offers the outbox, where that server's mails lie.
+    const server = env.TARVEXBRD_LOCAL_CLOUD && { server: 'local' };
+    await window.page.load(developmentServer ?? PAGE_FILES.app, { ...server, ...query });
   }
 
   function findMainWindow(): AppWindow | null {

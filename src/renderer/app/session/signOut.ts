@@ -6,14 +6,17 @@ import { languageSetting } from '../../locales/language.ts';
 import { addToast } from '../../ui/index.ts';
 import { flushAnswerOf, releaseAccountLifecycle } from '../closing/accountRelease.ts';
 import { windowClose } from '../closing/index.ts';
-import { describeAuthError } from '../signIn/describeAuthError.ts';
+import { tellRefusal } from '../signIn/signInLinks.ts';
 import { cleanUpAccount } from './accountCleanup.ts';
 import { session } from './session.ts';
 
-/** Ends the session once everything of the account is saved; until then the person stays signed in and learns why. */
-export async function signOut(): Promise<void> {
+/**
+ * Ends the session once everything of the account is saved; until then the person stays signed in and learns why. A
+ * session that has ended already can save nothing.
+ */
+export async function signOut({ saveFirst = true } = {}): Promise<void> {
   const answer = await releaseAccountLifecycle({
-    flushProjects: () => flushAnswerOf(windowClose.flush()),
+    flushProjects: async () => (saveFirst ? flushAnswerOf(windowClose.flush()) : { success: true }),
     signOut: () => invokeMain('auth:signout'),
     // Any other refusal is only the server's: the session on this computer has ended all the same.
     completeLifecycle: (left) => left.ok || left.error !== 'auth_transition_in_progress',
@@ -29,7 +32,6 @@ export async function signOut(): Promise<void> {
       replaceKey: 'sign-out',
     });
   } else if ('detail' in answer) {
-    const message = describeAuthError({ error: 'auth_transition_in_progress' });
-    addToast({ type: 'warning', title: i18n.t('common:account.signOutFailed'), message, replaceKey: 'sign-out' });
+    await tellRefusal({ error: 'auth_transition_in_progress' }, i18n.t('common:account.signOutFailed'));
   }
 }

@@ -1,29 +1,18 @@
 import { useStore } from 'zustand';
-import { describeAuthError } from './describeAuthError.ts';
+import { type AuthViewModel, authViewModel } from './authViewModel.ts';
 import { EmailSentView } from './EmailSentView.tsx';
 import { ForgotPasswordView, RecoveryCompleteView, RecoveryEmailSentView, RecoveryView } from './recoveryViews.tsx';
-import { SignInForm } from './SignInForm.tsx';
-import type { SignIn, SignInState } from './signIn.ts';
-
-export interface AuthViewProps {
-  auth: SignIn;
-  view: AuthViewModel;
-}
-
-export interface AuthViewModel extends Omit<SignInState, 'refusal'> {
-  /** The refusal in words. */
-  error: string | null;
-}
+import { SignInForm, SocialSignInForm } from './SignInForm.tsx';
+import type { SignIn } from './signIn.ts';
 
 /** The sign-in area: one view at a time. */
-export function AuthViews({ auth }: { auth: SignIn }) {
-  const { refusal, ...state } = useStore(auth.store);
-  const error = refusal && describeAuthError(refusal, { provider: state.browserTrip });
-  const View = viewOf(state.mode);
-  return <View auth={auth} view={{ ...state, error }} />;
+export function AuthViews({ auth, account = null }: { auth: SignIn; account?: string | null }) {
+  const view = authViewModel(useStore(auth.store), account);
+  const View = viewOf(view);
+  return <View auth={auth} view={view} />;
 }
 
-function viewOf(mode: SignInState['mode']) {
+function viewOf({ mode, account }: AuthViewModel) {
   switch (mode) {
     case 'email-sent':
       return EmailSentView;
@@ -36,6 +25,6 @@ function viewOf(mode: SignInState['mode']) {
     case 'password-recovery-complete':
       return RecoveryCompleteView;
     default:
-      return SignInForm;
+      return account === '' ? SocialSignInForm : SignInForm;
   }
 }

@@ -3,29 +3,28 @@ import { useTranslation } from 'react-i18next';
 import { invokeMain } from '../../bridge/index.ts';
 import styles from './AuthView.module.css';
 
-/** Without a configured server the mails of this computer's own one lie in its outbox; nothing is ever sent. */
+/** The main process says so in the page's address. */
+const usesLocalServer = new URLSearchParams(location.search).get('server') === 'local';
+
+/** The server on this computer sends no mail anywhere: what it has to say lies in its outbox. */
 export function LocalOutboxNotice({ email }: { email: string }) {
   const { t } = useTranslation('auth');
-  const [outbox, setOutbox] = useState<string | null>(null);
+  const [backEnd, setBackEnd] = useState<string | null>(null);
   useEffect(() => {
+    if (!usesLocalServer) return;
     invokeMain('supabase:get-config').then(
-      ({ url }) => setOutbox(localOutbox(url, email)),
-      () => setOutbox(null),
+      ({ url }) => setBackEnd(url),
+      () => setBackEnd(null),
     );
-  }, [email]);
-  if (!outbox) return null;
+  }, []);
+  if (!backEnd) return null;
+  const outbox = `${backEnd}/outbox${email && `?to=${encodeURIComponent(email)}`}`;
   return (
-    <p className={styles.aside}>
+    <p className={styles.outbox}>
       {t('localOutbox.body')}{' '}
       <a className={styles.link} href={outbox} target="_blank" rel="noreferrer">
         {t('localOutbox.open')}
       </a>
     </p>
   );
-}
-
-function localOutbox(backEnd: string, email: string): string | null {
-  const address = URL.parse(backEnd);
-  if (!address || !['127.0.0.1', 'localhost', '[::1]'].includes(address.hostname)) return null;
-  return `${address.origin}/outbox?to=${encodeURIComponent(email)}`;
 }

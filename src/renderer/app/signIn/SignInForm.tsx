@@ -1,38 +1,51 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { SocialProvider } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
-import { isFlagOn } from '../../bridge/index.ts';
 import { Button, PasswordField, TextField } from '../../ui/index.ts';
 import styles from './AuthView.module.css';
 import { AuthView } from './AuthView.tsx';
-import type { AuthViewProps } from './AuthViews.tsx';
+import type { AuthViewProps } from './authViewModel.ts';
+import { AuthOrDivider, SocialButtons } from './SocialButtons.tsx';
 
 /** Signing in, and its twin for those who have no account yet. */
 export function SignInForm({ auth, view }: AuthViewProps) {
   const { t } = useTranslation('auth');
-  const [email, setEmail] = useState(view.email);
+  const [typedEmail, setEmail] = useState(view.email);
   const [password, setPassword] = useState('');
-  const isNew = view.mode === 'sign-up';
+  const isFixed = view.account !== null;
+  const isNew = view.mode === 'sign-up' && !isFixed;
+  const email = view.account ?? typedEmail.trim();
   const passwordFits = isNew ? password.length >= ACCOUNT_PASSWORD_MIN_LENGTH : password.length > 0;
-  const submit = () => void (isNew ? auth.signUp : auth.signIn)(email.trim(), password);
+  const title = isNew ? 'signUp.title' : 'signIn.title';
 
   return (
-    <AuthView title={t(isNew ? 'signUp.title' : 'signIn.title')} error={view.error} onSubmit={submit}>
+    <AuthView
+      title={t(isFixed ? 'again.title' : title)}
+      error={view.error}
+      onSubmit={() => void (isNew ? auth.signUp : auth.signIn)(email, password)}
+    >
+      {view.isUnconfirmed && (
+        <Button fullWidth busy={view.busy} onClick={() => void auth.resendConfirmation(email)}>
+          {t('emailSent.resend')}
+        </Button>
+      )}
       <TextField
         label={t('email')}
         type="email"
         autoComplete="username"
-        autoFocus={!view.email}
-        value={email}
+        autoFocus={!email}
+        readOnly={isFixed}
+        value={view.account ?? typedEmail}
+        error={view.fieldErrors.email}
         onChange={setEmail}
       />
       <PasswordField
         label={t('password')}
         autoComplete={isNew ? 'new-password' : 'current-password'}
-        autoFocus={!!view.email}
+        autoFocus={!!email}
         hint={isNew ? t('signUp.passwordHint', { count: ACCOUNT_PASSWORD_MIN_LENGTH }) : undefined}
         value={password}
+        error={view.fieldErrors.password}
         onChange={setPassword}
       />
       <Button
@@ -45,18 +58,14 @@ export function SignInForm({ auth, view }: AuthViewProps) {
         {t(isNew ? 'signUp.submit' : 'signIn.submit')}
       </Button>
       <p className={styles.aside}>
-        {t(isNew ? 'signUp.toSignIn' : 'signIn.toSignUp')}{' '}
-        <button type="button" className={styles.link} onClick={() => auth.show(isNew ? 'sign-in' : 'sign-up')}>
-          {t(isNew ? 'signUp.toSignInAction' : 'signIn.toSignUpAction')}
-        </button>
-        {!isNew && (
-          <>
-            {' · '}
-            <button type="button" className={styles.link} onClick={() => auth.show('forgot-password')}>
-              {t('signIn.forgot')}
-            </button>
-          </>
+        {!isFixed && t(isNew ? 'signUp.toSignIn' : 'signIn.toSignUp')}{' '}
+        {!isFixed && (
+          <TextButton onClick={() => auth.show(isNew ? 'sign-in' : 'sign-up', email)}>
+            {t(isNew ? 'signUp.toSignInAction' : 'signIn.toSignUpAction')}
+          </TextButton>
         )}
+        {!isFixed && !isNew && ' · '}
+        {!isNew && <TextButton onClick={() => auth.show('forgot-password', email)}>{t('signIn.forgot')}</TextButton>}
       </p>
       <AuthOrDivider />
       <SocialButtons auth={auth} view={view} />
@@ -64,30 +73,20 @@ export function SignInForm({ auth, view }: AuthViewProps) {
   );
 }
 
-export function AuthOrDivider() {
+/** For an account without an address, which has no password either. */
+export function SocialSignInForm({ auth, view }: AuthViewProps) {
   const { t } = useTranslation('auth');
-  return <div className={styles.divider}>{t('or')}</div>;
+  return (
+    <AuthView title={t('again.title')} error={view.error} onSubmit={() => {}}>
+      <SocialButtons auth={auth} view={view} />
+    </AuthView>
+  );
 }
 
-function SocialButtons({ auth, view }: AuthViewProps) {
-  const { t } = useTranslation('auth');
-  const providers: SocialProvider[] = [
-    'google',
-    'kakao',
-    ...(isFlagOn('APPLE_SIGNIN_ENABLED') ? ['apple' as const] : []),
-  ];
+function TextButton({ onClick, children }: { onClick: () => void; children: string }) {
   return (
-    <div className={styles.social}>
-      {providers.map((provider) => (
-        <Button key={provider} fullWidth disabled={view.busy} onClick={() => void auth.signInWith(provider)}>
-          {t(`social.${provider}`)}
-        </Button>
-      ))}
-      {view.browserTrip && !view.error && (
-        <p className={styles.aside} role="status">
-          {t('social.waiting')}
-        </p>
-      )}
-    </div>
+    <button type="button" className={styles.link} onClick={onClick}>
+      {children}
+    </button>
   );
 }

@@ -3,8 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { Button, PasswordField, TextField } from '../../ui/index.ts';
 import { AuthView } from './AuthView.tsx';
-import type { AuthViewProps } from './AuthViews.tsx';
-import { LocalOutboxNotice } from './LocalOutboxNotice.tsx';
+import type { AuthViewProps } from './authViewModel.ts';
 
 export function ForgotPasswordView({ auth, view }: AuthViewProps) {
   const { t } = useTranslation('auth');
@@ -16,11 +15,19 @@ export function ForgotPasswordView({ auth, view }: AuthViewProps) {
       error={view.error}
       onSubmit={() => void auth.requestRecovery(email.trim())}
     >
-      <TextField label={t('email')} type="email" autoComplete="username" autoFocus value={email} onChange={setEmail} />
+      <TextField
+        label={t('email')}
+        type="email"
+        autoComplete="username"
+        autoFocus
+        value={email}
+        error={view.fieldErrors.email}
+        onChange={setEmail}
+      />
       <Button type="submit" variant="primary" fullWidth busy={view.busy} disabled={!email.includes('@')}>
         {t('forgot.submit')}
       </Button>
-      <Button variant="quiet" fullWidth onClick={() => auth.show('sign-in')}>
+      <Button variant="quiet" fullWidth onClick={() => auth.show('sign-in', email.trim())}>
         {t('back')}
       </Button>
     </AuthView>
@@ -36,7 +43,6 @@ export function RecoveryEmailSentView({ auth, view }: AuthViewProps) {
       error={view.error}
       onSubmit={() => auth.show('sign-in')}
     >
-      <LocalOutboxNotice email={view.email} />
       <Button type="submit" fullWidth>
         {t('back')}
       </Button>
@@ -61,6 +67,7 @@ export function RecoveryView({ auth, view }: AuthViewProps) {
         autoFocus
         hint={t('signUp.passwordHint', { count: ACCOUNT_PASSWORD_MIN_LENGTH })}
         value={password}
+        error={view.fieldErrors.password}
         onChange={setPassword}
       />
       {view.needsCode && (
@@ -68,8 +75,10 @@ export function RecoveryView({ auth, view }: AuthViewProps) {
           label={t('recovery.code')}
           inputMode="numeric"
           autoComplete="one-time-code"
+          autoFocus
           maxLength={6}
           value={code}
+          error={view.fieldErrors.code}
           onChange={setCode}
         />
       )}

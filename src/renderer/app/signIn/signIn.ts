@@ -94,17 +94,26 @@ export function createSignIn({
     store,
     signIn,
     signUp,
-    show: (mode: SignInMode) => set({ mode, refusal: null }),
-    signInWith: (provider: SocialProvider) =>
-      step(
+    show: (mode: SignInMode, email = store.getState().email) => set({ mode, email, refusal: null }),
+    signInWith(provider: SocialProvider) {
+      set({ browserTrip: null });
+      return step(
         () => invoke(SOCIAL_CHANNELS[provider]),
         () => set({ browserTrip: provider }),
-      ),
-    resendConfirmation: () =>
-      step(
-        () => invoke('auth:resend-confirmation', { email: store.getState().email }),
-        () => {},
-      ),
+      );
+    },
+    /** True when the mail is on its way. */
+    async resendConfirmation(email: string): Promise<boolean> {
+      let sent = false;
+      await step(
+        () => invoke('auth:resend-confirmation', { email }),
+        () => {
+          sent = true;
+          set({ mode: 'email-sent', email });
+        },
+      );
+      return sent;
+    },
     requestRecovery(email: string) {
       set({ email });
       return step(
@@ -134,15 +143,12 @@ export function createSignIn({
       // A grant that is gone already needs no cancelling.
       if (recoveryId) await invoke('auth:cancel-password-recovery', { recoveryId }).catch(() => {});
     },
-    /** A link from a mail or the browser came back to the program. */
+    /** A link from a mail or the browser came back to the program. One that signs in ends this screen. */
     linkAccepted(result: OAuthComplete) {
       if (result.passwordRecovery) set({ ...START, mode: 'password-recovery', recoveryId: result.recoveryId });
-      else store.setState(START, true);
     },
-    linkRefused(failure: OAuthFailure) {
-      if (!failure.reauth) set({ refusal: failure });
-    },
-    /** For the next time that nobody is signed in. */
+    linkRefused: (failure: OAuthFailure) => set({ refusal: failure }),
+    /** The next person to see this screen finds nothing of the last one. */
     reset: () => store.setState(START, true),
   };
 }

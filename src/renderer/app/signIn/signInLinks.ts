@@ -1,0 +1,30 @@
+/** The one sign-in of this window, and the links from mails and the browser that it follows from the page's first moment. */
+import { onMainEvent } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/toasts.tsx';
+import { session } from '../session/session.ts';
+import { type AuthErrorFacts, describeAuthError } from './describeAuthError.ts';
+import { createSignIn } from './signIn.ts';
+
+export const signIn = createSignIn({ onSignedIn: (answer) => void session.signedIn(answer) });
+
+export function followSignInLinks(): () => void {
+  const subscriptions = [
+    onMainEvent('auth:oauth-complete', (_event, result) => signIn.linkAccepted(result)),
+    onMainEvent('auth:oauth-error', (_event, failure) => {
+      // Whoever asked the user to prove who they are waits for the answer there.
+      if (failure.reauth) return;
+      if (session.store.getState().status === 'signed-in') void tellRefusal(failure);
+      else signIn.linkRefused(failure);
+    }),
+  ];
+  return () => {
+    for (const release of subscriptions) release();
+  };
+}
+
+/** Beside the work: there is no sign-in screen to say it on. */
+export async function tellRefusal(refusal: AuthErrorFacts, title?: string): Promise<void> {
+  await i18n.loadNamespaces('auth');
+  addToast({ type: 'warning', title, message: describeAuthError(refusal), replaceKey: 'sign-in-refusal' });
+}
