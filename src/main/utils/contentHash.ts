@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 
 /** About a millisecond of work. */
 const SLICE_BYTES = 1024 * 1024;
@@ -11,5 +12,11 @@ export async function sha256Of(bytes: Uint8Array): Promise<string> {
     if (start > 0) await nextTurn();
     hash.update(bytes.subarray(start, start + SLICE_BYTES));
   }
+  return hash.digest('hex');
+}
+
+export async function sha256OfFile(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const chunk of files.createReadStream(path, { highWaterMark: SLICE_BYTES })) hash.update(chunk);
   return hash.digest('hex');
 }

@@ -1,0 +1,54 @@
+/** The one folder that holds the assets of this computer, of all accounts: each file is named by its content. */
+import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
+import { USER_ASSET_EXTENSIONS, USER_DOCUMENT_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import { PATHS } from '../../../utils/appPaths.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+
+/** Of local pictures and videos; object keys take more. */
+export const ASSET_EXTENSIONS = Object.freeze(['png', 'jpg', 'webp', 'gif', 'bmp', 'mp4']);
+
+/** The usual ones first. */
+const PROBED_EXTENSIONS = [...USER_ASSET_EXTENSIONS, ...USER_DOCUMENT_EXTENSIONS];
+const ASSET_ID = /^[0-9a-f]{64}$/;
+
+const listings = createSingleFlight<string[]>();
+
+/** Answers its path. */
+export function ensureAssetDir(): Promise<string> {
+  return files.ensureDir(PATHS.ASSET_DIR());
+}
+
+/** The asset's file, whatever its extension, or null. */
+export async function findAssetFile(dir: string, assetId: string | null | undefined): Promise<string | null> {
+  if (!assetId || assetId.startsWith('.')) return null;
+  if (ASSET_ID.test(assetId)) {
+    for (const extension of PROBED_EXTENSIONS) {
+      const file = files.join(dir, `${assetId}.${extension}`);
+      if (await files.exists(file)) return file;
+    }
+  }
+  // A board that opens asks for many files that are not there: they share one listing of a folder that can be long.
+  const names = await listings.run(dir, () => files.readDir(dir));
+  const name = names.find((entry) => entry.startsWith(`${assetId}.`));
+  return name ? files.join(dir, name) : null;
+}
+
+export function pathExists(path: string): Promise<boolean> {
+  return files.exists(path);
+}
+
+/** In the form in which the bytes of an asset reach a window. */
+export function dataUrlOf(bytes: Uint8Array, mimeType: string): string {
+  const base64 = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
+  return `data:${mimeType};base64,${base64}`;
+}
+
+/** Lower case, without the dot; null for a name without one. */
+export function extensionOf(file: string): string | null {
+  return files.extname(file).slice(1).toLowerCase() || null;
+}
+
+export function mimeTypeOfFile(file: string): string {
+  return extToMime(extensionOf(file));
+}

@@ -1,0 +1,30 @@
+/** The main process's services of this very process, signed in to a running cloud. */
+import type { CloudControl } from '../../cloud/contract.ts';
+import { FULL_PRODUCT } from '../../scripts/fullProduct.ts';
+import { authRepository } from '../../src/main/supabase/auth/authRepository.ts';
+import { type AuthSession, authSessionProvider } from '../../src/main/supabase/auth/authSessionProvider.ts';
+import { bindAppPaths } from '../../src/main/utils/appPaths.ts';
+
+const PASSWORD = 'correct horse';
+
+export function useCloud(cloud: CloudControl, userDataFolder: string): void {
+  Object.assign(process.env, FULL_PRODUCT, cloud.environment);
+  bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: process.platform });
+}
+
+/** Makes and confirms the account where there is none yet. */
+export async function signInAs(cloud: CloudControl, email: string): Promise<AuthSession> {
+  const [known] = await cloud.sql('select 1 from auth.users where email = $1', [email]);
+  if (!known) {
+    await authRepository.signUpWithEmail({ email, password: PASSWORD });
+    const [mail] = await cloud.sql<{ link: string }>(
+      'select link from local_cloud.outbox where to_address = $1 order by id desc limit 1',
+      [email],
+    );
+    await fetch(mail?.link ?? '', { redirect: 'manual' });
+  }
+  const { data } = await authRepository.signInWithPassword({ email, password: PASSWORD });
+  if (!data.session) throw new Error(`${email} could not sign in.`);
+  authSessionProvider.beginSessionIncarnation(data.session);
+  return data.session;
+}
