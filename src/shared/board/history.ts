@@ -32,12 +32,13 @@ export function createBoardHistory({ limit = 200 } = {}) {
   function move(from: UndoEntry[], to: UndoEntry[], content: BoardContent, write: (content: BoardContent) => void) {
     const entry = from.at(-1);
     if (!entry) return null;
-    const reverted = revertStep(content, entry.step);
-    write(reverted.content);
+    const { content: reverted, skipped } = revertStep(content, entry.step);
+    const step = describeStep(content, reverted);
+    const next = step.length ? reverted : content;
+    write(next);
     from.pop();
-    const step = describeStep(content, reverted.content);
-    if (step.length) to.push({ paths: entry.paths, conflicted: reverted.skipped.length > 0, step });
-    return reverted;
+    if (step.length) to.push({ paths: entry.paths, conflicted: skipped.length > 0, step });
+    return { content: next, skipped };
   }
 
   return {

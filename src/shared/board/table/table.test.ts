@@ -1,0 +1,139 @@
+import { expect, it } from 'vitest';
+import {
+  applyTableCommand,
+  growTableForPaste,
+  insertTableColumn,
+  insertTableRow,
+  moveTableSelection,
+  resizeAdjacentTracks,
+  type TableCommand,
+} from './tableCommands.ts';
+import { tableCellHtml, tableKeyCommand } from './tableInput.ts';
+import {
+  cellIndex,
+  createTable,
+  expandRectToMerges,
+  MAX_TABLE_ROWS,
+  normalizeTable,
+  type TableModel,
+  visibleTableCells,
+} from './tableModel.ts';
+
+const merge = { row: 0, column: 0, rowSpan: 2, columnSpan: 2 };
+const merged = normalizeTable({ ...createTable(3, 3), merges: [merge] });
+const placeOf = ({ row, column }: { row: number; column: number }) => [row, column];
+
+/** Every cell carries the place that it was made in. */
+function labelled(rows: number, columns: number, merges: TableModel['merges'] = []): TableModel {
+  const cells = Array.from({ length: rows * columns }, (_, index) => ({
+    text: `${Math.floor(index / columns)}${index % columns}`,
+  }));
+  return normalizeTable({ rows, columns, cells, merges });
+}
+const textsOf = (table: TableModel | undefined) => table && visibleTableCells(table).map(({ cell }) => cell.text);
+const run = (table: TableModel, selection: object, command: TableCommand) =>
+  applyTableCommand(table, selection, command);
+
+it('shows a merge once and never cuts through it', () => {
+  const cells = visibleTableCells(merged);
+  expect(cells.map(placeOf)).toEqual([
+    [0, 0],
+    [0, 2],
+    [1, 2],
+    [2, 0],
+    [2, 1],
+    [2, 2],
+  ]);
+  expect(cells[0]).toMatchObject({ rowSpan: 2, columnSpan: 2 });
+  const rect = { row: 1, column: 1, endRow: 1, endColumn: 2 };
+  expect(expandRectToMerges(rect, cells)).toEqual({ row: 0, column: 0, endRow: 1, endColumn: 2 });
+});
+
+it.each([
+  [{ row: 1, column: 1 }, 'down', [2, 0]],
+  [{ row: 0, column: 0 }, 'right', [0, 2]],
+  [{ row: 2, column: 2 }, 'next', [0, 0]],
+  [{ row: 0, column: 0 }, 'previous', [2, 2]],
+  [{ row: 2, column: 0 }, 'up', [0, 0]],
+  [{ row: 2, column: 2 }, 'down', [2, 2]],
+])('moves from %j "%s" to %j', (selection, direction, target) => {
+  expect(placeOf(moveTableSelection(selection, merged, direction))).toEqual(target);
+});
+
+it.each([
+  [
+    { key: 'Tab', shiftKey: true },
+    { type: 'move', direction: 'left' },
+  ],
+  [{ key: 'Enter' }, { type: 'move', direction: 'down' }],
+  [{ key: 'Enter', altKey: true }, { type: 'newline' }],
+  [{ key: 'Enter', nativeEvent: { isComposing: true } }, undefined],
+  [{ key: 'a' }, undefined],
+])('reads the key %j', (event, command) => {
+  expect(tableKeyCommand(event)).toEqual(command);
+});
+
+it('writes a cell as markup that can hold nothing else', () => {
+  const html = tableCellHtml({ text: 'a < b', underline: true, linethrough: true, fontFamily: 'x"; color: red' });
+  expect(html).toContain('text-decoration:underline line-through');
+  expect(html).toContain('>a &lt; b</td>');
+  expect(html).not.toContain('red');
+  expect(tableCellHtml({ backgroundColor: 'url(https://example.com/x)' })).not.toContain('example');
+});
+
+it.each<[readonly number[], number, number, readonly number[]]>([
+  [[1, 1], 1, 0.4, [1.8, 0.2]],
+  [[1, 1], 1, 0.6, [1.95, 0.05]],
+  [[1, 1], 0, 0.4, [1, 1]],
+  [[1, 1], 2, 0.4, [1, 1]],
+  [[1, 1], 1, Number.NaN, [1, 1]],
+])('moves in %j the border %d by %d', (sizes, border, delta, expected) => {
+  const resized = resizeAdjacentTracks(sizes, border, delta);
+  expect(resized.map((size) => Number(size.toFixed(9)))).toEqual(expected);
+});
+
+it('grows for a pasted block and keeps every old cell in its place', () => {
+  const grown = growTableForPaste(labelled(3, 3), { row: 2, column: 2 }, { rows: 2, columns: 2 });
+  expect([grown.rows, grown.columns, grown.rowHeights]).toEqual([4, 4, [1, 1, 1, 1]]);
+  expect(grown.cells[cellIndex(grown, 2, 1)]?.text).toBe('21');
+  const pasted = run(
+    labelled(2, 2),
+    { row: 1, column: 1 },
+    {
+      action: 'paste-cells',
+      payload: { cells: [[{ text: 'a' }, { text: 'b' }]] },
+    },
+  );
+  expect(textsOf(pasted?.model)).toEqual(['00', '01', '', '10', 'a', 'b']);
+  expect(pasted?.selection).toMatchObject({ row: 1, column: 1, endColumn: 2 });
+});
+
+it('inserts rows and columns through a merge, up to the largest table', () => {
+  const table = labelled(3, 3, [merge]);
+  expect(insertTableRow(table, 0).merges).toEqual([{ ...merge, rowSpan: 3 }]);
+  expect(insertTableColumn(table, 0, { position: 'before' }).merges).toEqual([{ ...merge, column: 1 }]);
+  const tall = createTable(MAX_TABLE_ROWS, 2);
+  expect(insertTableRow(tall)).toEqual(tall);
+  expect(insertTableColumn(tall).columns).toBe(3);
+});
+
+it('deletes tracks without losing the text of a merge', () => {
+  const table = labelled(3, 3, [merge]);
+  const rows = run(table, { row: 0, column: 2 }, { action: 'delete-rows' });
+  expect(textsOf(rows?.model)).toEqual(['00', '12', '20', '21', '22']);
+  const columns = run(table, { row: 2, column: 0 }, { action: 'delete-columns' });
+  expect(textsOf(columns?.model)).toEqual(['00', '02', '12', '21', '22']);
+  expect(run(table, { mode: 'table' }, { action: 'delete-rows' })).toBeNull();
+});
+
+it('keeps all texts when cells are merged', () => {
+  const joined = run(labelled(2, 2), { row: 0, column: 0, endColumn: 1 }, { action: 'merge-cells' });
+  expect(textsOf(joined?.model)).toEqual(['00\n01', '10', '11']);
+  const split = run(joined!.model, joined!.selection, { action: 'split-cells' });
+  expect(textsOf(split?.model)).toEqual(['00\n01', '', '10', '11']);
+});
+
+it('touches no table that a newer release made', () => {
+  expect(() => normalizeTable({ rows: 2, columns: 2, schemaVersion: 2 })).toThrow('table_schema_unsupported');
+  expect(() => normalizeTable({ rows: 0, columns: 2 })).toThrow('table_schema_unsupported');
+});

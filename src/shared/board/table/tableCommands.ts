@@ -1,0 +1,291 @@
+/** Edits of a table. Each answers a new table and selection and leaves the given ones as they were. */
+import {
+  cellIndex,
+  contains,
+  EMPTY_CELL,
+  MAX_TABLE_COLUMNS,
+  MAX_TABLE_ROWS,
+  normalizeCell,
+  normalizeTable,
+  normalizeTableSelection,
+  overlaps,
+  rectOf,
+  type TableCell,
+  type TableMerge,
+  type TableModel,
+  type TableRect,
+  type TableSelection,
+  visibleTableCells,
+} from './tableModel.ts';
+
+export type TableDirection = 'up' | 'down' | 'left' | 'right' | 'next' | 'previous';
+
+export type TableCommand =
+  | { action: TableDirection }
+  /** Into the text of the selected cell, and out of it. */
+  | { action: 'edit' | 'cancel' }
+  | { action: 'insert-row' | 'insert-column'; payload?: InsertOptions }
+  | { action: 'delete-rows' | 'delete-columns' }
+  | { action: 'merge-cells' | 'split-cells' | 'clear-cells' }
+  | { action: 'change-cells'; payload: Partial<TableCell> }
+  | { action: 'paste-cells'; payload: { cells: readonly (readonly Partial<TableCell>[])[] } }
+  | { action: 'resize-row' | 'resize-column'; payload: { border: number; delta: number } };
+
+export interface InsertOptions {
+  position?: 'before' | 'after';
+  /** "copy": as large as the track beside it; otherwise of size 1. */
+  trackSizing?: string;
+}
+
+export interface TableState {
+  model: TableModel;
+  selection: TableSelection;
+}
+
+/** Null when the command changes nothing. */
+export function applyTableCommand(table: unknown, selected: unknown, command: TableCommand): TableState | null {
+  const model = normalizeTable(table);
+  const selection = normalizeTableSelection(selected, model);
+  const next = changeTable(model, selection, command);
+  if (!next) return null;
+  const changed = normalizeTable(next.model);
+  return { model: changed, selection: normalizeTableSelection(next.selection, changed) };
+}
+
+/** Leaves a merged cell from its far edge; "next" and "previous" go round. */
+export function moveTableSelection(selected: unknown, table: TableModel, direction: string): TableSelection {
+  const { row, column, endRow, endColumn } = normalizeTableSelection(selected, table);
+  const targets: Partial<Record<string, readonly [number, number]>> = {
+    up: [row - 1, column],
+    down: [endRow + 1, column],
+    left: [row, column - 1],
+    right: [row, endColumn + 1],
+  };
+  let target = targets[direction] ?? [row, column];
+  if (direction === 'next' || direction === 'previous') {
+    const cells = visibleTableCells(table);
+    const current = Math.max(
+      cells.findIndex((cell) => cell.row === row && cell.column === column),
+      0,
+    );
+    const step = direction === 'next' ? 1 : cells.length - 1;
+    const cell = cells[(current + step) % cells.length];
+    target = [cell?.row ?? 0, cell?.column ?? 0];
+  }
+  return normalizeTableSelection({ row: target[0], column: target[1], mode: 'cell' }, table);
+}
+
+export function insertTableRow(table: unknown, reference = 0, options?: InsertOptions): TableModel {
+  const model = normalizeTable(table);
+  return model.rows < MAX_TABLE_ROWS ? normalizeTable(insertRow(model, reference, options)) : model;
+}
+
+export function insertTableColumn(table: unknown, reference = 0, options?: InsertOptions): TableModel {
+  const model = normalizeTable(table);
+  if (model.columns >= MAX_TABLE_COLUMNS) return model;
+  return normalizeTable(turned(insertRow(turned(model), reference, options)));
+}
+
+/** The table with room for the block; tracks stop at the largest table. */
+export function growTableForPaste(
+  table: TableModel,
+  target: { row: number; column: number },
+  pasted: { rows: number; columns: number },
+): TableModel {
+  const rows = Math.max(table.rows, Math.min(target.row + pasted.rows, MAX_TABLE_ROWS));
+  const columns = Math.max(table.columns, Math.min(target.column + pasted.columns, MAX_TABLE_COLUMNS));
+  if (rows === table.rows && columns === table.columns) return table;
+  const cells = Array.from({ length: rows * columns }, (_, index) => {
+    const [row, column] = [Math.floor(index / columns), index % columns];
+    return row < table.rows && column < table.columns ? table.cells[cellIndex(table, row, column)] : null;
+  });
+  return normalizeTable({ ...table, rows, columns, cells });
+}
+
+/** Moves the border between two tracks; the others and the whole keep their sizes. */
+export function resizeAdjacentTracks(
+  sizes: readonly number[],
+  border: number,
+  delta: number,
+  smallestShare = 0.025,
+): readonly number[] {
+  const track = Math.trunc(border);
+  if (!(track >= 1 && track < sizes.length) || !Number.isFinite(delta)) return sizes;
+  const usable = sizes.map((size) => (size > 0 ? size : 1));
+  const [before, after] = [usable[track - 1] ?? 1, usable[track] ?? 1];
+  const total = usable.reduce((sum, size) => sum + size, 0);
+  const smallest = total * Math.min(Math.max(smallestShare, 0.005), 0.25);
+  const floor = Math.min(smallest, 0.49 * (before + after));
+  const move = Math.min(Math.max(delta * total, floor - before), after - floor);
+  return usable.with(track - 1, before + move).with(track, after - move);
+}
+
+function changeTable(
+  model: TableModel,
+  selection: TableSelection,
+  command: TableCommand,
+): { model: TableModel; selection: unknown } | null {
+  const { row, column, endRow, endColumn } = selection;
+  switch (command.action) {
+    case 'edit':
+      return { model, selection: { row, column, mode: 'editing' } };
+    case 'cancel':
+      return { model, selection: { row, column, mode: 'cell' } };
+    case 'insert-row': {
+      const before = command.payload?.position === 'before';
+      const next = insertTableRow(model, before ? row : endRow, command.payload);
+      return next.rows > model.rows ? { model: next, selection: { row: before ? row : endRow + 1, column } } : null;
+    }
+    case 'insert-column': {
+      const before = command.payload?.position === 'before';
+      const next = insertTableColumn(model, before ? column : endColumn, command.payload);
+      const selected = { row, column: before ? column : endColumn + 1 };
+      return next.columns > model.columns ? { model: next, selection: selected } : null;
+    }
+    case 'delete-rows':
+      return withSelection(deleteRows(model, row, endRow), { row, column });
+    case 'delete-columns': {
+      const next = deleteRows(turned(model), column, endColumn);
+      return next && { model: turned(next), selection: { row, column } };
+    }
+    case 'merge-cells':
+      return withSelection(mergeCells(model, selection), selection);
+    case 'split-cells': {
+      const merges = model.merges.filter((merge) => !overlaps(rectOf(merge), selection));
+      return merges.length < model.merges.length ? { model: { ...model, merges }, selection } : null;
+    }
+    case 'clear-cells':
+      return withSelection(changeCells(model, selection, { text: '' }), selection);
+    case 'change-cells':
+      return withSelection(changeCells(model, selection, command.payload), selection);
+    case 'paste-cells':
+      return pasteCells(model, selection, command.payload.cells);
+    case 'resize-row':
+    case 'resize-column': {
+      const sizes = command.action === 'resize-row' ? 'rowHeights' : 'columnWidths';
+      const next = resizeAdjacentTracks(model[sizes], command.payload.border, command.payload.delta);
+      return next === model[sizes] ? null : { model: { ...model, [sizes]: [...next] }, selection };
+    }
+    default:
+      return { model, selection: moveTableSelection(selection, model, command.action) };
+  }
+}
+
+function withSelection(model: TableModel | null, selection: unknown) {
+  return model && { model, selection };
+}
+
+function insertRow(
+  model: TableModel,
+  reference: number,
+  { position = 'after', trackSizing = 'copy' }: InsertOptions = {},
+): TableModel {
+  const beside = Math.min(Math.max(Math.trunc(reference), 0), model.rows - 1);
+  const index = position === 'before' ? beside : beside + 1;
+  const height = trackSizing === 'copy' ? (model.rowHeights[beside] ?? 1) : 1;
+  return {
+    ...model,
+    rows: model.rows + 1,
+    rowHeights: model.rowHeights.toSpliced(index, 0, height),
+    cells: model.cells.toSpliced(index * model.columns, 0, ...Array.from({ length: model.columns }, () => null)),
+    merges: model.merges.map((merge) => {
+      if (merge.row >= index) return { ...merge, row: merge.row + 1 };
+      return merge.row + merge.rowSpan > index ? { ...merge, rowSpan: merge.rowSpan + 1 } : merge;
+    }),
+  };
+}
+
+/** The last row stays. A merge that loses its first row keeps its text in the next one. */
+function deleteRows(model: TableModel, first: number, last: number): TableModel | null {
+  const count = last - first + 1;
+  if (count >= model.rows) return null;
+  const cells = [...model.cells];
+  const merges = model.merges.flatMap((merge): TableMerge[] => {
+    const end = merge.row + merge.rowSpan - 1;
+    const lost = Math.max(0, Math.min(end, last) - Math.max(merge.row, first) + 1);
+    if (lost === merge.rowSpan) return [];
+    if (lost && merge.row >= first) {
+      cells[cellIndex(model, last + 1, merge.column)] = model.cells[cellIndex(model, merge.row, merge.column)] ?? null;
+    }
+    const row = merge.row > last ? merge.row - count : Math.min(merge.row, first);
+    return [{ ...merge, row, rowSpan: merge.rowSpan - lost }];
+  });
+  return {
+    ...model,
+    rows: model.rows - count,
+    rowHeights: model.rowHeights.toSpliced(first, count),
+    cells: cells.toSpliced(first * model.columns, count * model.columns),
+    merges,
+  };
+}
+
+/** The texts of all cells are kept, one under the other, in the merged one. */
+function mergeCells(model: TableModel, selection: TableRect): TableModel | null {
+  const { row, column, endRow, endColumn } = selection;
+  const merge = { row, column, rowSpan: endRow - row + 1, columnSpan: endColumn - column + 1 };
+  const inside = visibleTableCells(model).filter((cell) => contains(selection, rectOf(cell)));
+  if (inside.length < 2) return null;
+  const text = inside.flatMap(({ cell }) => cell.text || []).join('\n');
+  const cells = [...model.cells];
+  for (const cell of inside) cells[cellIndex(model, cell.row, cell.column)] = null;
+  cells[cellIndex(model, row, column)] = { ...(inside[0]?.cell ?? EMPTY_CELL), text };
+  const merges = [...model.merges.filter((other) => !contains(selection, rectOf(other))), merge];
+  return { ...model, cells, merges };
+}
+
+function changeCells(model: TableModel, selection: TableRect, change: Partial<TableCell>): TableModel {
+  const cells = [...model.cells];
+  for (const { row, column, cell } of visibleTableCells(model)) {
+    if (!contains(selection, { row, column, endRow: row, endColumn: column })) continue;
+    cells[cellIndex(model, row, column)] = normalizeCell({ ...cell, ...change });
+  }
+  return { ...model, cells };
+}
+
+/** From the selected cell on; merges under the block are split, because each of its cells needs a place. */
+function pasteCells(
+  model: TableModel,
+  { row, column }: TableRect,
+  block: readonly (readonly Partial<TableCell>[])[],
+): { model: TableModel; selection: unknown } | null {
+  const size = { rows: block.length, columns: Math.max(0, ...block.map((line) => line.length)) };
+  if (!size.rows || !size.columns) return null;
+  const grown = growTableForPaste(model, { row, column }, size);
+  const target = {
+    row,
+    column,
+    endRow: Math.min(row + size.rows, grown.rows) - 1,
+    endColumn: Math.min(column + size.columns, grown.columns) - 1,
+  };
+  const isSingle = size.rows === 1 && size.columns === 1;
+  const cells = [...grown.cells];
+  for (const [down, line] of block.entries()) {
+    for (const [across, pasted] of line.entries()) {
+      if (row + down > target.endRow || column + across > target.endColumn) continue;
+      const index = cellIndex(grown, row + down, column + across);
+      cells[index] = normalizeCell({ ...(cells[index] ?? EMPTY_CELL), ...pasted });
+    }
+  }
+  const merges = isSingle ? grown.merges : grown.merges.filter((merge) => !overlaps(rectOf(merge), target));
+  return { model: { ...grown, cells, merges }, selection: { ...target, mode: 'cell' } };
+}
+
+/** The table on its side, where columns are rows. */
+function turned({ rows, columns, rowHeights, columnWidths, cells, merges }: TableModel): TableModel {
+  return {
+    rows: columns,
+    columns: rows,
+    rowHeights: columnWidths,
+    columnWidths: rowHeights,
+    cells: Array.from({ length: cells.length }, (_, index) => {
+      const [row, column] = [index % rows, Math.floor(index / rows)];
+      return cells[row * columns + column] ?? null;
+    }),
+    merges: merges.map(({ row, column, rowSpan, columnSpan }) => ({
+      row: column,
+      column: row,
+      rowSpan: columnSpan,
+      columnSpan: rowSpan,
+    })),
+  };
+}

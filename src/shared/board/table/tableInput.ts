@@ -1,0 +1,51 @@
+/** Between a table and the outside: keys that mean commands, and cells as clipboard markup. */
+import { escapeHtml } from '../html.ts';
+import { normalizeCell, type TableCell } from './tableModel.ts';
+
+export type TableKeyCommand =
+  { type: 'cancel' | 'newline' } | { type: 'move'; direction: 'up' | 'down' | 'left' | 'right' };
+
+interface KeyInput {
+  key: string;
+  shiftKey?: boolean;
+  altKey?: boolean;
+  isComposing?: boolean;
+  nativeEvent?: { isComposing?: boolean };
+}
+
+/** While a cell is edited. Keys that an input method is still composing belong to it. */
+export function tableKeyCommand(event: KeyInput): TableKeyCommand | undefined {
+  const { key, shiftKey, altKey } = event;
+  if (event.isComposing || event.nativeEvent?.isComposing) return undefined;
+  if (key === 'Escape') return { type: 'cancel' };
+  if (key === 'Tab') return { type: 'move', direction: shiftKey || altKey ? 'left' : 'right' };
+  if (key !== 'Enter') return undefined;
+  return altKey ? { type: 'newline' } : { type: 'move', direction: shiftKey ? 'up' : 'down' };
+}
+
+export function tableCellHtml(value: Partial<TableCell> | null): string {
+  const cell = normalizeCell(value);
+  const decoration = [cell.underline && 'underline', cell.linethrough && 'line-through'].filter(Boolean).join(' ');
+  const declarations: [string, string | number][] = [
+    ['text-align', cell.textAlign],
+    ['vertical-align', cell.verticalAlign],
+    ['color', cell.textColor],
+    ['background-color', cell.backgroundColor],
+    ['font-family', cell.fontFamily],
+    ['font-size', `${cell.fontSize}px`],
+    ['font-weight', cell.fontWeight],
+    ['font-style', cell.fontStyle],
+    ['text-decoration', decoration],
+  ];
+  const style = declarations.flatMap(([name, given]) => {
+    const clean = cleanStyleValue(given);
+    return clean ? `${name}:${clean}` : [];
+  });
+  return `<td style="${escapeHtml(style.join(';'))}">${escapeHtml(cell.text)}</td>`;
+}
+
+/** One value of one property: nothing that ends the declaration, and no address to load. */
+function cleanStyleValue(value: string | number): string {
+  const text = String(value).trim();
+  return /[;{}<>\\@]|\/\*|url\s*\(|expression\s*\(/i.test(text) ? '' : text;
+}

@@ -1,0 +1,239 @@
+/** The table that boards, pages and slides edit: tracks with relative sizes, cells row by row, and merges. */
+import { isRecord, type LooseRecord, recordOf } from '../../ai/looseValues.ts';
+import { codedError } from '../../errors/codedError.ts';
+import type { Size } from '../model.ts';
+
+export type TableCell = {
+  text: string;
+  textAlign: string;
+  verticalAlign: string;
+  textColor: string;
+  backgroundColor: string;
+  fontFamily: string;
+  /** In pixels. */
+  fontSize: number;
+  fontWeight: number;
+  fontStyle: string;
+  underline: boolean;
+  linethrough: boolean;
+};
+
+export type TableMerge = { row: number; column: number; rowSpan: number; columnSpan: number };
+
+export type TableModel = {
+  rows: number;
+  columns: number;
+  rowHeights: number[];
+  columnWidths: number[];
+  /** Row by row; null for an empty cell. */
+  cells: (TableCell | null)[];
+  merges: TableMerge[];
+};
+
+/** Both ends are inside. */
+export interface TableRect {
+  row: number;
+  column: number;
+  endRow: number;
+  endColumn: number;
+}
+
+export interface TableSelection extends TableRect {
+  /** "editing": the text of the cell is being edited, so keys belong to its editor. */
+  mode: TableSelectionMode;
+}
+
+export type TableSelectionMode = 'cell' | 'editing' | 'row' | 'column' | 'table';
+
+export interface VisibleTableCell {
+  row: number;
+  column: number;
+  rowSpan: number;
+  columnSpan: number;
+  cell: TableCell;
+}
+
+export const MAX_TABLE_ROWS = 200;
+export const MAX_TABLE_COLUMNS = 50;
+export const TABLE_SCHEMA_UNSUPPORTED = 'table_schema_unsupported';
+
+export const EMPTY_CELL: Readonly<TableCell> = Object.freeze({
+  text: '',
+  textAlign: 'left',
+  verticalAlign: 'middle',
+  textColor: '',
+  backgroundColor: '',
+  fontFamily: '',
+  fontSize: 14,
+  fontWeight: 400,
+  fontStyle: 'normal',
+  underline: false,
+  linethrough: false,
+});
+
+const NATURAL_TRACK: Size = { width: 120, height: 40 };
+const SELECTION_MODES: readonly unknown[] = ['cell', 'editing', 'row', 'column', 'table'];
+
+export function createTable(rows: number, columns: number): TableModel {
+  return normalizeTable({ rows, columns });
+}
+
+/** Raises for what a newer release may have made: it must not be cut down to what this one knows. */
+export function normalizeTable(value: unknown): TableModel {
+  const { schemaVersion = 1, rows, columns, rowHeights, columnWidths, cells, merges } = recordOf(value);
+  if (schemaVersion !== 1 || !isCount(rows, MAX_TABLE_ROWS) || !isCount(columns, MAX_TABLE_COLUMNS)) {
+    throw codedError(TABLE_SCHEMA_UNSUPPORTED);
+  }
+  const given: unknown[] = Array.isArray(cells) ? cells : [];
+  return {
+    rows,
+    columns,
+    rowHeights: trackSizes(rowHeights, rows),
+    columnWidths: trackSizes(columnWidths, columns),
+    cells: Array.from({ length: rows * columns }, (_, index) => storedCell(given[index])),
+    merges: soundMerges(merges, { rows, columns }),
+  };
+}
+
+export function normalizeCell(value: unknown): TableCell {
+  const cell = recordOf(value);
+  const fields = Object.entries(EMPTY_CELL).map(([field, empty]) => [field, fieldOf(cell[field], empty)]);
+  return Object.fromEntries(fields) as TableCell;
+}
+
+/** Inside the table, and never through the middle of a merge. */
+export function normalizeTableSelection(value: unknown, table: TableModel): TableSelection {
+  const selection = recordOf(value);
+  const mode = SELECTION_MODES.includes(selection.mode) ? (selection.mode as TableSelectionMode) : 'cell';
+  const [lastRow, lastColumn] = [table.rows - 1, table.columns - 1];
+  const row = within(selection.row, 0, lastRow);
+  const column = within(selection.column, 0, lastColumn);
+  const rect = {
+    row,
+    column,
+    endRow: within(selection.endRow ?? row, row, lastRow),
+    endColumn: within(selection.endColumn ?? column, column, lastColumn),
+  };
+  if (mode === 'row' || mode === 'table') Object.assign(rect, { column: 0, endColumn: lastColumn });
+  if (mode === 'column' || mode === 'table') Object.assign(rect, { row: 0, endRow: lastRow });
+  return { ...expandRectToMerges(rect, visibleTableCells(table)), mode };
+}
+
+/** In reading order; what a merge covers is not among them. */
+export function visibleTableCells(table: TableModel): VisibleTableCell[] {
+  const covered = new Set<number>();
+  const anchors = new Map<number, TableMerge>();
+  for (const merge of table.merges) {
+    anchors.set(cellIndex(table, merge.row, merge.column), merge);
+    for (let row = merge.row; row < merge.row + merge.rowSpan; row += 1) {
+      for (let column = merge.column; column < merge.column + merge.columnSpan; column += 1) {
+        covered.add(cellIndex(table, row, column));
+      }
+    }
+  }
+  return table.cells.flatMap((cell, index) => {
+    const merge = anchors.get(index);
+    if (covered.has(index) && !merge) return [];
+    const { rowSpan, columnSpan } = merge ?? { rowSpan: 1, columnSpan: 1 };
+    const [row, column] = [Math.floor(index / table.columns), index % table.columns];
+    return [{ row, column, rowSpan, columnSpan, cell: cell ?? EMPTY_CELL }];
+  });
+}
+
+/** The smallest rectangle that holds the given one and every merge that it touches. */
+export function expandRectToMerges<Rect extends TableRect>(rect: Rect, cells: readonly VisibleTableCell[]): Rect {
+  const merged = cells.filter(({ rowSpan, columnSpan }) => rowSpan > 1 || columnSpan > 1).map(rectOf);
+  let expanded = rect;
+  for (let grown = true; grown; ) {
+    grown = false;
+    for (const merge of merged) {
+      if (!overlaps(expanded, merge) || contains(expanded, merge)) continue;
+      grown = true;
+      expanded = {
+        ...expanded,
+        row: Math.min(expanded.row, merge.row),
+        column: Math.min(expanded.column, merge.column),
+        endRow: Math.max(expanded.endRow, merge.endRow),
+        endColumn: Math.max(expanded.endColumn, merge.endColumn),
+      };
+    }
+  }
+  return expanded;
+}
+
+export function cellIndex({ columns }: Pick<TableModel, 'columns'>, row: number, column: number): number {
+  return row * columns + column;
+}
+
+/** The size of a new table's node, and of one that has no size of its own. */
+export function naturalTableSize({ rows, columns }: Pick<TableModel, 'rows' | 'columns'>): Size {
+  return { width: columns * NATURAL_TRACK.width, height: rows * NATURAL_TRACK.height };
+}
+
+export function contains(rect: TableRect, inner: TableRect): boolean {
+  return (
+    rect.row <= inner.row &&
+    rect.column <= inner.column &&
+    rect.endRow >= inner.endRow &&
+    rect.endColumn >= inner.endColumn
+  );
+}
+
+export function overlaps(first: TableRect, second: TableRect): boolean {
+  return (
+    first.row <= second.endRow &&
+    first.endRow >= second.row &&
+    first.column <= second.endColumn &&
+    first.endColumn >= second.column
+  );
+}
+
+export function rectOf({ row, column, rowSpan, columnSpan }: TableMerge): TableRect {
+  return { row, column, endRow: row + rowSpan - 1, endColumn: column + columnSpan - 1 };
+}
+
+function isCount(value: unknown, limit: number): value is number {
+  return Number.isInteger(value) && (value as number) >= 1 && (value as number) <= limit;
+}
+
+function trackSizes(value: unknown, count: number): number[] {
+  const sizes: unknown[] = Array.isArray(value) ? value : [];
+  return Array.from({ length: count }, (_, index) => {
+    const size = Number(sizes[index]);
+    return Number.isFinite(size) && size > 0 ? size : 1;
+  });
+}
+
+function storedCell(value: unknown): TableCell | null {
+  if (!isRecord(value)) return null;
+  const cell = normalizeCell(value);
+  return Object.entries(EMPTY_CELL).some(([field, empty]) => cell[field as keyof TableCell] !== empty) ? cell : null;
+}
+
+function fieldOf(value: unknown, empty: string | number | boolean): unknown {
+  const usable = typeof value === typeof empty && (typeof value !== 'number' || (Number.isFinite(value) && value > 0));
+  return usable ? value : empty;
+}
+
+/** Of two merges that overlap, the first stays. */
+function soundMerges(value: unknown, { rows, columns }: Pick<TableModel, 'rows' | 'columns'>): TableMerge[] {
+  const sound: TableMerge[] = [];
+  const table = { row: 0, column: 0, endRow: rows - 1, endColumn: columns - 1 };
+  for (const candidate of Array.isArray(value) ? value.filter(isRecord) : []) {
+    const merge = readMerge(candidate);
+    if (!merge || !contains(table, rectOf(merge)) || merge.rowSpan * merge.columnSpan === 1) continue;
+    if (!sound.some((other) => overlaps(rectOf(other), rectOf(merge)))) sound.push(merge);
+  }
+  return sound;
+}
+
+function readMerge({ row, column, rowSpan, columnSpan }: LooseRecord): TableMerge | null {
+  const values = [row, column, rowSpan, columnSpan];
+  const isSound = values.every(Number.isInteger) && Number(rowSpan) > 0 && Number(columnSpan) > 0;
+  return isSound ? ({ row, column, rowSpan, columnSpan } as TableMerge) : null;
+}
+
+function within(value: unknown, low: number, high: number): number {
+  const number = Math.trunc(Number(value));
+  return Number.isFinite(number) ? Math.min(Math.max(number, low), high) : low;
+}
