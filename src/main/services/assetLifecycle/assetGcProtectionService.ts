@@ -1,0 +1,73 @@
+/** The assets that rows of the local database still name, of every account and of deleted boards as well. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { textOf } from '../../../shared/ai/looseValues.ts';
+import { listFrom, recordFrom } from '../../../shared/assets/assetFields.ts';
+import { collectAssetIdsDeep, collectBoardAssetIds } from '../../../shared/board/boardAssetIdCollector.ts';
+import type { LocalProtectionCounts, ProtectionCount } from '../../../shared/channels/orphan.ts';
+import { getDb, type LocalDatabase, type SqlRow } from '../../db/index.ts';
+
+/** Bodies can be large: a few at a time, then the event loop goes on. */
+const ROWS_PER_TURN = 8;
+
+export async function addLocalDbAssetIdsToUsedSet(
+  usedSet: Set<string>,
+  database: LocalDatabase = getDb(),
+): Promise<LocalProtectionCounts> {
+  const add = (...values: unknown[]) => {
+    for (const assetId of values.map(textOf)) if (assetId) usedSet.add(assetId);
+  };
+
+  async function protect(table: string, columns: readonly string[], read: (row: SqlRow) => void) {
+    const before = usedSet.size;
+    let scanned = 0;
+    for await (const row of rowsOf(database, table, columns)) {
+      scanned += 1;
+      read(row);
+    }
+    return { scanned, added: usedSet.size - before } satisfies ProtectionCount;
+  }
+
+  const history = await protect(
+    'history',
+    ['source_asset_id', 'result_asset_id', 'connected_nodes', 'options', 'edges'],
+    (row) => {
+      add(row.source_asset_id, row.result_asset_id);
+      const bodies = [listFrom(row.connected_nodes), recordFrom(row.options), listFrom(row.edges)];
+      for (const body of bodies) collectAssetIdsDeep(body, usedSet);
+    },
+  );
+  let unsynced = 0;
+  const boards = await protect(
+    'boards',
+    [
+      'id',
+      'thumbnail_asset_id',
+      'nodes_json',
+      'global_references_json',
+      'object_analysis_json',
+      'revision',
+      'references_synced_revision',
+    ],
+    (row) => {
+      add(...collectBoardAssetIds(row));
+      const synced = row.references_synced_revision;
+      if (synced === null || Number(synced) < Number(row.revision)) unsynced += 1;
+    },
+  );
+  const projects = await protect('projects', ['thumbnail_asset_id'], (row) => add(row.thumbnail_asset_id));
+  const library = await protect('library_items', ['asset_id'], (row) => add(row.asset_id));
+  return { history, boards: { ...boards, unsynced }, projects, library };
+}
+
+async function* rowsOf(database: LocalDatabase, table: string, columns: readonly string[]): AsyncGenerator<SqlRow> {
+  let last: SqlRow | undefined;
+  do {
+    const rows = database.query<SqlRow>(
+      `SELECT rowid AS position, ${columns} FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_PER_TURN}`,
+      [last?.position ?? 0],
+    );
+    yield* rows;
+    last = rows.at(-1);
+    await nextTurn();
+  } while (last);
+}

@@ -1,0 +1,116 @@
+/** The references that a history entry, a page or the local library holds. What can't be read holds none. */
+import { firstPresent, isRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import { listFrom, referencePath, visitFields } from '../../../shared/assets/assetFields.ts';
+import {
+  HISTORY_OPTION_ASSET_KEYS,
+  type HistoryRefType,
+  LOCAL_LIBRARY_ITEM_REF_TYPE,
+  PAGE_IMAGE_REF_TYPE,
+} from '../../../shared/assets/assetReferenceTypes.ts';
+
+export interface AssetReference {
+  assetId: string;
+  refType: string;
+  refId: string;
+  historyId?: string | null;
+  boardId?: string | null;
+  pageId?: string;
+  nodeId?: string | null;
+}
+
+export const DEFAULT_DRAFT_REFERENCE_FEATURE = 'gemini-image';
+
+/** The server takes the list with every history write, so its order is fixed. */
+export function collectHistoryAssetReferences(entry: unknown): AssetReference[] {
+  const history = recordOf(entry);
+  const options = recordOf(history.options);
+  const historyId = textOf(firstPresent(history.id, history.historyId));
+  if (!historyId) return [];
+  const boardId = textOf(firstPresent(history.boardId, history.board_id)) || null;
+  const references = createReferenceList();
+  const add = (refType: HistoryRefType, place: string, asset: unknown, node: { nodeId?: string } = {}) =>
+    references.add({
+      assetId: textOf(asset),
+      refType,
+      refId: `history:${historyId}:${place}`,
+      historyId,
+      boardId,
+      ...node,
+    });
+
+  add('history_source', 'source', firstPresent(history.sourceAssetId, history.source_asset_id));
+  add('history_result', 'result', firstPresent(history.resultAssetId, history.result_asset_id, history.assetId));
+  add('history_end', 'end', firstPresent(history.endAssetId, history.end_asset_id, options.endAssetId));
+  for (const [index, node] of listFrom(firstPresent(history.connectedNodes, history.connected_nodes)).entries()) {
+    if (!isRecord(node)) continue;
+    const nodeId = textOf(firstPresent(node.nodeId, node.id)) || `connected-${index}`;
+    const asset = firstPresent(node.assetId, recordOf(node.data).assetId);
+    add('history_connected_node', `connected:${nodeId}`, asset, { nodeId });
+  }
+  add('history_thumbnail', 'thumbnail', firstPresent(history.thumbnailAssetId, options.thumbnailAssetId));
+  visitFields(history.options, (key, value, path) => {
+    if (HISTORY_OPTION_ASSET_KEYS.has(key)) add('history_option_asset', `option:${referencePath(path)}`, value);
+  });
+  return references.all;
+}
+
+export function collectPageImageAssetReferences(request: {
+  pageId: unknown;
+  boardId?: unknown;
+  /** A list, or the JSON text of one. */
+  assetIds: unknown;
+}): AssetReference[] {
+  const pageId = textOf(request.pageId);
+  if (!pageId) return [];
+  const boardId = textOf(request.boardId) || null;
+  const references = createReferenceList();
+  for (const assetId of listFrom(request.assetIds).map(textOf)) {
+    references.add({
+      assetId,
+      boardId,
+      pageId,
+      refType: PAGE_IMAGE_REF_TYPE,
+      refId: `page:${pageId}:image:${assetId}`,
+    });
+  }
+  return references.all;
+}
+
+export function collectLocalLibraryAssetReferences(items: unknown): AssetReference[] {
+  const references = createReferenceList();
+  for (const item of Array.isArray(items) ? items.map(recordOf) : []) {
+    const assetId = textOf(firstPresent(item.assetId, item.asset_id));
+    references.add({ assetId, refType: LOCAL_LIBRARY_ITEM_REF_TYPE, refId: buildLocalLibraryRefId(item.id) ?? '' });
+  }
+  return references.all;
+}
+
+export function buildLocalLibraryRefId(itemId: unknown): string | null {
+  const id = textOf(itemId);
+  return id ? `library:item:${id}` : null;
+}
+
+export function buildDraftNormalizedReferenceRefId(draft: { draftId: unknown; feature?: unknown }): string | null {
+  const draftId = textOf(draft.draftId);
+  return draftId ? `draft-normalized:${draftFeature(draft.feature)}:${draftId}` : null;
+}
+
+export function draftFeature(feature: unknown): string {
+  return referencePath(textOf(feature) || DEFAULT_DRAFT_REFERENCE_FEATURE);
+}
+
+/** An asset may stand in several places of one holder, but in each only once. */
+function createReferenceList() {
+  const all: AssetReference[] = [];
+  const seen = new Set<string>();
+  return {
+    all,
+    add(reference: AssetReference): void {
+      const { assetId, refType, refId } = reference;
+      const key = JSON.stringify([assetId, refType, refId]);
+      if (!assetId || !refId || seen.has(key)) return;
+      seen.add(key);
+      all.push(reference);
+    },
+  };
+}

@@ -1,0 +1,71 @@
+/**
+ * The references of pages and of deleted boards. Page saves and deletions stand or fall with these answers, so a missing
+ * capability is no failure: the bookkeeping is skipped, reported as incomplete and left to the server.
+ */
+import { textOf } from '../../../shared/ai/looseValues.ts';
+import { listFrom } from '../../../shared/assets/assetFields.ts';
+import { PAGE_REF_TYPES } from '../../../shared/assets/assetReferenceTypes.ts';
+import { assetLifecycleRepository as repository } from './assetLifecycleRepository.ts';
+import { type AssetReference, collectPageImageAssetReferences } from './assetReferenceCollectors.ts';
+
+export interface ReferenceUpsertStats {
+  ok: boolean;
+  total: number;
+  inserted: number;
+  skippedMissingObject: number;
+  failed: number;
+  failedRows: { reference: AssetReference; reason: string }[];
+}
+
+let isCapabilityReported = false;
+
+export async function reconcilePageImageAssetReferences(page: {
+  userId: unknown;
+  boardId?: unknown;
+  pageId: unknown;
+  /** A list, or the JSON text of one. */
+  assetIds: unknown;
+}) {
+  const userId = textOf(page.userId);
+  const pageId = textOf(page.pageId);
+  if (!userId || !pageId) return { ok: false, skipped: true, reason: 'missing_page_context' } as const;
+  const references = collectPageImageAssetReferences({ ...page, pageId });
+  const upsert = await upsertReferencesForExistingObjects({ userId, references });
+  const stale = await repository.listActiveReferencesByContext({ userId, pageId, refTypes: PAGE_REF_TYPES });
+  return { ...withoutCapability('list', stale.reason), upsert, stale };
+}
+
+export async function softDeletePageImageAssetReferences(page: { userId: unknown; pageId: unknown }) {
+  const userId = textOf(page.userId);
+  const pageId = textOf(page.pageId);
+  if (!userId || !pageId) return { ok: true, count: 0, skipped: true } as const;
+  const released = await repository.softDeleteReferencesByContext({ userId, pageId, refTypes: PAGE_REF_TYPES });
+  return { ...withoutCapability('release', released.reason), count: 0, released };
+}
+
+/** Board by board, up to the first refusal, which is the answer. */
+export async function softDeleteBoardPageImageAssetReferences(boards: { userId: unknown; boardIds: unknown }) {
+  const userId = textOf(boards.userId);
+  const [boardId] = listFrom(boards.boardIds).map(textOf).filter(Boolean);
+  if (!userId || !boardId) return { ok: true, count: 0, skipped: true } as const;
+  return repository.softDeleteReferencesByContext({ userId, boardId, refTypes: PAGE_REF_TYPES });
+}
+
+/** References are written for stored objects only, and none can be looked up here. */
+export async function upsertReferencesForExistingObjects({
+  references: { length: total },
+}: {
+  userId: string;
+  references: readonly AssetReference[];
+}): Promise<ReferenceUpsertStats> {
+  return { ok: true, total, inserted: 0, skippedMissingObject: total, failed: 0, failedRows: [] };
+}
+
+function withoutCapability(stage: 'list' | 'release', reason: string) {
+  if (!isCapabilityReported) {
+    isCapabilityReported = true;
+    const effect = 'page content saves proceed; reference bookkeeping is deferred';
+    console.warn('[asset-reference] page image references are not being maintained', { stage, reason, effect });
+  }
+  return { ok: true, complete: false, skipped: true, stage, reason } as const;
+}

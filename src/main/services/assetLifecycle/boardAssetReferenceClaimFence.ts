@@ -1,0 +1,55 @@
+/** Digests that name an exact set of claims. The server builds them as well, so every byte that is hashed is settled. */
+import { createHash } from 'node:crypto';
+import { recordOf } from '../../../shared/ai/looseValues.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+
+/** One stored object that a board shows, and where. */
+export interface BoardAssetReferenceClaim {
+  assetId: string;
+  assetObjectId: string;
+  nodeId: string;
+  /** Keys and list positions inside the node, joined by dots. */
+  path: string;
+}
+
+export const CLAIM_SCOPE_INVALID = 'board_asset_reference_claim_scope_invalid';
+export const CLAIM_REQUIREMENT_PREFIX = 'board-asset-claims-v1:';
+export const RECEIPT_PREFIX = 'board-asset-receipt-v1:';
+
+/** A fixed language: Danish, for one, sorts "aa" behind "b", and the digest would differ from computer to computer. */
+const collator = new Intl.Collator('en');
+
+/** For the row of a new board: which claims its first revision comes with. */
+export function buildClaimRequirementFence(claims: readonly unknown[]): string {
+  return CLAIM_REQUIREMENT_PREFIX + sha256Of(canonicalClaims(claims));
+}
+
+export function buildReceiptFence(receipt: {
+  userId: string;
+  boardId: string;
+  revision: number;
+  expectedUpdatedAt: string;
+  claims: readonly unknown[];
+}): string {
+  const { userId, boardId, revision, expectedUpdatedAt, claims } = receipt;
+  return RECEIPT_PREFIX + sha256Of([userId, boardId, revision, expectedUpdatedAt, canonicalClaims(claims)]);
+}
+
+/** The four fields in their order, in the one order that does not depend on who sends them. */
+export function canonicalClaims(claims: readonly unknown[]): BoardAssetReferenceClaim[] {
+  return claims
+    .map((claim) => {
+      if (claim === null || claim === undefined) throw codedError(CLAIM_SCOPE_INVALID);
+      const { assetId, assetObjectId, nodeId, path } = recordOf(claim);
+      return { assetId, assetObjectId, nodeId, path } as BoardAssetReferenceClaim;
+    })
+    .sort((first, second) => collator.compare(sortKeyOf(first), sortKeyOf(second)));
+}
+
+function sortKeyOf({ assetObjectId, assetId, nodeId, path }: BoardAssetReferenceClaim): string {
+  return [assetObjectId, assetId, nodeId, path].join('\u0000');
+}
+
+function sha256Of(value: unknown): string {
+  return createHash('sha256').update(JSON.stringify(value)).digest('hex');
+}

@@ -1,0 +1,31 @@
+/** The claims that come with the creation of a board: they belong to that board, or the creation is refused. */
+import { isRecord } from '../../../shared/ai/looseValues.ts';
+import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { buildClaimRequirementFence, CLAIM_SCOPE_INVALID } from './boardAssetReferenceClaimFence.ts';
+
+export function referenceClaimsForBoard(
+  value: unknown,
+  boardId: string,
+  allowedBoardIds: readonly string[] = [boardId],
+): readonly object[] {
+  if (value === null || value === undefined) return [];
+  if (!isClaimSet(value) || !allowedBoardIds.includes(value.boardId)) throw codedError(CLAIM_SCOPE_INVALID);
+  return value.boardId === boardId ? value.claims : [];
+}
+
+/** The row itself names the claims of its first revision; without claims it keeps the fence it has. */
+export function stampAssetReferenceClaimRequirement<Row extends { last_mutation_id: unknown }>(
+  row: Row,
+  value: unknown,
+  boardId: string,
+  allowedBoardIds?: readonly string[],
+): Row {
+  const claims = referenceClaimsForBoard(value, boardId, allowedBoardIds);
+  return claims.length === 0 ? row : { ...row, last_mutation_id: buildClaimRequirementFence(claims) };
+}
+
+function isClaimSet(value: unknown): value is ReferenceClaimSet {
+  if (!isRecord(value) || Object.keys(value).sort().join() !== 'boardId,claims') return false;
+  return Array.isArray(value.claims) && value.claims.length > 0;
+}

@@ -1,0 +1,72 @@
+/**
+ * Asks for the deletion of stored objects that a broken-off import or save left behind. An object goes only once it is
+ * confirmed as the user's own and unused; nothing here can confirm that, so all of them are protected.
+ */
+import { firstPresent, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { type AssetLifecycleRepository, assetLifecycleRepository } from './assetLifecycleRepository.ts';
+
+export const MAX_BOARD_IMPORT_ASSET_CLEANUP_ITEMS = 100;
+
+interface ExactAsset {
+  assetObjectId: string;
+  assetId: string;
+}
+
+export type AbortedImportItem = ExactAsset &
+  ({ status: 'protected_identity' } | { status: 'failed_closed'; reason: string });
+
+export interface AbortedImportCleanupResult {
+  ok: boolean;
+  scheduled: number;
+  protected: number;
+  failed: number;
+  /** Absent when there was nothing to do. */
+  items?: AbortedImportItem[];
+}
+
+export type AbortedImportCleanupAnswer =
+  AbortedImportCleanupResult | { ok: false; scheduled: 0; reason: 'missing_user' | 'invalid_exact_assets' };
+
+export async function scheduleAbortedBoardImportAssets(
+  input: { userId?: unknown; user_id?: unknown; assets: unknown },
+  {
+    findAssetObjectById = assetLifecycleRepository.findAssetObjectById,
+    assertAccountCurrent = () => {},
+  }: {
+    findAssetObjectById?: AssetLifecycleRepository['findAssetObjectById'];
+    /** Throws once the account has changed; what is left is then not touched. */
+    assertAccountCurrent?: () => void;
+  } = {},
+): Promise<AbortedImportCleanupAnswer> {
+  const assets = normalizeExactAssets(input.assets);
+  if (!textOf(firstPresent(input.userId, input.user_id))) return { ok: false, scheduled: 0, reason: 'missing_user' };
+  if (!assets) return { ok: false, scheduled: 0, reason: 'invalid_exact_assets' };
+  if (assets.length === 0) return { ok: true, scheduled: 0, protected: 0, failed: 0 };
+
+  const items: AbortedImportItem[] = [];
+  for (const asset of assets) {
+    try {
+      assertAccountCurrent();
+      await findAssetObjectById(asset);
+      assertAccountCurrent();
+      items.push({ ...asset, status: 'protected_identity' });
+    } catch (error) {
+      const reason = (codeOf(error) ?? messageOf(error)).trim() || 'unknown';
+      items.push({ ...asset, status: 'failed_closed', reason });
+    }
+  }
+  const failed = items.filter(({ status }) => status === 'failed_closed').length;
+  return { ok: failed === 0, scheduled: 0, protected: items.length - failed, failed, items };
+}
+
+/** Null when one of them is not exactly named: then none is touched. */
+function normalizeExactAssets(value: unknown): ExactAsset[] | null {
+  if (!Array.isArray(value) || value.length > MAX_BOARD_IMPORT_ASSET_CLEANUP_ITEMS) return null;
+  const assets = value.map(recordOf).map((asset) => ({
+    assetObjectId: textOf(firstPresent(asset.assetObjectId, asset.asset_object_id)),
+    assetId: textOf(firstPresent(asset.assetId, asset.asset_id)),
+  }));
+  if (assets.some(({ assetObjectId, assetId }) => !assetObjectId || !assetId)) return null;
+  return [...new Map(assets.map((asset) => [`${asset.assetObjectId}\n${asset.assetId}`, asset])).values()];
+}

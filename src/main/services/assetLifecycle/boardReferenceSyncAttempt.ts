@@ -1,0 +1,157 @@
+/**
+ * Settles the references of a revision that was just saved. What fails is written down first and finished later, so that
+ * neither a quit nor an outage leaves the board unsettled.
+ */
+import { setTimeout as wait } from 'node:timers/promises';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { reportBoardReferenceSyncFailure } from './boardReferenceSyncFailureLog.ts';
+import {
+  type BoardReferenceSyncMarkerResult,
+  boardReferenceSyncMarkerServerClient,
+} from './boardReferenceSyncMarkerServerClient.ts';
+import { boardReferenceSyncPendingStore } from './boardReferenceSyncPendingStore.ts';
+import { boardReferenceSyncReplayService } from './boardReferenceSyncReplayService.ts';
+import {
+  BOARD_REFERENCE_SYNC_INLINE_RETRY,
+  type BoardReferenceSyncFailure,
+  classifyBoardReferenceSyncFailure,
+  type InlineRetryPolicy,
+  isInlineRetryableBoardReferenceSyncFailure,
+  nextInlineRetryDelayMs,
+  replayBackoffMs,
+  shouldDropPendingRecord,
+} from './boardReferenceSyncRetryPolicy.ts';
+
+export interface BoardReferenceSync {
+  userId: string;
+  boardId: string;
+  revision: number;
+  expectedUpdatedAt: string;
+  referenceClaims?: readonly object[];
+}
+
+export interface BoardReferenceSyncOptions {
+  markerClient?: Pick<typeof boardReferenceSyncMarkerServerClient, 'markBoardReferencesSynced'>;
+  pendingStore?: Pick<
+    typeof boardReferenceSyncPendingStore,
+    'recordPendingBoardReferenceSync' | 'clearPendingBoardReferenceSync' | 'recordPendingBoardReferenceSyncAttempt'
+  >;
+  accountScopeProvider?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  scheduleReplay?: (replay: { delayMs: number; reason: string }) => unknown;
+  sleep?: (ms: number) => Promise<unknown>;
+  nowMs?: () => number;
+  policy?: InlineRetryPolicy;
+  /** Only ever lowers the policy's. */
+  maxAttempts?: number;
+  timeoutMs?: number;
+}
+
+/** Answers the marker's result, or throws its last failure unchanged. */
+export async function syncBoardReferencesWithRetry(
+  sync: BoardReferenceSync,
+  options: BoardReferenceSyncOptions = {},
+): Promise<BoardReferenceSyncMarkerResult> {
+  const {
+    markerClient = boardReferenceSyncMarkerServerClient,
+    accountScopeProvider: accounts = authSessionProvider,
+    sleep = wait,
+    nowMs = Date.now,
+    policy: givenPolicy = BOARD_REFERENCE_SYNC_INLINE_RETRY,
+    maxAttempts = givenPolicy.maxAttempts,
+    timeoutMs,
+  } = options;
+  const policy = { ...givenPolicy, maxAttempts: Math.min(maxAttempts, givenPolicy.maxAttempts) };
+  const { userId, boardId, revision, expectedUpdatedAt, referenceClaims = [] } = sync;
+  const pending = await writePendingRecord(sync, policy, options);
+
+  const startedAt = nowMs();
+  const scope = accounts.captureAccountScope();
+  for (let attempt = 1; ; attempt += 1) {
+    const attemptStartedAt = nowMs();
+    try {
+      const marker = { userId, boardId, revision, expectedUpdatedAt, referenceClaims };
+      const result = await markerClient.markBoardReferencesSynced({ ...marker, ...(timeoutMs && { timeoutMs }) });
+      await pending.settle();
+      return result;
+    } catch (error) {
+      const failureClass = classifyBoardReferenceSyncFailure(error);
+      const isSameAccount = scope.userId === userId && accounts.isAccountScopeCurrent(scope);
+      const mayRetry = isSameAccount && isInlineRetryableBoardReferenceSyncFailure(failureClass, error);
+      const times = { attempt, elapsedMs: nowMs() - startedAt, lastAttemptMs: nowMs() - attemptStartedAt };
+      const delay = mayRetry ? nextInlineRetryDelayMs(times, policy) : null;
+      if (delay === null) {
+        await pending.leave(failureClass, error);
+        throw error;
+      }
+      await sleep(delay);
+    }
+  }
+}
+
+/** Without a record only the repair after a restart is lost; the requests go out all the same. */
+async function writePendingRecord(
+  { userId, boardId, revision, expectedUpdatedAt, referenceClaims = [] }: BoardReferenceSync,
+  { windowMs }: InlineRetryPolicy,
+  options: BoardReferenceSyncOptions,
+) {
+  const { pendingStore = boardReferenceSyncPendingStore, nowMs = Date.now } = options;
+  const { scheduleReplay = boardReferenceSyncReplayService.scheduleBoardReferenceSyncReplay } = options;
+  const isoIn = (ms: number) => new Date(nowMs() + ms).toISOString();
+  const reportStoreFailure = (error: unknown) =>
+    reportBoardReferenceSyncFailure({
+      boardId,
+      revision,
+      code: 'pending_record_write_failed',
+      reason: messageOf(error),
+    });
+
+  const isWritten = await pendingStore
+    .recordPendingBoardReferenceSync({
+      accountUserId: userId,
+      boardId,
+      revision,
+      updatedAt: expectedUpdatedAt,
+      referenceClaims,
+      // Held back from the replay for as long as the requests here may run.
+      nextAttemptAt: isoIn(windowMs),
+    })
+    .then(({ ok }) => ok, reportStoreFailure);
+
+  async function drop(failureClass: BoardReferenceSyncFailure, error: unknown): Promise<void> {
+    await pendingStore.clearPendingBoardReferenceSync({ boardId, revision });
+    const reason = `${failureClass}:${shortFormOf(error)}`;
+    reportBoardReferenceSyncFailure({ boardId, revision, code: 'pending_record_dropped', reason });
+  }
+
+  async function keep(): Promise<void> {
+    const delayMs = replayBackoffMs(1);
+    await pendingStore.recordPendingBoardReferenceSyncAttempt({ boardId, revision, nextAttemptAt: isoIn(delayMs) });
+    try {
+      scheduleReplay({ delayMs, reason: 'sync-failed' });
+    } catch (error) {
+      console.warn('[project:asset-references] replay could not be scheduled:', messageOf(error));
+    }
+  }
+
+  return {
+    async settle(): Promise<void> {
+      if (!isWritten) return;
+      await pendingStore.clearPendingBoardReferenceSync({ boardId, revision }).catch((error: unknown) => {
+        // The server is right already; the record costs one pass that is answered as replayed.
+        console.warn('[project:asset-references] pending record could not be cleared:', messageOf(error));
+      });
+    },
+    async leave(failureClass: BoardReferenceSyncFailure, error: unknown): Promise<void> {
+      if (!isWritten) return;
+      await (shouldDropPendingRecord(failureClass) ? drop(failureClass, error) : keep()).catch(reportStoreFailure);
+    },
+  };
+}
+
+function shortFormOf(error: unknown): string {
+  const { status } = (error ?? {}) as { status?: unknown };
+  const code = codeOf(error);
+  if (code === null) return messageOf(error);
+  return status === undefined || status === null ? code : `${code}:${status}`;
+}

@@ -1,0 +1,125 @@
+/** Tidies the local jobs at each start, and opens the channels of the asset folder's clean-up. */
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { getDb, type LocalDatabase } from '../../db/index.ts';
+import { deleteTemp } from '../storage/jobStagingFolders.ts';
+import { localAssetCacheCleanupService } from './localAssetCacheCleanupService.ts';
+
+/** They run on the server; the local row is the receipt by which their state is asked for after a restart. */
+export const SERVER_SIDE_TEAM_JOB_TYPES = Object.freeze([
+  'team_text_to_image',
+  'team_img_edit',
+  'team_upscaler',
+  'team_bg_remove',
+  'team_magic_erase',
+  'team_texture_extract',
+  'team_seamless_texture',
+  'team_threed',
+  'team_video',
+]);
+/** Runs here, but its failed result can still reach a board from its row alone. */
+const TEAM_TILE_JOB_TYPE = 'team_tile_manager';
+const RESTART_ERROR = '앱 재시작으로 인해 중단된 작업';
+const STAGING_LIFETIME_MS = 24 * 60 * 60 * 1000;
+
+export interface MaintenanceServiceOptions {
+  database?: () => LocalDatabase;
+  deleteStaging?: (jobId: string) => Promise<void>;
+  cleanup?: typeof localAssetCacheCleanupService;
+  now?: () => number;
+}
+
+export function createMaintenanceService({
+  database = getDb,
+  deleteStaging = deleteTemp,
+  cleanup = localAssetCacheCleanupService,
+  now = Date.now,
+}: MaintenanceServiceOptions = {}) {
+  const isoNow = () => new Date(now()).toISOString();
+
+  /** Nobody waits for it: the rows in memory are right, and the next start would find the same ones again. */
+  function save(): void {
+    database()
+      .save()
+      .catch((error: unknown) => console.warn('[Startup] saving the jobs failed:', messageOf(error)));
+  }
+
+  /** The work of a job that ran here ended with the program. */
+  function markZombieJobsFailed(): void {
+    const { sql, types } = outside(SERVER_SIDE_TEAM_JOB_TYPES);
+    const zombies = `status = 'running' AND ${sql}`;
+    const count = countJobs(zombies, types);
+    if (count === 0) return;
+    const values = [RESTART_ERROR, isoNow(), ...types];
+    database().run(`UPDATE jobs SET status = 'failed', error = ?, updated_at = ? WHERE ${zombies}`, values);
+    save();
+    console.log(`[Startup] Marked ${count} interrupted jobs as failed`);
+  }
+
+  /** The rows stay: an unacknowledged result may still reach its board. */
+  async function cleanupOrphanTempFiles(): Promise<void> {
+    const jobs = database().query<{ id: string }>(
+      "SELECT id FROM jobs WHERE ack = 0 AND status <> 'running' AND created_at < ?",
+      [new Date(now() - STAGING_LIFETIME_MS).toISOString()],
+    );
+    for (const { id } of jobs) {
+      await deleteStaging(id);
+      database().run('UPDATE jobs SET updated_at = ? WHERE id = ?', [isoNow(), id]);
+    }
+    if (jobs.length === 0) return;
+    save();
+    console.log(`[Startup] Removed the staging folders of ${jobs.length} old jobs`);
+  }
+
+  function cleanupTerminatedJobs(): void {
+    const { sql, types } = outside([...SERVER_SIDE_TEAM_JOB_TYPES, TEAM_TILE_JOB_TYPE]);
+    const removable = `(status IN ('failed', 'cancelled') AND (ack = 1 OR ${sql})) OR (status = 'success' AND ack = 1)`;
+    const counts = database().query<{ status: string; count: number }>(
+      `SELECT status, count(*) AS count FROM jobs WHERE ${removable} GROUP BY status`,
+      types,
+    );
+    if (counts.length === 0) return;
+    database().run(`DELETE FROM jobs WHERE ${removable}`, types);
+    save();
+    const total = counts.reduce((sum, { count }) => sum + count, 0);
+    const byStatus = counts.map(({ status, count }) => `${status}=${count}`).join(', ');
+    console.log(`[Startup] Cleaned ${total} terminated jobs: ${byStatus}`);
+  }
+
+  function countJobs(condition: string, values: readonly string[]): number {
+    const [row] = database().query<{ count: number }>(`SELECT count(*) AS count FROM jobs WHERE ${condition}`, values);
+    return row?.count ?? 0;
+  }
+
+  return Object.freeze({
+    /** Never fails, and no step keeps the next one from running. */
+    async runStartupMaintenance(): Promise<void> {
+      for (const step of [markZombieJobsFailed, cleanupOrphanTempFiles, cleanupTerminatedJobs]) {
+        try {
+          await step();
+        } catch (error) {
+          console.warn(`[Startup] ${step.name} failed (non-fatal):`, messageOf(error));
+        }
+      }
+    },
+
+    register(channels: AppChannels): void {
+      const { INFO, SCAN, CLEAN } = IPC_CHANNELS.ORPHAN;
+      channels.handle(INFO, () => cleanup.getLocalCacheCleanupSnapshot());
+      channels.handle(SCAN, (options) => cleanup.scanLocalAssetCacheCleanup(options ?? {}));
+      channels.handle(CLEAN, async (options) => {
+        const snapshot = await cleanup.cleanLocalAssetCache(options ?? {});
+        const { deleted, failedCount, skipped } = snapshot;
+        console.log(`[orphan:clean] deleted=${deleted}, failed=${failedCount}, skipped=${skipped}`);
+        return { ...snapshot, revalidated: true as const };
+      });
+    },
+  });
+}
+
+export const maintenanceService = createMaintenanceService();
+
+function outside(types: readonly string[]): { sql: string; types: readonly string[] } {
+  return { sql: `coalesce(type, '') NOT IN (${types.map(() => '?')})`, types };
+}

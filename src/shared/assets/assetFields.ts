@@ -1,0 +1,39 @@
+/** Finding asset ids in records of any age: a field may hold its value or the JSON text of it. */
+import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
+
+export type FieldVisitor = (key: string, value: unknown, path: string) => void;
+
+/** Every field of every record inside the value, outermost first, with its keys and list positions joined by dots. */
+export function visitFields(value: unknown, visit: FieldVisitor, path = ''): void {
+  if (typeof value !== 'object' || value === null) return;
+  const isList = Array.isArray(value);
+  for (const [key, inner] of Object.entries(value)) {
+    const innerPath = path ? `${path}.${key}` : key;
+    if (!isList) visit(key, inner, innerPath);
+    visitFields(inner, visit, innerPath);
+  }
+}
+
+export function listFrom(value: unknown): readonly unknown[] {
+  const list = fromText(value);
+  return Array.isArray(list) ? list : [];
+}
+
+export function recordFrom(value: unknown): LooseRecord {
+  const record = fromText(value);
+  return isRecord(record) ? record : {};
+}
+
+/** Paths may hold any character, reference ids only these. */
+export function referencePath(path: string): string {
+  return path.replace(/[^A-Za-z0-9_.-]/g, '_');
+}
+
+function fromText(value: unknown): unknown {
+  if (typeof value !== 'string') return value;
+  try {
+    return JSON.parse(value);
+  } catch {
+    return null; // Unreadable fields name no assets.
+  }
+}
