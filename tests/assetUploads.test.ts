@@ -1,0 +1,248 @@
+/** Whatever breaks an upload, and whenever: the object stands once in the end, with its bytes, and nothing is left over. */
+import { spawn } from 'node:child_process';
+import { createHash, randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { CloudControl, Fault } from '../cloud/contract.ts';
+import { startCloud } from '../cloud/start.ts';
+import type { AssetUploadInput } from '../src/main/services/file/assets/assetUploadContract.ts';
+import { createAssetUploadRecoveryJournal } from '../src/main/services/file/assets/assetUploadRecoveryJournal.ts';
+import { createAssetUploadServerExecution } from '../src/main/services/file/assets/assetUploadServerExecution.ts';
+import { finishInterruptedUploads } from '../src/main/services/file/assets/interruptedUploads.ts';
+import { authSessionProvider as provider } from '../src/main/supabase/auth/authSessionProvider.ts';
+import { signInAs, useCloud } from './support/signedInAccount.ts';
+
+const ACQUIRE = '/api/account/write-lease/acquire';
+const BEGIN = '/api/assets/upload-session/begin';
+const PUT = '/users/';
+const FINALIZE = '/api/assets/upload-session/finalize';
+const RELEASE = '/api/account/write-lease/release';
+
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'asset-uploads-'));
+const dataFolder = path.join(folder, 'data');
+let clockAheadMs = 0;
+const now = () => Date.now() + clockAheadMs;
+let cloud: CloudControl;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  cloud = await startCloud({ folder: path.join(folder, 'cloud'), now });
+  useCloud(cloud, dataFolder);
+  await signInAs(cloud, 'user@example.com');
+});
+afterEach(() => cloud.clearFaults());
+afterAll(async () => {
+  await cloud.stop();
+  fs.rmSync(folder, { recursive: true });
+});
+
+/** The program as it is after a start on the folder, where the asset folder holds what was saved. */
+function startOn(userDataFolder = dataFolder) {
+  const journal = createAssetUploadRecoveryJournal({ userDataDir: userDataFolder });
+  const loadBuffer = async ({ assetId }: { assetId: string }) => fs.readFileSync(path.join(userDataFolder, assetId));
+  const execution = createAssetUploadServerExecution({ journal, loadBuffer, now });
+  const scope = provider.captureAccountScope();
+  return {
+    ...execution,
+    save: (text: string, more?: Partial<AssetUploadInput>) => execution.upload({ ...assetOf(text), ...more }),
+    /** What the start does behind the sign-in. */
+    finish: () => finishInterruptedUploads(scope, { journal, settle: execution.settle }),
+  };
+}
+
+function assetOf(text: string): AssetUploadInput {
+  const expectedAccountScope = provider.captureAccountScope();
+  const asset = { assetId: idOf(text), buffer: Buffer.from(text), mimeType: 'image/png', fileExt: 'png' };
+  return { ...asset, expectedAccountScope, expectedUserId: expectedAccountScope.userId! };
+}
+
+function idOf(text: string): string {
+  return createHash('sha256').update(text).digest('hex');
+}
+
+/** Once, under its own name, and with nothing of the upload left on either side. */
+async function expectStored(text: string, userDataFolder = dataFolder): Promise<void> {
+  const { userId } = provider.captureAccountScope();
+  const stored = await cloud.sql('select object_key from api.asset_objects where asset_id = $1', [idOf(text)]);
+  expect(stored).toEqual([{ object_key: `users/${userId}/assets/${idOf(text)}.png` }]);
+  expect(fs.readdirSync(path.join(userDataFolder, 'asset-upload-recovery', userId!))).toEqual([]);
+  expect(await openLeases()).toBe(0);
+}
+
+async function openLeases(): Promise<number> {
+  const open = 'select 1 from api.write_leases where released_reason is null and expires_at > $1';
+  return (await cloud.sql(open, [new Date(now())])).length;
+}
+
+describe('an upload that the network breaks', () => {
+  const effects: Omit<Fault, 'path'>[] = [
+    { effect: 'refuse' },
+    { effect: 'drop-answer' },
+    { effect: 'status', status: 503 },
+  ];
+  const faults = [ACQUIRE, BEGIN, PUT, FINALIZE, RELEASE].flatMap((route) =>
+    effects.map((effect) => ({ ...effect, path: route })),
+  );
+
+  it.each(faults)('goes on after one $effect of $path', async (fault) => {
+    const text = `once ${fault.path} ${fault.effect}`;
+    await cloud.fault({ ...fault, times: 1 });
+    expect(await startOn().save(text)).toMatchObject({ ok: true, assetObject: { asset_id: idOf(text) } });
+    await expectStored(text);
+  });
+
+  it.each(faults)('is finished by the next save after lasting $effect of $path', async (fault) => {
+    const text = `lasting ${fault.path} ${fault.effect}`;
+    await cloud.fault(fault);
+    await expect(startOn().save(text)).rejects.toMatchObject({ mutationUncertain: true });
+    await cloud.clearFaults();
+    await startOn().save(text);
+    await expectStored(text);
+  });
+});
+
+describe('a run that is killed', () => {
+  const STEPS = 15;
+
+  async function runUntil(step: number) {
+    const text = `killed before step ${step}`;
+    const data = path.join(folder, `run-${step}`);
+    fs.mkdirSync(data);
+    fs.writeFileSync(path.join(data, idOf(text)), text);
+    const program = path.join(import.meta.dirname, 'support/dyingUpload.ts');
+    const run = spawn(process.execPath, [program, data, text, String(step)], {
+      stdio: 'inherit',
+      env: { ...process.env, TEST_SESSION: JSON.stringify(provider.getCurrentSession()) },
+    });
+    const [code] = await once(run, 'exit');
+    return { text, data, code };
+  }
+
+  it('before any of its steps is made good by the next start, or by the next save', async () => {
+    const runs = await Promise.all(Array.from({ length: STEPS + 1 }, (_, index) => runUntil(index + 1)));
+    expect(runs.map(({ code }) => code)).toEqual([...Array(STEPS).fill(null), 0]);
+    for (const [index, { text, data }] of runs.entries()) {
+      // Before the first step nothing was written down, so only a save can know of the picture.
+      if (index % 2 === 1)
+        expect(await startOn(data).finish()).toEqual({ finished: index < STEPS ? 1 : 0, pending: 0 });
+      else await startOn(data).save(text);
+    }
+    for (const { text, data } of runs) await expectStored(text, data);
+  });
+});
+
+it('sends one picture once at a time, and several side by side', async () => {
+  const { save } = startOn();
+  const outcomes = await Promise.allSettled([save('one'), save('one'), save('two'), save('three')]);
+  expect(outcomes.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled', 'fulfilled']);
+  expect(outcomes[1]).toMatchObject({ reason: { code: 'asset_upload_server_already_running' } });
+  expect(await save('one')).toMatchObject({ existingAsset: true, upload: { idempotent: true } });
+  await expectStored('one');
+});
+
+it('gives up a lease that ended meanwhile, and uploads anew', async () => {
+  await cloud.fault({ path: FINALIZE, effect: 'refuse' });
+  await expect(startOn().save('late')).rejects.toMatchObject({ code: 'asset_upload_finalize_uncertain' });
+  await cloud.clearFaults();
+  clockAheadMs += 11 * 60_000;
+  await startOn().save('late');
+  await expectStored('late');
+});
+
+it('waits for the end of a lease that the server no longer takes back', async () => {
+  const refusal = { status: 403, body: { error: 'account_write_lease_capability_forbidden' } };
+  await cloud.fault({ path: RELEASE, effect: 'status', ...refusal });
+  const retryAt = expect.any(String);
+  const pending = { code: 'asset_upload_server_recovery_pending', retryAt };
+  await expect(startOn().save('refused')).rejects.toMatchObject(pending);
+  await expect(startOn().save('refused')).rejects.toMatchObject(pending);
+  clockAheadMs += 11 * 60_000;
+  await cloud.clearFaults();
+  await cloud.fault({ path: RELEASE, effect: 'status', ...refusal, times: 1 });
+  await startOn().save('refused');
+  await expectStored('refused');
+});
+
+it('hands a refusal of the server on and leaves nothing open', async () => {
+  await cloud.fault({ path: BEGIN, effect: 'status', status: 403, body: { error: 'quota_exceeded' } });
+  await expect(startOn().save('too much')).rejects.toMatchObject({ code: 'quota_exceeded', status: 403 });
+  expect(await startOn().finish()).toEqual({ finished: 0, pending: 0 });
+});
+
+describe('a caller that keeps the ids of its upload', () => {
+  const identity = () => ({ writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() });
+
+  it('is told of each step, and can settle what it could not note', async () => {
+    const recoveryIdentity = identity();
+    const phases: string[] = [];
+    const onProgress = ({ phase }: { phase: string }) => {
+      phases.push(phase);
+      if (phase === 'terminal') throw new Error('disk full');
+    };
+    await expect(startOn().save('noted', { recoveryIdentity, onProgress })).rejects.toMatchObject({
+      code: 'asset_upload_server_progress_persist_failed',
+      retryWithSameRequestId: true,
+    });
+    expect(phases).toEqual(['admitted', 'terminal']);
+
+    const { buffer, ...asset } = { ...assetOf('noted'), recoveryIdentity, sizeBytes: 5 };
+    const settle = (changes: object = {}) => startOn().settle({ ...asset, buffer, ...changes });
+    await expect(settle({ fileExt: 'jpg' })).rejects.toMatchObject({
+      code: 'asset_upload_server_recovery_identity_conflict',
+    });
+    expect(await settle()).toMatchObject({
+      alreadyReleased: false,
+      result: { assetObject: { asset_id: idOf('noted') } },
+    });
+    expect(await settle()).toEqual({ settled: true, alreadyReleased: true, result: null });
+    await expectStored('noted');
+  });
+
+  it('learns that only a lease was left', async () => {
+    const recoveryIdentity = identity();
+    await cloud.fault({ path: RELEASE, effect: 'refuse' });
+    await expect(startOn().save('only a lease', { recoveryIdentity })).rejects.toMatchObject({
+      recoveryOperation: 'release',
+    });
+    await cloud.clearFaults();
+    await expect(startOn().save('only a lease', { recoveryIdentity })).rejects.toMatchObject({
+      code: 'asset_upload_server_recovery_completed_without_result',
+    });
+    await expectStored('only a lease');
+  });
+});
+
+it('stops for an account that leaves, and goes on when it is back', async () => {
+  const session = provider.getCurrentSession()!;
+  const onProgress = () => void provider.clearCurrentSession();
+  await expect(startOn().save('left behind', { onProgress })).rejects.toMatchObject({
+    code: 'asset_upload_server_account_changed',
+    mutationUncertain: true,
+  });
+  provider.beginSessionIncarnation(session);
+  await startOn().save('left behind');
+  await expectStored('left behind');
+});
+
+it.each([
+  ['other bytes than its id says', { buffer: Buffer.from('x') }, 'asset_upload_server_checksum_mismatch'],
+  ['an empty picture', { buffer: Buffer.alloc(0) }, 'asset_upload_server_input_invalid'],
+  ['a path for an extension', { fileExt: '../png' }, 'asset_upload_server_input_invalid'],
+  [
+    'a foreign scope',
+    { expectedAccountScope: { userId: randomUUID(), generation: 1 } },
+    'asset_upload_server_account_changed',
+  ],
+])('refuses %s before anything is sent', async (_case, change, code) => {
+  const before = (await cloud.requests()).length;
+  await expect(startOn().save('refused input', change)).rejects.toMatchObject({ code });
+  expect(await cloud.requests()).toHaveLength(before);
+});
+
+it('does nothing unless its switch is exactly "1"', async () => {
+  const { upload } = createAssetUploadServerExecution({ env: { ASSET_UPLOAD_SERVER_CUTOVER_ENABLED: 'true' } });
+  await expect(upload({} as AssetUploadInput)).rejects.toMatchObject({ code: 'asset_upload_server_cutover_disabled' });
+});

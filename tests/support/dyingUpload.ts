@@ -1,0 +1,49 @@
+/**
+ * One run of the program that uploads one picture and dies right before its n-th step outside memory: a call to the
+ * server, or a change of a journal file. It ends with 0 when there is no such step left.
+ */
+import { createHash } from 'node:crypto';
+import { createAccountWriteLeaseClient } from '../../src/main/services/account/accountWriteLeaseClient.ts';
+import { requestJson } from '../../src/main/services/ai/server/paidAiServerClient.ts';
+import { createAssetUploadRecoveryJournal } from '../../src/main/services/file/assets/assetUploadRecoveryJournal.ts';
+import { createAssetUploadServerClient } from '../../src/main/services/file/assets/assetUploadServerClient.ts';
+import { createAssetUploadServerExecution } from '../../src/main/services/file/assets/assetUploadServerExecution.ts';
+import { localFileStorageService as files } from '../../src/main/services/storage/localFileStorageService.ts';
+import { authSessionProvider as provider } from '../../src/main/supabase/auth/authSessionProvider.ts';
+import { bindAppPaths } from '../../src/main/utils/appPaths.ts';
+import { httpFetch } from '../../src/main/utils/http.ts';
+
+const [userDataFolder = '', text = '', lastStep = '0'] = process.argv.slice(2);
+let stepsLeft = Number(lastStep);
+
+function dieAt<Arguments extends unknown[], Result>(step: (...given: Arguments) => Result) {
+  return (...given: Arguments): Result => {
+    stepsLeft -= 1;
+    if (stepsLeft === 0) process.kill(process.pid, 'SIGKILL');
+    return step(...given);
+  };
+}
+
+bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: process.platform });
+provider.beginSessionIncarnation(JSON.parse(process.env.TEST_SESSION ?? ''));
+const mortalRequest = dieAt(requestJson);
+const { upload } = createAssetUploadServerExecution({
+  leaseClient: createAccountWriteLeaseClient({ requestJson: mortalRequest }),
+  uploadClient: createAssetUploadServerClient({ requestJson: mortalRequest, fetchImpl: dieAt(httpFetch) }),
+  journal: createAssetUploadRecoveryJournal({
+    userDataDir: userDataFolder,
+    storage: { ...files, link: dieAt(files.link), removeFile: dieAt(files.removeFile) },
+  }),
+});
+
+const buffer = Buffer.from(text);
+const expectedAccountScope = provider.captureAccountScope();
+await upload({
+  expectedUserId: expectedAccountScope.userId ?? '',
+  expectedAccountScope,
+  assetId: createHash('sha256').update(buffer).digest('hex'),
+  buffer,
+  mimeType: 'image/png',
+  fileExt: 'png',
+});
+process.exit(0);
