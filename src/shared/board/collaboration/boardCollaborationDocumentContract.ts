@@ -95,7 +95,7 @@ export function previewBoardCollaborationUpdate(
       return { changed: false, document: copy, durable: seal({ stateBytes }), repair };
     }
     const contract = validateBoardCollaborationDocument(copy, expected);
-    selection.assertAllowed(effectiveUpdate, currentBytes);
+    selection.assertAllowed(effectiveUpdate, document);
     const baseline = currentBaseline ?? baselineOf(document, currentBytes, expected);
     if (baseline) assertCompatible(baseline, createBoardCollaborationDocumentBaseline(contract), mendedIds);
     const durable = seal({ stateBytes, contract: { ...contract, stateByteLength: stateBytes.length } });

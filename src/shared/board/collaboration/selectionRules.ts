@@ -11,8 +11,8 @@ const GUARDED_MAPS = ['boardNodes', 'boardEdges'] as const;
 export interface SelectionWatch {
   /** To be called as soon as the update is applied. */
   stop(): void;
-  /** Refuses what the update did to a selection. */
-  assertAllowed(effectiveUpdate: Uint8Array, currentState: Uint8Array): void;
+  /** Refuses what the update did to a selection of the document as it was before. */
+  assertAllowed(effectiveUpdate: Uint8Array, current: Y.Doc): void;
 }
 
 interface ChangeEvent {
@@ -63,66 +63,64 @@ export function watchSelection(document: Y.Doc): SelectionWatch {
     stop() {
       for (const map of watched) map.stop();
     },
-    assertAllowed(effectiveUpdate, currentState) {
-      assertNoEmbeddedSelection(effectiveUpdate, currentState, events.some(isCleanup));
+    assertAllowed(effectiveUpdate, current) {
+      assertNoEmbeddedSelection(effectiveUpdate, current, events.some(isCleanup));
       if (events.some(isForbidden)) throw selectionForbidden();
     },
   };
 }
 
 /** Finds writes that leave no trace in the change events, such as a value written and removed again. */
-function assertNoEmbeddedSelection(effectiveUpdate: Uint8Array, currentState: Uint8Array, isCleanup: boolean): void {
+function assertNoEmbeddedSelection(effectiveUpdate: Uint8Array, current: Y.Doc, isCleanup: boolean): void {
   const { structs } = Y.decodeUpdate(effectiveUpdate);
   // Nobody can tell where a collected range stood.
   if (isCleanup && structs.some((struct) => struct instanceof Y.GC)) throw selectionForbidden();
-  const pathOf = createPathFinder(structs, currentState);
-  for (const struct of structs) {
-    const path = struct instanceof Y.Item ? pathOf(struct) : null;
-    if (path && path[2] === 'selected' && GUARDED_MAPS.some((mapName) => mapName === path[0])) {
-      throw selectionForbidden();
-    }
+  const items = structs.filter((struct) => struct instanceof Y.Item);
+  const pathOf = createPathFinder(items, current);
+  for (const item of items) {
+    const path = pathOf(item);
+    if (path?.[2] === 'selected' && GUARDED_MAPS.some((mapName) => mapName === path[0])) throw selectionForbidden();
   }
 }
 
-function createPathFinder(structs: readonly (Y.Item | Y.GC | Y.Skip)[], currentState: Uint8Array) {
-  const updateItems = createItemIndex(structs);
-  let stateItems: ReturnType<typeof createItemIndex> | null = null;
-  const findItem = (id: Y.ID) => {
-    const found = updateItems(id);
-    if (found) return found;
-    stateItems ??= createItemIndex(currentState.length ? Y.decodeUpdate(currentState).structs : []);
-    return stateItems(id);
-  };
+/** Where the items of an update stand, from the top-level name down. */
+function createPathFinder(items: readonly Y.Item[], current: Y.Doc): (item: Y.Item) => ItemPath | null {
+  const findInUpdate = createItemIndex(items);
   const paths = new Map<Y.Item, ItemPath | null>();
 
-  /** A new type's members name it as their parent; what stands beside another item names only that. */
-  function linkOf({ parent, parentSub, origin, rightOrigin }: Y.Item) {
+  function placeOf(id: Y.ID | null): Place | null {
+    const next = id && findInUpdate(id);
+    if (next) return { next };
+    const path = id && pathInDocument(current, id);
+    return path && { path };
+  }
+
+  /** A member of a type names it as its parent; what stands beside another item names only that. */
+  function linkOf({ parent, parentSub, origin, rightOrigin }: Y.Item): Place & { key?: string | null } {
     const named: unknown = parent;
-    if (typeof named === 'string') return { path: keyed([named], parentSub), next: undefined, key: null };
-    const holder = named instanceof Y.ID ? findItem(named) : undefined;
-    if (holder) return { path: null, next: holder, key: parentSub };
-    const neighbour = (origin && findItem(origin)) ?? (rightOrigin && findItem(rightOrigin));
-    return { path: null, next: neighbour ?? undefined, key: null };
+    if (typeof named === 'string') return { path: [named], key: parentSub };
+    const holder = named instanceof Y.ID ? placeOf(named) : null;
+    return holder ? { ...holder, key: parentSub } : (placeOf(origin) ?? placeOf(rightOrigin) ?? {});
   }
 
   // Long lists are chains of neighbours, so the way up is walked, not called.
-  return (item: Y.Item): ItemPath | null => {
-    const climbed: { item: Y.Item; key: string | null }[] = [];
+  return (item) => {
+    const climbed: { passed: Y.Item; key: string | null }[] = [];
     let path: ItemPath | null = null;
-    for (let current: Y.Item | undefined = item; current; ) {
-      const known = paths.get(current);
+    for (let next: Y.Item | undefined = item; next; ) {
+      const known = paths.get(next);
       if (known !== undefined) {
         path = known;
         break;
       }
       // A forged ring of items ends here and has no path.
-      paths.set(current, null);
-      const link = linkOf(current);
-      climbed.push({ item: current, key: link.key });
-      path = link.path;
-      current = link.next;
+      paths.set(next, null);
+      const link = linkOf(next);
+      climbed.push({ passed: next, key: link.key ?? null });
+      path = link.path ?? null;
+      next = link.next;
     }
-    for (const { item: passed, key } of climbed.reverse()) {
+    for (const { passed, key } of climbed.reverse()) {
       path = path && keyed(path, key);
       paths.set(passed, path);
     }
@@ -130,9 +128,27 @@ function createPathFinder(structs: readonly (Y.Item | Y.GC | Y.Skip)[], currentS
   };
 }
 
+interface Place {
+  /** Of the item in the same update that leads on. */
+  next?: Y.Item;
+  path?: ItemPath;
+}
+
+function pathInDocument({ store }: Y.Doc, id: Y.ID): ItemPath | null {
+  let item: unknown = id.clock < Y.getState(store, id.client) ? Y.getItem(store, id) : null;
+  const path: string[] = [];
+  while (item instanceof Y.Item) {
+    if (item.parentSub !== null) path.unshift(item.parentSub);
+    const { parent } = item;
+    if (!(parent instanceof Y.AbstractType)) return null;
+    if (!parent._item) return [Y.findRootTypeKey(parent), ...path];
+    item = parent._item;
+  }
+  return null;
+}
+
 /** Items by any of the clocks that they cover. */
-function createItemIndex(structs: readonly (Y.Item | Y.GC | Y.Skip)[]): (id: Y.ID) => Y.Item | undefined {
-  const items = structs.filter((struct) => struct instanceof Y.Item);
+function createItemIndex(items: readonly Y.Item[]): (id: Y.ID) => Y.Item | undefined {
   const byClient = Map.groupBy(items, ({ id }) => id.client);
   return ({ client, clock }) => {
     const list = byClient.get(client) ?? [];

@@ -1,0 +1,80 @@
+/**
+ * Which node covers which. The stored order of nodes never changes, so their layers are numbers in their data; nodes of
+ * one layer lie in their stored order.
+ */
+import type { Rect } from './measures.ts';
+
+export type LayerMove = 'front' | 'forward' | 'backward' | 'back';
+
+export interface LayeredNode {
+  id: string;
+  layer: number;
+  rect: Rect;
+}
+
+/**
+ * The new layers of every node that needs one. One step passes the next node that is covered or covers; whatever lay
+ * over both still does, and nodes that touch none of them keep their layers.
+ */
+export function changeLayerOrder(
+  nodes: readonly LayeredNode[],
+  movedIds: ReadonlySet<string>,
+  move: LayerMove,
+): Map<string, number> {
+  const up = move === 'front' || move === 'forward';
+  const ranked = nodes.map(({ id, layer, rect }, place): Ranked => {
+    const sign = up ? 1 : -1;
+    return { id, rect, level: layer * sign, place: place * sign };
+  });
+  ranked.sort(byRank);
+  const changed = move === 'front' || move === 'back' ? toTheEnd(ranked, movedIds) : oneStep(ranked, movedIds);
+  return new Map([...changed].map(([id, level]) => [id, up ? level : -level]));
+}
+
+/** Seen from the side towards which nodes move, so that down is up. */
+interface Ranked {
+  id: string;
+  rect: Rect;
+  level: number;
+  place: number;
+}
+
+function toTheEnd(ranked: readonly Ranked[], movedIds: ReadonlySet<string>): Map<string, number> {
+  const moved = ranked.filter(({ id }) => movedIds.has(id));
+  const isThere = ranked.slice(ranked.length - moved.length).every(({ id }) => movedIds.has(id));
+  const highest = ranked.findLast(({ id }) => !movedIds.has(id))?.level ?? 0;
+  return new Map(isThere ? [] : moved.map(({ id }, index) => [id, Math.floor(highest) + 1 + index]));
+}
+
+function oneStep(ranked: readonly Ranked[], movedIds: ReadonlySet<string>): Map<string, number> {
+  const changed = new Map<string, number>();
+  const moved = ranked.filter(({ id }) => movedIds.has(id));
+  const lowest = ranked.findIndex(({ id }) => movedIds.has(id));
+  const passed = ranked.findIndex(
+    ({ id, rect }, index) => index > lowest && !movedIds.has(id) && moved.some((other) => touch(other.rect, rect)),
+  );
+  if (passed < 0) return changed;
+  const raised = [ranked[passed] as Ranked];
+  for (const node of [...moved, ...ranked.slice(passed + 1).filter(({ id }) => !movedIds.has(id))]) {
+    const below = raised.filter((other) => touch(other.rect, node.rect) || movedIds.has(node.id));
+    const highest = below.toSorted(byRank).at(-1);
+    if (!highest || byRank(highest, node) < 0) continue;
+    const level = highest.place < node.place ? highest.level : highest.level + 1;
+    changed.set(node.id, level);
+    raised.push({ ...node, level });
+  }
+  return changed;
+}
+
+function byRank(first: Ranked, second: Ranked): number {
+  return first.level - second.level || first.place - second.place;
+}
+
+function touch(first: Rect, second: Rect): boolean {
+  return (
+    first.x < second.x + second.width &&
+    second.x < first.x + first.width &&
+    first.y < second.y + second.height &&
+    second.y < first.y + first.height
+  );
+}
