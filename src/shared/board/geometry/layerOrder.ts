@@ -2,7 +2,7 @@
  * Which node covers which. The stored order of nodes never changes, so their layers are numbers in their data; nodes of
  * one layer lie in their stored order.
  */
-import type { Rect } from './measures.ts';
+import { overlaps, type Rect } from './rects.ts';
 
 export type LayerMove = 'front' | 'forward' | 'backward' | 'back';
 
@@ -51,12 +51,12 @@ function oneStep(ranked: readonly Ranked[], movedIds: ReadonlySet<string>): Map<
   const moved = ranked.filter(({ id }) => movedIds.has(id));
   const lowest = ranked.findIndex(({ id }) => movedIds.has(id));
   const passed = ranked.findIndex(
-    ({ id, rect }, index) => index > lowest && !movedIds.has(id) && moved.some((other) => touch(other.rect, rect)),
+    ({ id, rect }, index) => index > lowest && !movedIds.has(id) && moved.some((other) => overlaps(other.rect, rect)),
   );
   if (passed < 0) return changed;
   const raised = [ranked[passed] as Ranked];
   for (const node of [...moved, ...ranked.slice(passed + 1).filter(({ id }) => !movedIds.has(id))]) {
-    const below = raised.filter((other) => touch(other.rect, node.rect) || movedIds.has(node.id));
+    const below = raised.filter((other) => overlaps(other.rect, node.rect) || movedIds.has(node.id));
     const highest = below.toSorted(byRank).at(-1);
     if (!highest || byRank(highest, node) < 0) continue;
     const level = highest.place < node.place ? highest.level : highest.level + 1;
@@ -68,13 +68,4 @@ function oneStep(ranked: readonly Ranked[], movedIds: ReadonlySet<string>): Map<
 
 function byRank(first: Ranked, second: Ranked): number {
   return first.level - second.level || first.place - second.place;
-}
-
-function touch(first: Rect, second: Rect): boolean {
-  return (
-    first.x < second.x + second.width &&
-    second.x < first.x + first.width &&
-    first.y < second.y + second.height &&
-    second.y < first.y + first.height
-  );
 }

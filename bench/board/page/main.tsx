@@ -1,0 +1,56 @@
+/** `?show=board` shows the board on the program's canvas, `?show=bare` the same nodes as empty boxes of the library. */
+import { ReactFlow } from '@xyflow/react';
+import '@xyflow/react/dist/base.css';
+import { createRoot } from 'react-dom/client';
+import { createMemoryAssets } from '../../../src/renderer/board/assets/memoryAssets.ts';
+import { BoardCanvas } from '../../../src/renderer/board/canvas/BoardCanvas.tsx';
+import { createCanvas } from '../../../src/renderer/board/canvas/canvas.ts';
+import { MAX_ZOOM, MIN_ZOOM } from '../../../src/renderer/board/canvas/viewportControl.ts';
+import { createMemoryBackEnd } from '../../../src/renderer/board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../../src/renderer/board/store/openBoard.ts';
+import '../../../src/renderer/ui/tokens.css';
+import { largeBoard, largeBoardPictures } from './largeBoard.ts';
+
+interface Viewport {
+  x: number;
+  y: number;
+  zoom: number;
+}
+
+declare global {
+  interface Window {
+    /** Moves whatever is shown, as the hand would. */
+    boardBench: { setViewport(viewport: Viewport): void };
+  }
+}
+
+const nodes = largeBoard();
+const root = createRoot(document.getElementById('root') as HTMLElement);
+
+if (new URLSearchParams(location.search).get('show') === 'bare') {
+  const boxes = nodes.map(({ id, position, style }) => ({
+    id,
+    position,
+    data: {},
+    style: { ...style, background: '#444' },
+    width: Number(style?.width),
+    height: Number(style?.height),
+  }));
+  root.render(
+    <ReactFlow
+      defaultNodes={boxes}
+      minZoom={MIN_ZOOM}
+      maxZoom={MAX_ZOOM}
+      onInit={(flow) => {
+        window.boardBench = { setViewport: (viewport) => void flow.setViewport(viewport) };
+      }}
+    />,
+  );
+} else {
+  const assets = createMemoryAssets();
+  await largeBoardPictures(assets);
+  const backEnd = createMemoryBackEnd({ boardId: 'board_bench', body: { nodes } });
+  const canvas = createCanvas({ board: createOpenBoard({ boardId: 'board_bench', backEnd }), assets });
+  root.render(<BoardCanvas canvas={canvas} />);
+  window.boardBench = { setViewport: (viewport) => canvas.viewport.set(viewport) };
+}

@@ -1,0 +1,56 @@
+/** Pictures that live as long as the page: for the lab, the benchmark and tests. */
+import type { BoardAssets, PictureSize, SavedImage } from './boardAssets.ts';
+
+export interface MemoryAssets extends BoardAssets {
+  /** Puts a picture under a name of its own. */
+  put(assetId: string, image: Blob): void;
+}
+
+export function createMemoryAssets(): MemoryAssets {
+  const images = new Map<string, Blob>();
+  const addresses = new Map<string, Promise<string>>();
+
+  async function smallerCopy(image: Blob, size: PictureSize): Promise<string> {
+    const whole = await createImageBitmap(image);
+    const scale = Math.min(1, size / Math.max(whole.width, whole.height));
+    const width = Math.max(1, Math.round(whole.width * scale));
+    const height = Math.max(1, Math.round(whole.height * scale));
+    const surface = new OffscreenCanvas(width, height);
+    surface.getContext('2d')?.drawImage(whole, 0, 0, width, height);
+    whole.close();
+    return URL.createObjectURL(await surface.convertToBlob({ type: 'image/webp', quality: 0.9 }));
+  }
+
+  return {
+    put(assetId, image) {
+      images.set(assetId, image);
+    },
+    async loadAsset(assetId, size) {
+      const image = images.get(assetId);
+      if (!image) return null;
+      const key = `${assetId}:${size}`;
+      const address = addresses.get(key) ?? smallerCopy(image, size);
+      addresses.set(key, address);
+      return address;
+    },
+    async saveImage(image): Promise<SavedImage> {
+      const { width, height } = await measure(image);
+      const assetId = await contentId(image);
+      images.set(assetId, image);
+      return { assetId, mimeType: image.type || 'image/png', width, height };
+    },
+  };
+}
+
+async function measure(image: Blob): Promise<{ width: number; height: number }> {
+  const bitmap = await createImageBitmap(image);
+  const { width, height } = bitmap;
+  bitmap.close();
+  return { width, height };
+}
+
+/** As the asset store names pictures: equal content, equal name. */
+async function contentId(image: Blob): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', await image.arrayBuffer());
+  return [...new Uint8Array(digest)].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+}

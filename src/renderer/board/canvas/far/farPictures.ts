@@ -1,0 +1,68 @@
+/** Small pictures for the far view and as the first look of a picture whose own size is still on its way. */
+import type { BoardAssets } from '../../assets/boardAssets.ts';
+import { PICTURE_SIZES } from '../../assets/boardAssets.ts';
+
+const AT_ONCE = 6;
+
+export type FarPictures = ReturnType<typeof createFarPictures>;
+
+export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset'>) {
+  const pictures = new Map<string, ImageBitmap | null>();
+  const waiting: string[] = [];
+  const listeners = new Set<() => void>();
+  let loading = 0;
+  let told = false;
+
+  async function load(assetId: string): Promise<ImageBitmap | null> {
+    const address = await assets.loadAsset(assetId, PICTURE_SIZES[0]);
+    if (!address) return null;
+    // Decoded beside the page, so these need not wait in the queue of the large ones.
+    return createImageBitmap(await (await fetch(address)).blob());
+  }
+
+  function loadNext(): void {
+    while (loading < AT_ONCE) {
+      const assetId = waiting.pop();
+      if (assetId === undefined) return;
+      loading += 1;
+      load(assetId)
+        .catch(() => null)
+        .then((picture) => {
+          pictures.set(assetId, picture);
+          loading -= 1;
+          loadNext();
+          tell();
+        });
+    }
+  }
+
+  /** Once for all that came in the same moment. */
+  function tell(): void {
+    if (told) return;
+    told = true;
+    setTimeout(() => {
+      told = false;
+      for (const listener of [...listeners]) listener();
+    }, 60);
+  }
+
+  return {
+    get(assetId: string): ImageBitmap | null {
+      const picture = pictures.get(assetId);
+      if (picture !== undefined) return picture;
+      pictures.set(assetId, null);
+      waiting.push(assetId);
+      loadNext();
+      return null;
+    },
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    dispose(): void {
+      waiting.length = 0;
+      for (const picture of pictures.values()) picture?.close();
+      pictures.clear();
+    },
+  };
+}

@@ -1,0 +1,100 @@
+/**
+ * Decides which nodes are drawn whole. Only those around the visible part are, and none while there are so many that
+ * each is small; the far view draws the rest. New ones come a few a frame, so that the hand never waits for them.
+ */
+import type { StoreApi } from 'zustand/vanilla';
+import { grown, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import type { CanvasState } from './canvas.ts';
+import type { Scene, SceneItem } from './scene.ts';
+import type { ViewportControl } from './viewportControl.ts';
+
+/** More whole nodes than this cost more than they show. */
+const MOST_MOUNTED = 260;
+const MOUNTED_A_FRAME = 24;
+/** How long the view has to rest before it counts as standing. */
+const REST_MS = 140;
+/** Drawn ahead on every side, as a share of what is visible. */
+const AHEAD = 0.3;
+
+export interface Mounting {
+  /** Told when the view begins to move and when it rests. */
+  onMoving(listener: (moving: boolean) => void): void;
+  dispose(): void;
+}
+
+export function createMounting({
+  state,
+  viewport,
+}: {
+  state: StoreApi<CanvasState>;
+  viewport: ViewportControl;
+}): Mounting {
+  const listeners: ((moving: boolean) => void)[] = [];
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  let frame = 0;
+  let moving = false;
+
+  function setMoving(next: boolean): void {
+    if (moving === next) return;
+    moving = next;
+    for (const listener of listeners) listener(moving);
+  }
+
+  function mountNext(): void {
+    frame = 0;
+    const { scene, mounted } = state.getState();
+    const next = nextMounted(scene, viewport.visible(), mounted);
+    if (next === mounted) return;
+    state.setState({ mounted: next });
+    schedule();
+  }
+
+  function schedule(): void {
+    if (!frame && !moving) frame = requestAnimationFrame(mountNext);
+  }
+
+  const releaseViewport = viewport.subscribe(() => {
+    setMoving(true);
+    clearTimeout(resting);
+    resting = setTimeout(() => {
+      setMoving(false);
+      schedule();
+    }, REST_MS);
+  });
+  const releaseScene = state.subscribe(({ scene }, before) => {
+    if (scene !== before.scene) schedule();
+  });
+  schedule();
+
+  return {
+    onMoving: (listener) => void listeners.push(listener),
+    dispose() {
+      releaseViewport();
+      releaseScene();
+      clearTimeout(resting);
+      cancelAnimationFrame(frame);
+    },
+  };
+}
+
+/** One step towards what should be drawn whole; the very same set when nothing is left to do. */
+export function nextMounted(scene: Scene, visible: Rect, mounted: ReadonlySet<string>): ReadonlySet<string> {
+  const wanted = wantedNodes(scene, visible);
+  const staying = [...mounted].filter((id) => wanted.has(id));
+  const missing = [...wanted].filter((id) => !mounted.has(id)).slice(0, MOUNTED_A_FRAME);
+  if (!missing.length && staying.length === mounted.size) return mounted;
+  return new Set([...staying, ...missing]);
+}
+
+/** What is visible comes first, then what lies ahead. */
+function wantedNodes(scene: Scene, visible: Rect): ReadonlySet<string> {
+  const ahead = grown(visible, visible.width * AHEAD, visible.height * AHEAD);
+  const near: SceneItem[] = [];
+  const around: SceneItem[] = [];
+  for (const item of scene.items) {
+    if (overlaps(item, visible)) near.push(item);
+    else if (overlaps(item, ahead)) around.push(item);
+    if (near.length > MOST_MOUNTED) return new Set();
+  }
+  return new Set([...near, ...around.slice(0, MOST_MOUNTED - near.length)].map(({ id }) => id));
+}

@@ -1,0 +1,69 @@
+/** The board as it is drawn: every node with its place on the board itself, from the lowest to the topmost. */
+
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+
+export interface SceneItem extends Rect {
+  id: string;
+  node: BoardNode;
+}
+
+export interface Scene {
+  /** What lies in a frame follows its frame, so a frame never covers its own content. */
+  items: readonly SceneItem[];
+  byId: ReadonlyMap<string, SceneItem>;
+  childrenOf(frameId: string): readonly SceneItem[];
+}
+
+export const EMPTY_SCENE: Scene = { items: [], byId: new Map(), childrenOf: () => [] };
+
+/** Unchanged nodes keep their item, so whoever draws them knows that there is nothing to do. */
+export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY_SCENE): Scene {
+  const children = Map.groupBy(nodes, ({ parentId }) => parentId ?? '');
+  const items: SceneItem[] = [];
+  const place = (siblings: readonly BoardNode[], origin: Point) => {
+    for (const node of inLayers(siblings)) {
+      const item = itemOf(node, origin, previous.byId.get(node.id));
+      items.push(item);
+      const inside = children.get(node.id);
+      if (inside) place(inside, item);
+    }
+  };
+  place(children.get('') ?? [], { x: 0, y: 0 });
+  const byId = new Map(items.map((item) => [item.id, item]));
+  return {
+    items,
+    byId,
+    childrenOf: (frameId) => (children.get(frameId) ?? []).flatMap(({ id }) => byId.get(id) ?? []),
+  };
+}
+
+/** Frames lie below what is put on them until somebody says otherwise. */
+export function layerOf({ type, data, zIndex }: BoardNode): number {
+  if (typeof data.layerOrder === 'number') return data.layerOrder;
+  if (typeof zIndex === 'number') return zIndex;
+  return type === 'frameNode' ? -1 : 0;
+}
+
+export function sizeOf({ type, style }: BoardNode): { width: number; height: number } {
+  const { width, height } = nodeKindOf(type)?.size ?? DEFAULT_NODE_SIZE;
+  return { width: positive(style?.width) ?? width, height: positive(style?.height) ?? height };
+}
+
+function itemOf(node: BoardNode, origin: Point, before: SceneItem | undefined): SceneItem {
+  const x = origin.x + node.position.x;
+  const y = origin.y + node.position.y;
+  if (before?.node === node && before.x === x && before.y === y) return before;
+  return { id: node.id, node, x, y, ...sizeOf(node) };
+}
+
+function inLayers(nodes: readonly BoardNode[]): readonly BoardNode[] {
+  if (nodes.every((node, index) => index === 0 || layerOf(nodes[index - 1] as BoardNode) <= layerOf(node)))
+    return nodes;
+  return nodes.toSorted((first, second) => layerOf(first) - layerOf(second));
+}
+
+function positive(value: unknown): number | null {
+  return typeof value === 'number' && value > 0 && Number.isFinite(value) ? value : null;
+}

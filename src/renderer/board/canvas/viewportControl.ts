@@ -1,0 +1,120 @@
+/** What the canvas shows. Read and followed at every frame, so no component renders when it changes. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
+
+export const MIN_ZOOM = 0.02;
+export const MAX_ZOOM = 8;
+
+export interface Viewport extends Point {
+  zoom: number;
+}
+
+export interface MoveOptions {
+  /** Milliseconds; 0 jumps. */
+  duration?: number;
+}
+
+/** What really moves the canvas. */
+export interface ViewportMover {
+  setViewport(viewport: Viewport, options?: MoveOptions): unknown;
+}
+
+export interface FitOptions extends MoveOptions {
+  maxZoom?: number;
+  /** Room around the content, as a share of it. */
+  padding?: number;
+}
+
+export type ViewportControl = ReturnType<typeof createViewportControl>;
+
+export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 }) {
+  const listeners = new Set<() => void>();
+  let viewport = start;
+  let frame: Rect = { x: 0, y: 0, width: 0, height: 0 };
+  let mover: ViewportMover | null = null;
+
+  function notify(): void {
+    for (const listener of [...listeners]) listener();
+  }
+
+  function set(next: Viewport, options: MoveOptions = {}): void {
+    const zoom = clampZoom(next.zoom);
+    if (mover) mover.setViewport({ ...next, zoom }, options);
+    else follow({ ...next, zoom });
+  }
+
+  function follow(next: Viewport): void {
+    if (next.x === viewport.x && next.y === viewport.y && next.zoom === viewport.zoom) return;
+    viewport = next;
+    notify();
+  }
+
+  return {
+    get: (): Viewport => viewport,
+    size: (): Size => frame,
+    set,
+    /** Told by the canvas whenever it has moved. */
+    follow,
+    attach(next: ViewportMover | null): void {
+      mover = next;
+    },
+    /** Where the canvas lies in the window. */
+    setFrame(next: Rect): void {
+      const resized = next.width !== frame.width || next.height !== frame.height;
+      frame = next;
+      if (resized) notify();
+    },
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    /** The part of the board that is in the window. */
+    visible: (): Rect => ({
+      x: -viewport.x / viewport.zoom,
+      y: -viewport.y / viewport.zoom,
+      width: frame.width / viewport.zoom,
+      height: frame.height / viewport.zoom,
+    }),
+    /** From a place in the window to one on the board. */
+    toBoard: ({ x, y }: Point): Point => ({
+      x: (x - frame.x - viewport.x) / viewport.zoom,
+      y: (y - frame.y - viewport.y) / viewport.zoom,
+    }),
+    toWindow: ({ x, y }: Point): Point => ({
+      x: x * viewport.zoom + viewport.x + frame.x,
+      y: y * viewport.zoom + viewport.y + frame.y,
+    }),
+    /** Keeps what lies in the middle, or at the given place in the window, where it is. */
+    zoomTo(zoom: number, { at, ...options }: MoveOptions & { at?: Point } = {}): void {
+      const anchor = at ? { x: at.x - frame.x, y: at.y - frame.y } : { x: frame.width / 2, y: frame.height / 2 };
+      set(zoomedAbout(viewport, clampZoom(zoom), anchor), options);
+    },
+    fit(content: Rect, options: FitOptions = {}): void {
+      if (frame.width > 0) set(fittingViewport(content, frame, options), options);
+    },
+  };
+}
+
+export function clampZoom(zoom: number): number {
+  return Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));
+}
+
+export function zoomedAbout({ x, y, zoom }: Viewport, next: number, anchor: Point): Viewport {
+  const factor = next / zoom;
+  return { x: anchor.x - (anchor.x - x) * factor, y: anchor.y - (anchor.y - y) * factor, zoom: next };
+}
+
+export function fittingViewport(
+  { x, y, width, height }: Rect,
+  surface: Size,
+  { maxZoom = 1, padding = 0.1 }: FitOptions = {},
+): Viewport {
+  const room = 1 + 2 * padding;
+  const fit = Math.min(surface.width / (Math.max(width, 1) * room), surface.height / (Math.max(height, 1) * room));
+  const zoom = clampZoom(Math.min(maxZoom, fit));
+  return {
+    x: surface.width / 2 - (x + width / 2) * zoom,
+    y: surface.height / 2 - (y + height / 2) * zoom,
+    zoom,
+  };
+}
