@@ -1,5 +1,5 @@
 /** What the start calls, put together from the program's services. */
-import type { AppWindow, Desktop } from '../../desktop/contract.ts';
+import type { Desktop } from '../../desktop/contract.ts';
 import type { AppChannels } from '../bridge/channels.ts';
 import { getDb, initDb } from '../db/index.ts';
 import {
@@ -11,6 +11,7 @@ import * as signupSurveyService from '../services/account/signupSurveyService.ts
 import { isRendererLifecycleFenceCurrent } from '../services/account/writeLeaseShutdown.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
+import * as projectService from '../services/project/projectService.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
 import { configureSessionIdentityProvider } from '../storage/r2SessionMeter.ts';
@@ -64,13 +65,14 @@ export function createProgramServices({ desktop, errorLogging }: { desktop: Desk
     async runMigrations(): Promise<void> {},
     registerServices: (channels: AppChannels) =>
       registerServices(desktop.channels, channels, {
+        projectService,
         signupSurveyService,
         helpGuideService,
         supportInquiryService: { register: registerSupportInquiryHandlers },
       }),
     startBackgroundSchedulers(): void {},
 
-    project: { async migrate(_window: AppWindow): Promise<void> {} },
+    project: projectService,
     library: {
       schedulePrewarmWindow(_options: { onStart: () => void }): void {},
       releaseWindowForShutdown(): void {},

@@ -28,10 +28,23 @@ export interface TrashItem {
   expectedLifecycleVersion: number;
 }
 
-export type TrashAnswer<Receipt> = { success: true; receipt: Receipt } | ProjectRefusal;
+export interface TrashSuccess<Receipt> {
+  success: true;
+  receipt: Receipt;
+  /** False when the copy of a personal board on this computer lags until the next list. */
+  cacheSynced?: boolean;
+}
 
-/** `cacheSynced` is false when the board's copy on this computer lags until the next list. */
-export type PersonalTrashAnswer<Receipt> = { success: true; receipt: Receipt; cacheSynced?: boolean } | ProjectRefusal;
+export type TrashAnswer<Receipt> = TrashSuccess<Receipt> | ProjectRefusal;
+
+export interface TrashList {
+  boards: TrashedBoard[];
+}
+
+export interface TrashContext {
+  boardId: string;
+  lifecycleVersion: number;
+}
 
 export interface TrashReceipt {
   boardId: string;
@@ -57,12 +70,9 @@ export interface EmptyReceipt {
 }
 
 export interface PersonalBoardTrashCalls {
-  'personal-board-trash:list': Call<TrashScope, PersonalTrashAnswer<{ boards: TrashedBoard[] }>>;
-  'personal-board-trash:context': Call<
-    TrashScope & { boardId: string },
-    PersonalTrashAnswer<{ boardId: string; lifecycleVersion: number }>
-  >;
-  'personal-board-trash:trash': Call<TrashStep, PersonalTrashAnswer<TrashReceipt>>;
-  'personal-board-trash:restore': Call<TrashStep, PersonalTrashAnswer<RestoreReceipt>>;
-  'personal-board-trash:empty': Call<TrashScope & { items: TrashItem[] }, PersonalTrashAnswer<EmptyReceipt>>;
+  'personal-board-trash:list': Call<TrashScope, TrashAnswer<TrashList>>;
+  'personal-board-trash:context': Call<TrashScope & { boardId: string }, TrashAnswer<TrashContext>>;
+  'personal-board-trash:trash': Call<TrashStep, TrashAnswer<TrashReceipt>>;
+  'personal-board-trash:restore': Call<TrashStep, TrashAnswer<RestoreReceipt>>;
+  'personal-board-trash:empty': Call<TrashScope & { items: TrashItem[] }, TrashAnswer<EmptyReceipt>>;
 }

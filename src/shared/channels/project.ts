@@ -259,7 +259,8 @@ export interface ProjectCalls {
   'project:update-stats': Call<string, ProjectOperationResult<FolderStats>>;
   'project:migrate-from-localstorage': Call<
     OfKnownAccount & { projects?: readonly object[]; currentProjectId?: string | null; currentBoardId?: string | null },
-    ProjectOperationResult<{ skipped: boolean; imported: number; boardsImported?: number }>
+    | (ProjectSuccess & { skipped: boolean; imported: number; boardsImported?: number })
+    | (ProjectRefusal & { imported?: 0 })
   >;
   'project:list-summaries': Call<
     OfKnownAccount & { boardIds: string[]; from: string },

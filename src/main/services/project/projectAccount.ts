@@ -50,14 +50,15 @@ export function createProjectAccount({
     return { userId: userIdOf(session), session, sessionIncarnation: sessions.getSessionIncarnation() };
   }
 
-  function getUserReadContext(): ProjectUserReadContext | null {
+  /** `retry`: reads that break off are sent again for up to seven seconds. Not for readers who know another source. */
+  function getUserReadContext({ retry = true } = {}): ProjectUserReadContext | null {
     const { userId, session, sessionIncarnation } = getCurrentAccountIdentity();
     if (!userId || !session) return null;
     const token = () => {
       const held = sessions.getCurrentSession();
       return (userIdOf(held) === userId && held ? held : session).access_token;
     };
-    return { userId, client: actingWith(token, dataClient()), session, sessionIncarnation };
+    return { userId, client: actingWith(token, dataClient(), { retry }), session, sessionIncarnation };
   }
 
   return Object.freeze({
@@ -80,12 +81,12 @@ export function createProjectAccount({
  * The shared client sends whatever session it holds, and none while one is being renewed. Row security answers a request
  * without a token with an empty list, which would read as "everything is deleted"; so the user's own token goes along.
  */
-function actingWith(token: () => string, client: SupabaseClient): SupabaseClient {
+function actingWith(token: () => string, client: SupabaseClient, options: { retry: boolean }): SupabaseClient {
   const authorization = () => `Bearer ${token()}`;
   return Object.create(client, {
     from: {
       value(table: string) {
-        const query = client.from(table);
+        const query = client.from(table, options);
         query.headers.set('Authorization', authorization());
         return query;
       },

@@ -2,8 +2,14 @@
  * Services of other areas that the project store works with while some of them work with it. The start hands each over
  * as soon as it stands; until then the store goes on without it and promises nothing in its name.
  */
+import type { SupabaseClient } from '@supabase/supabase-js';
+import type { Page } from '../../../desktop/contract.ts';
+import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
+import type { Messages } from '../../../shared/channels/index.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
+import type { AccountChannel, PageChannel } from './channels/neighbourRoutes.ts';
 
 /** The bookkeeping of which stored objects a saved board uses. */
 export interface AssetReferences {
@@ -51,7 +57,23 @@ export interface DurableBoard {
 }
 
 export interface ProjectNeighbours {
+  /** `NEIGHBOUR_ROUTES` says how each channel is answered. */
+  accountChannels: Partial<Record<AccountChannel, AccountChannelOperation>>;
+  pageChannels: Partial<Record<PageChannel | keyof Messages, PageChannelOperation>>;
+  /** Edits of shared documents that the server has not confirmed. */
+  hasUnconfirmedCollaborationChanges: (() => boolean) | null;
   assetReferences: AssetReferences | null;
+  /** Boards that others shared with the account. They are never kept on this computer. */
+  sharedBoards: {
+    /** One folder with all of them, or null when there are none. */
+    readSharedProject(client: SupabaseClient, userId: string): Promise<ProjectRecord | null>;
+    fetchSharedBoardDetail(
+      client: SupabaseClient,
+      userId: string,
+      boardId: string,
+      canvasId: string | null,
+    ): Promise<BoardRecord | null>;
+  } | null;
   /** Lets an AI job prove that its result stands on a saved board. */
   observeDurableBoardSnapshot: ((board: DurableBoard) => unknown) | null;
   /** Copies the office files of a board inside the object store, under the key of the copy to come. */
@@ -67,13 +89,27 @@ export interface ProjectNeighbours {
   } | null;
 }
 
+/** Answers a channel of its area for the signed-in account, inside the store's account fence. */
+export type AccountChannelOperation = (
+  client: SupabaseClient,
+  userId: string,
+  input: LooseRecord,
+) => Promise<LooseRecord>;
+
+/** Answers a channel for the page that asked, which may also get events later. */
+export type PageChannelOperation = (input: LooseRecord, sender: Page) => LooseRecord | Promise<LooseRecord>;
+
 export interface TeamCopyRequest {
   expectedAccountScope: AccountScope;
   [field: string]: unknown;
 }
 
 const neighbours: ProjectNeighbours = {
+  accountChannels: {},
+  pageChannels: {},
+  hasUnconfirmedCollaborationChanges: null,
   assetReferences: null,
+  sharedBoards: null,
   observeDurableBoardSnapshot: null,
   prepareOfficeFileCopies: null,
   requestBoardSoloSettle: null,
@@ -82,6 +118,10 @@ const neighbours: ProjectNeighbours = {
 
 export const projectNeighbours: Readonly<ProjectNeighbours> = neighbours;
 
+/** Channels add up; every other service is handed over once. */
 export function bindProjectNeighbours(services: Partial<ProjectNeighbours>): void {
-  Object.assign(neighbours, services);
+  Object.assign(neighbours, services, {
+    accountChannels: { ...neighbours.accountChannels, ...services.accountChannels },
+    pageChannels: { ...neighbours.pageChannels, ...services.pageChannels },
+  });
 }

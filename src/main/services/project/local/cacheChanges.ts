@@ -24,6 +24,7 @@ interface CachedBoard {
 }
 
 export function createCacheChanges(getDb: () => LocalDatabase) {
+  let changes = 0;
   const isoNow = () => new Date().toISOString();
 
   function boardOf(boardId: string): CachedBoard | undefined {
@@ -69,11 +70,15 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
   /** All of it or nothing, and settled only when it is on the disk. */
   async function commit<Result>(change: () => Result): Promise<Result> {
     const result = getDb().transaction(change);
+    changes += 1;
     await getDb().save();
     return result;
   }
 
   return {
+    /** Rises with every change, so that a list that was asked for before one is known to be the older word. */
+    countChanges: () => changes,
+
     async upsertBoardSnapshotToSqlite(board: LooseRecord & { id: string }, projectId: string) {
       return commit(() => {
         requireFolder(projectId);
@@ -151,11 +156,11 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
       });
     },
 
-    async applyPersonalBoardTrashReceiptToSqlite(action: string, receipt: { boardId: string; deletedAt?: string }) {
-      const board = boardOf(receipt.boardId);
+    /** Null: the board came back. */
+    async applyPersonalBoardTrashReceiptToSqlite(boardId: string, deletedAt: string | null) {
+      const board = boardOf(boardId);
       if (!board) return { skipped: true };
       await commit(() => {
-        const deletedAt = action === 'trash' ? (receipt.deletedAt ?? isoNow()) : null;
         updateRow('boards', board.id, { deleted_at: deletedAt, deleted_by: null });
         recomputeLocalStats(board.project_id);
       });

@@ -1,69 +1,76 @@
 /** The trash of the account's own boards, on the API server. What it confirms is told to this computer's copy as well. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import type {
+  EmptyReceipt,
+  RestoreReceipt,
+  TrashContext,
+  TrashList,
+  TrashReceipt,
+  TrashSuccess,
+} from '../../../../shared/channels/personalBoardTrash.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
-import { projectLocalCacheRepository } from '../local/projectLocalCacheRepository.ts';
-import { createTrashRequests, type TrashAccount, type TrashOptions } from './trashRequests.ts';
+import { projectLocalCacheRepository as localCache } from '../local/projectLocalCacheRepository.ts';
+import { createTrashRequests, type TrashOptions } from './trashRequests.ts';
 
-type Action = 'trash' | 'restore' | 'empty';
-type SyncCache = (action: Action, receipt: LooseRecord) => Promise<unknown>;
+type CacheUpdate = Pick<
+  typeof localCache,
+  'applyPersonalBoardTrashReceiptToSqlite' | 'removePurgedPersonalBoardsFromSqlite'
+>;
 
 export type PersonalBoardTrashClient = ReturnType<typeof createPersonalBoardTrashClient>;
 
 export function createPersonalBoardTrashClient({
-  syncCache = applyToLocalCache,
+  cache = localCache,
   ...options
-}: TrashOptions & { syncCache?: SyncCache } = {}) {
+}: TrashOptions & { cache?: CacheUpdate } = {}) {
   const requests = createTrashRequests(
     { route: '/api/personal/boards/trash', area: 'personal_board_trash', boardId: /^board_[A-Za-z0-9_-]{1,194}$/ },
     options,
   );
 
-  async function read(account: TrashAccount, path: string): Promise<LooseRecord> {
-    const answer = await account.get(path);
-    if (answer.success !== true) throw requests.failureOf(answer);
-    return answer;
-  }
-
-  async function change(action: 'trash' | 'restore', input: LooseRecord): Promise<LooseRecord> {
+  /** The server raises the version of a board's life by one with every step. */
+  async function takeStep<Receipt extends TrashReceipt | RestoreReceipt>(
+    action: 'trash' | 'restore',
+    input: LooseRecord,
+    isComplete: (receipt: LooseRecord) => boolean,
+  ): Promise<TrashSuccess<Receipt>> {
     const account = requests.bind(input);
     const { boardId, expectedLifecycleVersion } = input;
     const path = action === 'trash' ? '' : '/restore';
-    const answer = await account.post(path, { boardId, expectedLifecycleVersion });
-    if (answer.success !== true) throw requests.failureOf(answer);
-    const receipt = recordOf(answer.receipt);
+    const answer = requests.requireSuccess(await account.post<Receipt>(path, { boardId, expectedLifecycleVersion }));
+    const receipt: LooseRecord = recordOf(answer.receipt);
     const isOfStep = receipt.boardId === boardId && receipt.lifecycleVersion === Number(expectedLifecycleVersion) + 1;
-    if (!isOfStep || !isComplete(action, receipt)) throw requests.refusal('result_invalid');
-    const synced = await sync(action, receipt);
+    if (!isOfStep || !isComplete(receipt)) throw requests.refusal('result_invalid');
+    const deletedAt = action === 'trash' ? String(receipt.deletedAt) : null;
+    const synced = await isSynced(cache.applyPersonalBoardTrashReceiptToSqlite(String(boardId), deletedAt));
     account.check();
     return synced ? answer : { ...answer, cacheSynced: false };
   }
 
-  /** The server's change stands whatever happens here; the next list sets the copy right. */
-  async function sync(action: Action, receipt: LooseRecord): Promise<boolean> {
-    try {
-      await syncCache(action, receipt);
-      return true;
-    } catch (error) {
-      console.warn('[personal-board-trash] local copy not updated:', messageOf(error));
-      return false;
-    }
-  }
-
   return Object.freeze({
-    list: async (input: LooseRecord) => read(requests.bind(input), ''),
-    context: async (input: LooseRecord) =>
-      read(requests.bind(input), `/context?boardId=${encodeURIComponent(String(input.boardId))}`),
-    trash: (input: LooseRecord) => change('trash', input),
-    restore: (input: LooseRecord) => change('restore', input),
-    async empty(input: LooseRecord): Promise<LooseRecord> {
+    list: async (input: LooseRecord) => requests.requireSuccess(await requests.bind(input).get<TrashList>('')),
+    context: async (input: LooseRecord) => {
+      const path = `/context?boardId=${encodeURIComponent(String(input.boardId))}`;
+      return requests.requireSuccess(await requests.bind(input).get<TrashContext>(path));
+    },
+    trash: (input: LooseRecord) =>
+      takeStep<TrashReceipt>(
+        'trash',
+        input,
+        (receipt) =>
+          isTime(receipt.deletedAt) && isTime(receipt.purgeAfter) && typeof receipt.alreadyTrashed === 'boolean',
+      ),
+    restore: (input: LooseRecord) =>
+      takeStep<RestoreReceipt>('restore', input, (receipt) => typeof receipt.alreadyRestored === 'boolean'),
+    async empty(input: LooseRecord): Promise<TrashSuccess<EmptyReceipt>> {
       const items = requests.requireItems(input.items);
       let cacheSynced = true;
       const receipt = await requests.empty({
         items,
         account: requests.bind(input),
-        async onBatch(batch) {
-          cacheSynced = (await sync('empty', batch)) && cacheSynced;
+        async onBatch({ purgedBoardIds }) {
+          const removal = cache.removePurgedPersonalBoardsFromSqlite(purgedBoardIds);
+          cacheSynced = (await isSynced(removal)) && cacheSynced;
         },
       });
       return { success: true, receipt, cacheSynced };
@@ -73,23 +80,17 @@ export function createPersonalBoardTrashClient({
 
 export const personalBoardTrashClient = createPersonalBoardTrashClient();
 
-function isComplete(action: 'trash' | 'restore', receipt: LooseRecord): boolean {
-  if (action === 'restore') return typeof receipt.alreadyRestored === 'boolean';
-  return isTime(receipt.deletedAt) && isTime(receipt.purgeAfter) && typeof receipt.alreadyTrashed === 'boolean';
+/** The server's change stands whatever happens here; the next list sets the copy right. */
+async function isSynced(update: Promise<unknown>): Promise<boolean> {
+  try {
+    await update;
+    return true;
+  } catch (error) {
+    console.warn('[personal-board-trash] local copy not updated:', messageOf(error));
+    return false;
+  }
 }
 
 function isTime(value: unknown): boolean {
   return typeof value === 'string' && !Number.isNaN(Date.parse(value));
-}
-
-function applyToLocalCache(action: Action, receipt: LooseRecord): Promise<unknown> {
-  const cache = projectLocalCacheRepository;
-  if (action === 'empty') {
-    return cache.removePurgedPersonalBoardsFromSqlite((receipt.purgedBoardIds as unknown[]).map(String));
-  }
-  const { boardId, deletedAt } = receipt;
-  return cache.applyPersonalBoardTrashReceiptToSqlite(action, {
-    boardId: String(boardId),
-    deletedAt: String(deletedAt),
-  });
 }

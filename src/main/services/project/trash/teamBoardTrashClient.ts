@@ -1,5 +1,13 @@
 /** The trash of a team organisation's boards. Nothing of them is kept here, and the page reads refusals itself. */
 import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import type {
+  EmptyReceipt,
+  RestoreReceipt,
+  TrashContext,
+  TrashList,
+  TrashReceipt,
+  TrashSuccess,
+} from '../../../../shared/channels/personalBoardTrash.ts';
 import { createTrashRequests, type TrashOptions } from './trashRequests.ts';
 
 const ORGANIZATION_ID = /^org_[A-Za-z0-9_-]{1,120}$/;
@@ -10,17 +18,16 @@ export function createTeamBoardTrashClient(options: TrashOptions = {}) {
     options,
   );
   const query = (name: string, value: unknown) => `?${name}=${encodeURIComponent(String(value))}`;
-  const change = async (path: string, input: LooseRecord) => {
-    const { boardId, expectedLifecycleVersion } = input;
-    return requests.bind(input).post(path, { boardId, expectedLifecycleVersion });
-  };
+  const stepOf = ({ boardId, expectedLifecycleVersion }: LooseRecord) => ({ boardId, expectedLifecycleVersion });
 
   return Object.freeze({
-    list: async (input: LooseRecord) => requests.bind(input).get(query('organizationId', input.organizationId)),
-    context: async (input: LooseRecord) => requests.bind(input).get(`/context${query('boardId', input.boardId)}`),
-    trash: (input: LooseRecord) => change('', input),
-    restore: (input: LooseRecord) => change('/restore', input),
-    async empty(input: LooseRecord): Promise<LooseRecord> {
+    list: async (input: LooseRecord) =>
+      requests.bind(input).get<TrashList>(query('organizationId', input.organizationId)),
+    context: async (input: LooseRecord) =>
+      requests.bind(input).get<TrashContext>(`/context${query('boardId', input.boardId)}`),
+    trash: async (input: LooseRecord) => requests.bind(input).post<TrashReceipt>('', stepOf(input)),
+    restore: async (input: LooseRecord) => requests.bind(input).post<RestoreReceipt>('/restore', stepOf(input)),
+    async empty(input: LooseRecord): Promise<TrashSuccess<EmptyReceipt>> {
       const items = requests.requireItems(input.items);
       const { organizationId } = input;
       if (!ORGANIZATION_ID.test(String(organizationId))) throw requests.refusal('input_invalid');

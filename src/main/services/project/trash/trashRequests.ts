@@ -1,6 +1,11 @@
 /** What both trashes share: requests bound to one account, and emptying in steps that the server can finish in time. */
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
-import type { EmptyReceipt, TrashItem } from '../../../../shared/channels/personalBoardTrash.ts';
+import type {
+  EmptyReceipt,
+  TrashAnswer,
+  TrashItem,
+  TrashSuccess,
+} from '../../../../shared/channels/personalBoardTrash.ts';
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { type RequestJson, requestJson } from '../../ai/server/paidAiServerClient.ts';
@@ -20,8 +25,8 @@ export interface TrashOptions {
 }
 
 export interface TrashAccount {
-  get(path: string): Promise<LooseRecord>;
-  post(path: string, body: LooseRecord): Promise<LooseRecord>;
+  get<Receipt>(path: string): Promise<TrashAnswer<Receipt>>;
+  post<Receipt>(path: string, body: LooseRecord): Promise<TrashAnswer<Receipt>>;
   /** Throws when the account that asked is no longer the one signed in: its answer is nobody's any more. */
   check(): void;
 }
@@ -53,17 +58,19 @@ export function createTrashRequests(
     };
     if (!userId || userId !== scope.userId || !Number.isSafeInteger(generation)) throw refusal('account_changed');
     check();
-    const send = async (path: string, options: { method?: string; body?: LooseRecord }) => {
+    const send = async <Receipt>(path: string, options: { method?: string; body?: LooseRecord }) => {
       const answer = await request(`${kind.route}${path}`, { ...options, expectedAccountScope: scope });
       check();
-      return recordOf(answer);
+      // Whoever acts on a receipt tests it first; the rest is shown as the server words it.
+      return (answer ?? { success: false, error: '' }) as TrashAnswer<Receipt>;
     };
     return { check, get: (path) => send(path, {}), post: (path, body) => send(path, { method: 'POST', body }) };
   }
 
-  function failureOf({ code, error }: LooseRecord): CodedError {
-    const reason = code || error;
-    return reason ? codedError(String(reason)) : refusal('request_failed');
+  function requireSuccess<Receipt>(answer: TrashAnswer<Receipt>): TrashSuccess<Receipt> {
+    if (answer.success === true) return answer;
+    const reason = answer.code || answer.error;
+    throw reason ? codedError(reason) : refusal('request_failed');
   }
 
   function requireItems(items: unknown): TrashItem[] {
@@ -99,23 +106,22 @@ export function createTrashRequests(
     items: readonly TrashItem[],
     { account, named }: Required<Pick<Emptying, 'account' | 'named'>>,
   ): Promise<EmptiedBatch> {
-    const answer = await account.post('/empty', { ...named, items });
-    if (answer.success !== true) throw failureOf(answer);
-    const receipt = recordOf(answer.receipt);
+    const answer = requireSuccess(await account.post<EmptiedBatch>('/empty', { ...named, items }));
+    const receipt: LooseRecord = recordOf(answer.receipt);
     const asked = new Set<unknown>(items.map(({ boardId }) => boardId));
     const isReceipt =
       isListOf(receipt.purgedBoardIds, (id) => asked.has(id)) &&
       isListOf(receipt.skipped, (row) => isRecord(row) && asked.has(row.boardId) && typeof row.reason === 'string') &&
       Object.entries(named).every(([key, value]) => receipt[key] === value);
     if (!isReceipt) throw refusal('result_invalid');
-    return receipt as EmptiedBatch;
+    return answer.receipt;
   }
 
   function isOwnRefusal(error: CodedError): boolean {
     return error.code === `${kind.area}_result_invalid`;
   }
 
-  return { bind, failureOf, refusal, requireItems, empty };
+  return { bind, requireSuccess, refusal, requireItems, empty };
 }
 
 function isListOf(value: unknown, isItem: (item: unknown) => boolean): boolean {

@@ -8,7 +8,7 @@ import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedEr
 import { BOARD_NOT_FOUND } from '../local/cacheChanges.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
-import { ACCOUNT_CHANGED, refused } from '../projectRefusals.ts';
+import { ACCOUNT_CHANGED, logRemoteFailure, refused } from '../projectRefusals.ts';
 import {
   type BoardDeleteResult,
   deleteRemoteBoard,
@@ -17,14 +17,7 @@ import {
   updateRemoteBoardMetadata,
 } from '../remote/remoteProjectWrites.ts';
 import { type PersonalBoardTrashClient, personalBoardTrashClient } from '../trash/personalBoardTrashClient.ts';
-import {
-  changeLocalCopy,
-  failedWrite,
-  logWriteFailure,
-  removeLocalOnly,
-  updateCopy,
-  warnOnFailure,
-} from './commandOutcomes.ts';
+import { changeLocalCopy, failedWrite, removeLocalOnly, updateCopy, warnOnFailure } from './commandOutcomes.ts';
 
 type DeleteAnswer = ProjectCalls['project:delete-board']['answer'];
 type ChangeAnswer = ProjectCalls['project:update-board-metadata']['answer'];
@@ -75,7 +68,7 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
         // "Not found" may be the word on another account's boards by now.
         if (!account.isContextCurrent(context)) return ACCOUNT_CHANGED;
         if (messageOf(error) !== 'board_not_found') {
-          logWriteFailure('[board:delete] Supabase delete failed; refusing SQLite authoritative fallback:', error);
+          logRemoteFailure('[board:delete] Supabase delete failed; refusing SQLite authoritative fallback:', error);
           return refused('supabase-error', messageOf(error));
         }
         console.warn('[board:delete] board absent on the server; clearing the local-only copy:', boardId);
@@ -103,7 +96,7 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
         const write = () => changeAndCount(context, input, warnings);
         changed = await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
-        logWriteFailure('[board:metadata] Supabase update failed; refusing SQLite authoritative fallback:', error);
+        logRemoteFailure('[board:metadata] Supabase update failed; refusing SQLite authoritative fallback:', error);
         return failedWrite(error, [
           'serverRevision',
           'serverUpdatedAt',

@@ -9,10 +9,10 @@ import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { projectNeighbours } from '../projectNeighbours.ts';
 import { type ProjectOperationTimer, startProjectOperation } from '../projectOperationPerf.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
-import { refused } from '../projectRefusals.ts';
+import { logRemoteFailure, refused } from '../projectRefusals.ts';
 import { type RemoteBoardCreateResult, writeRemoteBoardSnapshot } from '../remote/projectRemoteBoardWriter.ts';
 import { recomputeRemoteStats } from '../remote/remoteProjectWrites.ts';
-import { failedWrite, logWriteFailure, updateCopy, warnOnFailure } from './commandOutcomes.ts';
+import { failedWrite, updateCopy, warnOnFailure } from './commandOutcomes.ts';
 
 type CreateAnswer = BoardCalls['board:create']['answer'];
 type Creation = Omit<BoardCreation, 'board'> & { board: LooseRecord & { id: string } };
@@ -38,7 +38,7 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
     try {
       written = await parts.runRemoteProjectWrite({ ...context, write: () => writeAndCount(context, creation, timer) });
     } catch (error) {
-      logWriteFailure('[board:create] Supabase write failed:', error);
+      logRemoteFailure('[board:create] Supabase write failed:', error);
       const failure = failedWrite(error, ['serverRevision', 'serverUpdatedAt', 'currentProjectId']);
       const isBlocked = codeOf(error) === 'P0001' && messageOf(error) === BODY_WRITE_BLOCKED;
       return isBlocked ? { ...failure, code: BODY_WRITE_BLOCKED, diagnosticCode: 'P0001' } : failure;

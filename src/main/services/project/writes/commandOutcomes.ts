@@ -80,9 +80,3 @@ export function failedWrite(
   const known = facts.filter((fact) => told[fact] !== undefined).map((fact) => [fact, told[fact]]);
   return { ...refused('supabase-error', messageOf(error)), code: codeOf(error), ...Object.fromEntries(known) };
 }
-
-/** The permission refusal is nobody's fault who sits at this computer, so the log says where to look. */
-export function logWriteFailure(text: string, error: unknown): void {
-  if (codeOf(error) === '42501') console.error('[project] RLS denied — policy/grant misconfig:', messageOf(error));
-  console.warn(text, messageOf(error));
-}

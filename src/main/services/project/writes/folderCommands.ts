@@ -7,7 +7,7 @@ import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { PROJECT_NOT_FOUND } from '../local/cacheChanges.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
-import { ACCOUNT_CHANGED, refused } from '../projectRefusals.ts';
+import { ACCOUNT_CHANGED, logRemoteFailure, refused } from '../projectRefusals.ts';
 import {
   deleteRemoteProject,
   type MovedBoardReceipt,
@@ -15,7 +15,7 @@ import {
   SOURCE_PROJECT_NOT_FOUND,
 } from '../remote/folderDeletion.ts';
 import { recomputeRemoteStats, updateRemoteProjectMetadata } from '../remote/remoteProjectWrites.ts';
-import { changeLocalCopy, logWriteFailure, removeLocalOnly, updateCopy, warnOnFailure } from './commandOutcomes.ts';
+import { changeLocalCopy, removeLocalOnly, updateCopy, warnOnFailure } from './commandOutcomes.ts';
 
 type DeleteAnswer = ProjectCalls['project:delete']['answer'];
 type ChangeAnswer = ProjectCalls['project:update-project-metadata']['answer'];
@@ -69,7 +69,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
         const { row } = await runRemoteProjectWrite({ ...context, write });
         updatedAt = idOrNull(row.updated_at) ?? now;
       } catch (error) {
-        logWriteFailure('[project:metadata] Supabase update failed; refusing SQLite authoritative fallback:', error);
+        logRemoteFailure('[project:metadata] Supabase update failed; refusing SQLite authoritative fallback:', error);
         return refused('supabase-error', messageOf(error));
       }
       await updateCopy(parts, context, [], {
@@ -91,7 +91,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
         // "Not found" may be the word on another account's folders by now.
         if (!account.isContextCurrent(context)) return ACCOUNT_CHANGED;
         if (messageOf(error).trim() !== SOURCE_PROJECT_NOT_FOUND) {
-          logWriteFailure('[project:delete] Supabase delete failed; refusing SQLite authoritative fallback:', error);
+          logRemoteFailure('[project:delete] Supabase delete failed; refusing SQLite authoritative fallback:', error);
           return refused('supabase-error', messageOf(error));
         }
         console.warn('[project:delete] project absent on the server; clearing the local-only entry:', projectId);
@@ -115,7 +115,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
         const write = () => recomputeRemoteStats(context.client, context.userId, projectId);
         stats = await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
-        logWriteFailure('[recomputeStats] Supabase update failed; refusing SQLite authoritative fallback:', error);
+        logRemoteFailure('[recomputeStats] Supabase update failed; refusing SQLite authoritative fallback:', error);
         return refused('supabase-error', messageOf(error));
       }
       await updateCopy(parts, context, [], {

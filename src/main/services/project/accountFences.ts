@@ -1,0 +1,73 @@
+/**
+ * Runs an operation for one account. When another account, or another sign-in, takes over meanwhile, its outcome is
+ * dropped, even if the server has carried it out.
+ */
+import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectAccount, ProjectUserWriteContext } from './projectAccount.ts';
+import { ACCOUNT_CHANGED, refused } from './projectRefusals.ts';
+
+export type AccountOperation<Answer extends object> = (
+  client: ProjectUserWriteContext['client'],
+  userId: string,
+) => Promise<Answer>;
+
+/** An answer that brings its own `success` decides it. */
+export type Fenced<Answer extends object> = ({ success: true } & Answer) | ProjectRefusal;
+
+export type AccountFences = ReturnType<typeof createAccountFences>;
+
+export function createAccountFences(account: ProjectAccount) {
+  async function run<Answer extends object>(
+    context: ProjectUserWriteContext,
+    operation: AccountOperation<Answer>,
+    { isStillCurrent, fallback }: { isStillCurrent: () => boolean; fallback: string },
+  ): Promise<Fenced<Answer>> {
+    try {
+      const answer = await operation(context.client, context.userId);
+      return isStillCurrent() ? { success: true, ...answer } : ACCOUNT_CHANGED;
+    } catch (error) {
+      return isStillCurrent() ? refused('remote-error', codeOf(error) ?? fallback) : ACCOUNT_CHANGED;
+    }
+  }
+
+  return Object.freeze({
+    async runBoardAccountOperation<Answer extends object>(
+      { expectedUserId }: LooseRecord,
+      operation: AccountOperation<Answer>,
+      /** Begins the codes of the fence. */
+      namespace = 'board_share',
+    ): Promise<Fenced<Answer>> {
+      if (typeof expectedUserId !== 'string' || !expectedUserId) {
+        return refused('account-mismatch', `${namespace}_expected_user_required`);
+      }
+      const context = account.getUserWriteContext();
+      if (!context) return refused('auth-unavailable', `${namespace}_auth_unavailable`);
+      if (context.userId !== expectedUserId) return ACCOUNT_CHANGED;
+      const isStillCurrent = () => account.isContextCurrent(context);
+      return run(context, operation, { isStillCurrent, fallback: `${namespace}_remote_request_failed` });
+    },
+
+    /** For leaving a shared board: bound to the one sign-in that the page saw. */
+    async runBoardSessionOperation<Answer extends object>(
+      { expectedUserId, expectedSessionIncarnation }: LooseRecord,
+      operation: AccountOperation<Answer>,
+    ): Promise<Fenced<Answer>> {
+      const isFenced =
+        typeof expectedUserId === 'string' &&
+        expectedUserId !== '' &&
+        Number.isSafeInteger(expectedSessionIncarnation) &&
+        Number(expectedSessionIncarnation) >= 1;
+      if (!isFenced) return refused('account-mismatch', 'board_share_session_fence_required');
+      const context = account.getUserWriteContext();
+      if (!context) return refused('auth-unavailable', 'project_write_account_changed');
+      const { userId, sessionIncarnation, expectedAccountScope } = context;
+      if (userId !== expectedUserId || sessionIncarnation !== expectedSessionIncarnation) return ACCOUNT_CHANGED;
+      const isStillCurrent = () =>
+        account.isContextCurrent(context) &&
+        account.captureAccountScope().generation === expectedAccountScope.generation;
+      return run(context, operation, { isStillCurrent, fallback: 'board_share_remote_request_failed' });
+    },
+  });
+}

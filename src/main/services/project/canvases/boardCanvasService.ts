@@ -1,0 +1,126 @@
+/**
+ * Creates, names, orders and removes the canvases of a board row. They live at the server alone, so nothing happens
+ * without it, and whoever may change them is its decision.
+ */
+import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
+import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
+import type { BoardCanvasListResult, ProjectCalls } from '../../../../shared/channels/project.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { sha256Hex } from '../../../../shared/records/shapes.ts';
+import { type ProjectParts, projectParts } from '../projectParts.ts';
+import { canvasNameOf, newBoardCanvasId, normalizeCanvasList, type RandomBytes } from './canvasAnswers.ts';
+
+type ThumbnailsAnswer = ProjectCalls['project:read-board-canvas-thumbnails']['answer'];
+
+const INPUT_INVALID = Object.freeze(refusal('board_canvas_input_invalid'));
+
+export interface BoardCanvasServiceParts extends Pick<ProjectParts, 'account' | 'runRemoteProjectWrite'> {
+  randomBytes?: RandomBytes;
+}
+
+export function createBoardCanvasService({
+  account,
+  runRemoteProjectWrite,
+  randomBytes,
+}: BoardCanvasServiceParts = projectParts) {
+  async function call(procedure: string, boardId: string, args: LooseRecord): Promise<BoardCanvasListResult> {
+    const context = account.getUserWriteContext();
+    if (!context) return refusal('board_canvas_offline');
+    try {
+      const write = async () => context.client.rpc(procedure, { p_board_id: boardId, ...args });
+      const { data, error } = await runRemoteProjectWrite({ ...context, write });
+      if (!error) return readListAnswer(boardId, data);
+      const code = codeOf(error);
+      return { ...refusal(messageOf(error)), ...(code && { code }) };
+    } catch (error) {
+      return refusal(messageOf(error));
+    }
+  }
+
+  return Object.freeze({
+    /** Name the canvas, and a repeated request is answered as done. */
+    async createBoardCanvas(input: LooseRecord): Promise<BoardCanvasListResult> {
+      const boardId = boardIdOf(input);
+      const name = canvasNameOf(input.name);
+      const canvasId = input.canvasId ?? newBoardCanvasId(randomBytes);
+      if (!boardId || !name || !isCreatedBoardCanvasId(canvasId)) return INPUT_INVALID;
+      return call('rpc_board_canvas_create', boardId, { p_canvas_id: canvasId, p_name: name });
+    },
+
+    async renameBoardCanvas({ canvasId, ...input }: LooseRecord): Promise<BoardCanvasListResult> {
+      const boardId = boardIdOf(input);
+      const name = canvasNameOf(input.name);
+      if (!boardId || !name || !isCanvasIdOfBoard(boardId, canvasId)) return INPUT_INVALID;
+      return call('rpc_board_canvas_rename', boardId, { p_canvas_id: canvasId, p_name: name });
+    },
+
+    async reorderBoardCanvases({ canvasIds, ...input }: LooseRecord): Promise<BoardCanvasListResult> {
+      const boardId = boardIdOf(input);
+      const isOrder = Array.isArray(canvasIds) && canvasIds.length > 0 && new Set(canvasIds).size === canvasIds.length;
+      if (!boardId || !isOrder || !canvasIds.every((id) => isCanvasIdOfBoard(boardId, id))) return INPUT_INVALID;
+      return call('rpc_board_canvas_reorder', boardId, { p_canvas_ids: canvasIds });
+    },
+
+    async trashBoardCanvas({ canvasId, ...input }: LooseRecord): Promise<BoardCanvasListResult> {
+      const boardId = boardIdOf(input);
+      const revision = normalizeBoardRevision(input.expectedRevision);
+      if (!boardId || revision === null || !isCanvasIdOfBoard(boardId, canvasId)) return INPUT_INVALID;
+      return call('rpc_board_canvas_trash', boardId, { p_canvas_id: canvasId, p_expected_revision: revision });
+    },
+
+    /** The first picture of every canvas that has one. */
+    async readBoardCanvasThumbnails(input: LooseRecord): Promise<ThumbnailsAnswer> {
+      const boardId = boardIdOf(input);
+      if (!boardId) return INPUT_INVALID;
+      const context = account.getUserReadContext();
+      if (!context) return refusal('board_canvas_offline');
+      try {
+        const { data, error } = await context.client.rpc('read_board_canvas_thumbnails', { p_board_id: boardId });
+        if (error) return refusal(messageOf(error));
+        const thumbnails = readThumbnails(boardId, data);
+        return thumbnails ? { success: true, boardId, thumbnails } : refusal('board_canvas_response_invalid');
+      } catch (error) {
+        return refusal(messageOf(error));
+      }
+    },
+  });
+}
+
+export const boardCanvasService = createBoardCanvasService();
+
+function refusal(error: string) {
+  return { success: false, error: error || 'board_canvas_failed' } as const;
+}
+
+function boardIdOf({ boardId }: LooseRecord): string | null {
+  return typeof boardId === 'string' ? idOrNull(boardId) : null;
+}
+
+/** A success without its list and revision is none; a refusal brings them along where it can. */
+function readListAnswer(boardId: string, answer: unknown): BoardCanvasListResult {
+  if (!isRecord(answer)) return refusal('board_canvas_response_invalid');
+  const revision = normalizeBoardRevision(answer.revision);
+  const canvases = normalizeCanvasList(answer.canvases);
+  if (answer.success !== true) {
+    const reason = typeof answer.error === 'string' ? answer.error : '';
+    return { ...refusal(reason), ...(revision !== null && { revision }), ...(canvases && { canvases }) };
+  }
+  if (answer.boardId !== boardId || revision === null || !canvases) return refusal('board_canvas_response_invalid');
+  const canvasId = typeof answer.canvasId === 'string' ? answer.canvasId : '';
+  return { success: true, boardId, revision, canvases, ...(canvasId && { canvasId }) };
+}
+
+function readThumbnails(boardId: string, rows: unknown): { canvasId: string; assetId: string }[] | null {
+  if (!Array.isArray(rows)) return null;
+  const seen = new Set<string>();
+  const isNew = (id: string) => !seen.has(id) && Boolean(seen.add(id));
+  const isThumbnail = (row: unknown) =>
+    isRecord(row) &&
+    isCanvasIdOfBoard(boardId, row.canvas_id) &&
+    isNew(row.canvas_id) &&
+    sha256Hex.safeParse(row.asset_id).success;
+  if (!rows.every(isThumbnail)) return null;
+  return rows.map((row) => ({ canvasId: row.canvas_id, assetId: row.asset_id }));
+}

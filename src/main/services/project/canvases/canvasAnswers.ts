@@ -1,0 +1,38 @@
+/** What the server's procedures answer about the canvases of a row, and the ids of new ones. */
+import { randomBytes as systemRandomBytes } from 'node:crypto';
+import { isRecord } from '../../../../shared/ai/looseValues.ts';
+import { BOARD_CANVAS_NAME_MAX } from '../../../../shared/board/boardCanvasIds.ts';
+import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
+
+export type RandomBytes = (count: number) => Uint8Array;
+
+const ID_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-';
+const ID_LENGTH = 22;
+
+/** 132 random bits: nobody asks the server whether the id is free. */
+export function newId(prefix: string, randomBytes: RandomBytes = systemRandomBytes): string {
+  return prefix + Array.from(randomBytes(ID_LENGTH), (byte) => ID_ALPHABET[byte % ID_ALPHABET.length]).join('');
+}
+
+export function newBoardCanvasId(randomBytes?: RandomBytes): string {
+  return newId('cv_', randomBytes);
+}
+
+export function canvasNameOf(value: unknown): string | null {
+  const name = typeof value === 'string' ? value.trim() : '';
+  return name && name.length <= BOARD_CANVAS_NAME_MAX ? name : null;
+}
+
+/** One unreadable entry makes the list unreadable: a page shows it as the whole truth. */
+export function normalizeCanvasList(value: unknown): BoardCanvasEntry[] | null {
+  if (!Array.isArray(value)) return null;
+  const isEntry = (entry: unknown) =>
+    isRecord(entry) && typeof entry.id === 'string' && entry.id !== '' && typeof entry.name === 'string';
+  if (!value.every(isEntry)) return null;
+  return value.map(({ id, name, position, backupOfCanvasId }, index) => ({
+    id,
+    name,
+    position: Number.isSafeInteger(position) ? position : index,
+    backupOfCanvasId: typeof backupOfCanvasId === 'string' ? backupOfCanvasId : null,
+  }));
+}

@@ -1,0 +1,84 @@
+/**
+ * Registers the channels of sharing, reviews, collaboration, links and teams. The project store tests the account and has
+ * the session renewed; the area's service does the work.
+ */
+import type { Page } from '../../../../desktop/contract.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import type { Messages } from '../../../../shared/channels/index.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../../bridge/channels.ts';
+import {
+  ensureProjectAuthBoundary,
+  projectCoordinator,
+  runBoardAccountOperation,
+  runBoardSessionOperation,
+} from '../projectCoordinator.ts';
+import { projectNeighbours } from '../projectNeighbours.ts';
+import { type ChannelFence, requiring, validateExpectedBoardSelfLeaveFence } from './channelFences.ts';
+import { isAccountChannel, NEIGHBOUR_ROUTES, type NeighbourChannel, type NeighbourRoute } from './neighbourRoutes.ts';
+
+/**
+ * What home and boards ask at every start has a true answer without its service: nobody can have shared anything or come
+ * online before the services stand that let them.
+ */
+const ANSWERS_WITHOUT_SERVICE: Readonly<Partial<Record<NeighbourChannel, LooseRecord>>> = {
+  'board-share:list-inbox': { success: true, inbox: [] },
+  'project-share:list-inbox': { success: true, inbox: [] },
+  'board-share:presence-summary': { success: true, presenceKnown: false, boards: [] },
+  'board-share:solo-eligibility': { success: true, answered: true, eligible: false },
+  'link-invite:peek-pending': { token: null },
+  'link-invite:clear-pending': { success: true },
+};
+
+export function registerNeighbourChannels(channels: AppChannels): void {
+  for (const name of Object.keys(NEIGHBOUR_ROUTES) as NeighbourChannel[]) {
+    const route = NEIGHBOUR_ROUTES[name];
+    const area = name.slice(0, name.indexOf(':')).replaceAll('-', '_');
+    const fence = fenceOf(route, area);
+    const unavailable = Object.freeze({ ok: false, success: false, error: `${area}_unavailable` });
+    channels.handle(name, async (input: unknown, { sender }): Promise<LooseRecord> => {
+      const payload = recordOf(input);
+      const answer = fence(payload) ?? (await askService(name, { route, area, payload, sender }));
+      return { ...(answer ?? ANSWERS_WITHOUT_SERVICE[name] ?? unavailable) };
+    });
+  }
+  channels.handle('board-collaboration:has-unconfirmed-changes', () => ({
+    ok: true,
+    unconfirmed: projectCoordinator.hasUnconfirmedBoardCollaborationChanges(),
+  }));
+  passOn(channels, 'board-collaboration:set-awareness', '[board-collaboration] IPC awareness failed:');
+  passOn(channels, 'board-live-review:publish', '[board-live-review] IPC publish failed:');
+}
+
+function fenceOf(route: NeighbourRoute, area: string): ChannelFence {
+  if (route === 'open') return () => null;
+  return route === 'sign-in' ? validateExpectedBoardSelfLeaveFence : requiring(`${area}_expected_user_required`);
+}
+
+interface Question {
+  route: NeighbourRoute;
+  area: string;
+  payload: LooseRecord;
+  sender: Page;
+}
+
+/** Null as long as nobody serves the channel. */
+async function askService(name: NeighbourChannel, { route, area, payload, sender }: Question) {
+  if (route !== 'direct' && route !== 'open') await ensureProjectAuthBoundary();
+  if (!isAccountChannel(name)) return (await projectNeighbours.pageChannels[name]?.(payload, sender)) ?? null;
+  const operation = projectNeighbours.accountChannels[name];
+  if (!operation) return null;
+  const run = (client: Parameters<typeof operation>[0], userId: string) => operation(client, userId, payload);
+  return route === 'account' ? runBoardAccountOperation(payload, run, area) : runBoardSessionOperation(payload, run);
+}
+
+/** Nobody waits for these, so a failure is only worth a line. */
+function passOn(channels: AppChannels, name: keyof Messages, log: string): void {
+  channels.on(name, async (payload, { sender }) => {
+    try {
+      await projectNeighbours.pageChannels[name]?.(recordOf(payload), sender);
+    } catch (error) {
+      console.warn(log, messageOf(error));
+    }
+  });
+}

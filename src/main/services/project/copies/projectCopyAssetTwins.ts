@@ -1,0 +1,70 @@
+/**
+ * A copy may only show stored objects of its owner. Before a board with other people's pictures is copied, the server
+ * copies those inside the object store; not a byte passes this computer.
+ */
+import { isRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { runAssetWrite as runAccountAssetWrite } from '../../account/accountWriteLeaseExecution.ts';
+import { type RequestJson, requestJson as requestApiJson } from '../../ai/server/paidAiServerClient.ts';
+
+export const COPY_SET_ROUTE = '/api/assets/upload-session/copy-set';
+
+export interface AssetTwins {
+  wanted: number;
+  copied: number;
+  /** The account had them already. */
+  reused: number;
+  failed: number;
+  failure: string | null;
+}
+
+export interface AssetTwinsRequest {
+  sourceBoardId: string;
+  /** Null: every canvas of the row. */
+  canvasId: string | null;
+  /** The pictures go into another row. */
+  boardRefs?: boolean;
+  expectedAccountScope: AccountScope;
+}
+
+interface AssetTwinsOptions {
+  runAssetWrite?: typeof runAccountAssetWrite;
+  requestJson?: RequestJson;
+}
+
+/** The server begins no further copy after 240 seconds. */
+const TIMEOUT_MS = 270_000;
+const COUNTS = ['wanted', 'copied', 'reused', 'failed'] as const;
+
+export type ProjectCopyAssetTwins = ReturnType<typeof createProjectCopyAssetTwins>;
+
+export function createProjectCopyAssetTwins({
+  runAssetWrite = runAccountAssetWrite,
+  requestJson = requestApiJson,
+}: AssetTwinsOptions = {}) {
+  return Object.freeze({
+    prepare({ sourceBoardId, canvasId, boardRefs = false, expectedAccountScope }: AssetTwinsRequest) {
+      return runAssetWrite({
+        expectedAccountScope,
+        async write(lease): Promise<AssetTwins> {
+          // The server counts the copies as uploads, and uploads need their lease.
+          if (!lease) throw codedError('project_copy_twins_unavailable');
+          const { releaseCapability } = lease;
+          const body = { releaseCapability, sourceBoardId, ...(canvasId && { canvasId, boardRefs }) };
+          return readAnswer(
+            await requestJson(COPY_SET_ROUTE, { method: 'POST', body, expectedAccountScope, timeoutMs: TIMEOUT_MS }),
+          );
+        },
+      });
+    },
+  });
+}
+
+function readAnswer(answer: unknown): AssetTwins {
+  const { success, failure, ...counts } = recordOf(answer);
+  const [wanted = -1, copied = -1, reused = -1, failed = -1] = COUNTS.map((name) => Number(counts[name] ?? -1));
+  const isReadable = [wanted, copied, reused, failed].every((count) => Number.isSafeInteger(count) && count >= 0);
+  if (!isRecord(answer) || success !== true || !isReadable) throw codedError('project_copy_twins_response_invalid');
+  return { wanted, copied, reused, failed, failure: typeof failure === 'string' ? failure : null };
+}

@@ -1,0 +1,213 @@
+/**
+ * Copies of board rows and of single canvases. The server makes them; this computer prepares what the server cannot make
+ * ready itself, and after certain refusals settles their cause and asks once more for the same copy.
+ */
+import { randomUUID } from 'node:crypto';
+import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import { isUnsharedCollaborationBodyMode } from '../../../../shared/board/boardSharingMode.ts';
+import type { BoardCopyResult, CopyRefusal, ProjectCopyResult } from '../../../../shared/channels/project.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isUuid } from '../../../../shared/records/shapes.ts';
+import type { RandomBytes } from '../canvases/canvasAnswers.ts';
+import { type ProjectNeighbours, projectNeighbours, type TeamCopyRequest } from '../projectNeighbours.ts';
+import { type ProjectParts, projectParts } from '../projectParts.ts';
+import {
+  canvasCopyAnswer,
+  idOf,
+  projectCopyAnswer,
+  projectIdOf,
+  readCanvasCopy,
+  refusedCopy,
+  titleOf,
+} from './copyRequests.ts';
+import { createProjectCopyAssetTwins, type ProjectCopyAssetTwins } from './projectCopyAssetTwins.ts';
+
+export interface ProjectCopyParts extends Pick<ProjectParts, 'account' | 'runRemoteProjectWrite'> {
+  neighbours?: ProjectNeighbours;
+  assetTwins?: ProjectCopyAssetTwins;
+  randomBytes?: RandomBytes;
+}
+
+/** What is copied, as the preparing steps need it. */
+interface Source {
+  boardId: string;
+  canvasId: string | null;
+  /** The id of the copy to come. */
+  copyKey: string;
+  /** The canvas goes into another row. */
+  toOtherBoard: boolean;
+  sharingMode: unknown;
+}
+
+type Outcome = { receipt: LooseRecord } | CopyRefusal;
+
+const MAX_TITLE_LENGTH = 200;
+const MAX_TEAM_TITLE_LENGTH = 120;
+const PROJECT_INPUT_INVALID = Object.freeze(refusedCopy('project_copy_input_invalid'));
+const CANVAS_INPUT_INVALID = Object.freeze(refusedCopy('board_canvas_input_invalid'));
+
+export function createProjectCopyService({
+  account,
+  runRemoteProjectWrite,
+  neighbours = projectNeighbours,
+  assetTwins = createProjectCopyAssetTwins(),
+  randomBytes,
+}: ProjectCopyParts = projectParts) {
+  /** The newest edits of a solo board first: they say which office files the copy will take. */
+  async function prepare(source: Source): Promise<void> {
+    if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source.boardId);
+    const { boardId, copyKey, canvasId } = source;
+    await orGoOn('office files were not prepared:', async () =>
+      neighbours.prepareOfficeFileCopies?.({ boardId, copyKey, ...(canvasId && { canvasId }) }),
+    );
+  }
+
+  async function settleSoloSource(boardId: string): Promise<void> {
+    const context = account.getUserWriteContext();
+    if (!context) return;
+    await orGoOn('source documents were not settled:', async () => {
+      const answer = recordOf(await neighbours.requestBoardSoloSettle?.({ expectedUserId: context.userId, boardId }));
+      if (answer.outcome !== 'settled') throw new Error(String(answer.error ?? answer.outcome ?? 'no answer'));
+    });
+  }
+
+  async function requestCopy(procedure: string, args: LooseRecord, source: Source): Promise<Outcome> {
+    await prepare(source);
+    const ask = () => askAndSettle(procedure, args, source);
+    const outcome = await ask();
+    const isForeign = 'error' in outcome && outcome.error === 'project_copy_foreign_assets';
+    return isForeign && (await copyForeignPictures(source)) ? ask() : outcome;
+  }
+
+  /** The saved body must have its references marked before the server copies it. */
+  async function askAndSettle(procedure: string, args: LooseRecord, source: Source): Promise<Outcome> {
+    const outcome = await ask(procedure, args);
+    if (!('error' in outcome) || outcome.error !== 'project_copy_sync_pending') return outcome;
+    await orGoOn('reference replay failed:', async () =>
+      neighbours.assetReferences?.replayPendingBoardReferenceSyncs({ reason: 'project-copy' }),
+    );
+    if (isUnsharedCollaborationBodyMode(source.sharingMode)) await prepare(source);
+    return ask(procedure, args);
+  }
+
+  async function ask(procedure: string, args: LooseRecord): Promise<Outcome> {
+    const context = account.getUserWriteContext();
+    if (!context) return refusedCopy('project_copy_offline');
+    try {
+      const write = async () => context.client.rpc(procedure, args);
+      const { data, error } = await runRemoteProjectWrite({ ...context, write });
+      const code = codeOf(error);
+      return error ? { ...refusedCopy(messageOf(error)), ...(code && { code }) } : readOutcome(data);
+    } catch (error) {
+      return refusedCopy(messageOf(error));
+    }
+  }
+
+  /** True when every picture that the copy needs now belongs to the account. */
+  async function copyForeignPictures({ boardId, canvasId, toOtherBoard }: Source): Promise<boolean> {
+    const context = account.getUserWriteContext();
+    if (!context) return false;
+    const { expectedAccountScope } = context;
+    return orGoOn('pictures of other people were not copied:', async () => {
+      const request = { sourceBoardId: boardId, canvasId, boardRefs: toOtherBoard, expectedAccountScope };
+      const { failed, failure } = await assetTwins.prepare(request);
+      if (failed) throw new Error(failure ?? String(failed));
+    });
+  }
+
+  async function requestTeamCopy(operation: 'copyProject' | 'copyBoard', body: LooseRecord): Promise<Outcome> {
+    const request: TeamCopyRequest = { ...body, expectedAccountScope: account.captureAccountScope() };
+    try {
+      if (!neighbours.teamFolders) return refusedCopy('team_organization_unavailable');
+      const answer = recordOf(await neighbours.teamFolders[operation](request));
+      const outcome = readOutcome(answer);
+      if ('error' in outcome) return outcome;
+      const receipt = recordOf(answer.receipt);
+      return Object.keys(receipt).length ? { receipt } : refusedCopy('project_copy_response_invalid');
+    } catch (error) {
+      return refusedCopy(codeOf(error) ?? '');
+    }
+  }
+
+  return Object.freeze({
+    async duplicateProject(input: LooseRecord): Promise<ProjectCopyResult> {
+      const sourceBoardId = idOf(input.sourceBoardId);
+      const title = titleOf(input.title, MAX_TITLE_LENGTH);
+      const newBoardId = projectIdOf(input.newBoardId, randomBytes);
+      if (!sourceBoardId || !title || !newBoardId || newBoardId === sourceBoardId) return PROJECT_INPUT_INVALID;
+      const outcome = await requestCopy(
+        'rpc_project_duplicate',
+        { p_source_board_id: sourceBoardId, p_new_board_id: newBoardId, p_title: title },
+        {
+          boardId: sourceBoardId,
+          canvasId: null,
+          copyKey: newBoardId,
+          toOtherBoard: false,
+          sharingMode: input.sourceSharingMode,
+        },
+      );
+      return 'error' in outcome ? outcome : projectCopyAnswer(outcome.receipt, newBoardId, title);
+    },
+
+    async copyBoardCanvas(input: LooseRecord): Promise<BoardCopyResult> {
+      const copy = readCanvasCopy(input, randomBytes);
+      if (!copy) return CANVAS_INPUT_INVALID;
+      const { sourceBoardId, canvasId, targetBoardId, newCanvasId } = copy;
+      const outcome = await requestCopy(
+        'rpc_board_canvas_copy',
+        {
+          p_source_board_id: sourceBoardId,
+          p_source_canvas_id: canvasId,
+          p_target_board_id: targetBoardId,
+          p_new_canvas_id: newCanvasId,
+          p_name: copy.name,
+          p_copy_suffix: copy.copySuffix,
+        },
+        {
+          boardId: sourceBoardId,
+          canvasId,
+          copyKey: newCanvasId,
+          toOtherBoard: targetBoardId !== sourceBoardId,
+          sharingMode: input.sourceSharingMode,
+        },
+      );
+      return 'error' in outcome ? outcome : canvasCopyAnswer(outcome.receipt, copy);
+    },
+
+    async duplicateTeamProject(input: LooseRecord): Promise<ProjectCopyResult> {
+      const sourceBoardId = idOf(input.sourceBoardId);
+      const title = titleOf(input.title, MAX_TEAM_TITLE_LENGTH);
+      const requestId = input.requestId ?? randomUUID();
+      if (!sourceBoardId || !title || !isUuid(requestId)) return PROJECT_INPUT_INVALID;
+      const outcome = await requestTeamCopy('copyProject', { requestId, sourceBoardId, name: title });
+      return 'error' in outcome ? outcome : projectCopyAnswer(outcome.receipt, `teamboard_${requestId}`, title);
+    },
+
+    async copyTeamBoardCanvas(input: LooseRecord): Promise<BoardCopyResult> {
+      const copy = readCanvasCopy(input, randomBytes);
+      if (!copy) return CANVAS_INPUT_INVALID;
+      const { copySuffix, ...request } = copy;
+      const outcome = await requestTeamCopy('copyBoard', { ...request, ...(copySuffix && { copySuffix }) });
+      return 'error' in outcome ? outcome : canvasCopyAnswer(outcome.receipt, copy);
+    },
+  });
+}
+
+export const projectCopyService = createProjectCopyService();
+
+function readOutcome(data: unknown): Outcome {
+  if (typeof data !== 'object' || data === null) return refusedCopy('project_copy_response_invalid');
+  const receipt = recordOf(data);
+  return receipt.success === true ? { receipt } : refusedCopy(idOf(receipt.error) ?? '', receipt.limit);
+}
+
+/** Only the server decides whether a source may be copied, so a step that fails before it asks is no reason to stop. */
+async function orGoOn(text: string, step: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await step();
+    return true;
+  } catch (error) {
+    console.warn(`[project:copy] ${text}`, codeOf(error) ?? messageOf(error));
+    return false;
+  }
+}

@@ -1,0 +1,148 @@
+/** Between the channels and the work: nearly every operation first has the session renewed when that is due. */
+import type { AppWindow } from '../../../desktop/contract.ts';
+import { isRecord, type LooseRecord } from '../../../shared/ai/looseValues.ts';
+import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
+import { idOrNull } from '../../../shared/board/boardScopeIds.ts';
+import type { ProjectCalls } from '../../../shared/channels/project.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { sendEvent } from '../../bridge/channels.ts';
+import { type AuthSession, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { ensureFreshSession } from '../../supabase/auth/sessionRefresh.ts';
+import { createAccountFences } from './accountFences.ts';
+import { boardCanvasService } from './canvases/boardCanvasService.ts';
+import { projectCopyService } from './copies/projectCopyService.ts';
+import {
+  readBoardListSummaries,
+  readBoardReviewOpenCounts,
+  readBoardUpcomingPlanning,
+} from './home/homeDashboardReadRepository.ts';
+import { projectLocalCacheRepository } from './local/projectLocalCacheRepository.ts';
+import { projectTabSessionRepository } from './local/projectTabSessionRepository.ts';
+import { projectAccount } from './projectAccount.ts';
+import { projectNeighbours } from './projectNeighbours.ts';
+import { createProjectReadRepository } from './projectReadRepository.ts';
+import { createBoardCommands } from './writes/boardCommands.ts';
+import { createBoardCreation } from './writes/boardCreation.ts';
+import { createFolderCommands } from './writes/folderCommands.ts';
+import { createProjectCatalogRepository } from './writes/projectCatalog.ts';
+import { createProjectImport } from './writes/projectImport.ts';
+
+const reads = createProjectReadRepository();
+const boards = createBoardCommands();
+const folders = createFolderCommands();
+
+export const { runBoardAccountOperation, runBoardSessionOperation } = createAccountFences(projectAccount);
+
+export const projectCoordinator = Object.freeze({
+  createProjectCatalogEntry: checked(createProjectCatalogRepository().createProjectCatalogEntry),
+  createBoard: checked(createBoardCreation().createBoard),
+  updateBoardMetadata: checked(boards.updateBoardMetadata),
+  updateProjectMetadata: checked(folders.updateProjectMetadata),
+  getAllProjects: checked(reads.readAllProjects),
+  listDeletedBoardIds: checked(reads.readDeletedBoardIds),
+  getProjectById: checked(reads.readProjectById),
+  getBoardDetail: checked(reads.readBoardDetail),
+  recomputeStats: checked(folders.recomputeProjectStats),
+  migrateFromLocalStorage: checked(createProjectImport().importProjectsFromLocalStorage),
+  deleteProject,
+  deleteBoard,
+
+  createBoardCanvas: checked(boardCanvasService.createBoardCanvas),
+  renameBoardCanvas: checked(boardCanvasService.renameBoardCanvas),
+  reorderBoardCanvases: checked(boardCanvasService.reorderBoardCanvases),
+  trashBoardCanvas: checked(boardCanvasService.trashBoardCanvas),
+  readBoardCanvasThumbnails: checked(boardCanvasService.readBoardCanvasThumbnails),
+
+  copyBoardCanvas: checked((input: LooseRecord) =>
+    input.team === true ? projectCopyService.copyTeamBoardCanvas(input) : projectCopyService.copyBoardCanvas(input),
+  ),
+  duplicateProject: checked(projectCopyService.duplicateProject),
+  duplicateTeamProject: checked(projectCopyService.duplicateTeamProject),
+
+  readHomeBoardReviewOpenCounts: checked(homeRead(readBoardReviewOpenCounts)),
+  readHomeBoardUpcomingPlanning: checked(homeRead(readBoardUpcomingPlanning)),
+  readBoardListSummaries: checked(homeRead(readBoardListSummaries)),
+
+  getTabSession: checked(async (userId: string | null) => projectTabSessionRepository.readLocalTabSession(userId)),
+  upsertTabSession: checked(async (input: LooseRecord, userId: string | null) => upsertLocalTabSession(input, userId)),
+  /** For pages that stand still meanwhile: no session is renewed for them. */
+  getLocalTabSession: projectTabSessionRepository.readLocalTabSession,
+  upsertLocalTabSession,
+
+  hasUnconfirmedBoardCollaborationChanges,
+  migrate,
+});
+
+/**
+ * Renews the session when that is due. It never stops an operation: without a usable session the work itself finds none,
+ * and answers from this computer or refuses.
+ */
+export async function ensureProjectAuthBoundary(): Promise<AuthSession | null> {
+  const held = authSessionProvider.getCurrentSession();
+  if (!held) return null;
+  try {
+    const session = await ensureFreshSession();
+    if (session) return session;
+  } catch (error) {
+    console.warn('[project:auth] session verification failed:', messageOf(error));
+  }
+  authSessionProvider.markSessionUnavailable(held);
+  return null;
+}
+
+function checked<Input extends unknown[], Answer>(operation: (...input: Input) => Promise<Answer>) {
+  return async (...input: Input): Promise<Answer> => {
+    await ensureProjectAuthBoundary();
+    return operation(...input);
+  };
+}
+
+function homeRead<Figures extends object>(
+  read: (client: BoardDataClient, userId: string, input: LooseRecord) => Promise<Figures>,
+) {
+  return (input: LooseRecord) =>
+    runBoardAccountOperation(input, (client, userId) => read(client, userId, input), 'home_dashboard');
+}
+
+/** Takes a record or a bare id. */
+async function deleteProject(input: unknown): Promise<ProjectCalls['project:delete']['answer']> {
+  const request: LooseRecord = isRecord(input) ? input : { projectId: input };
+  const projectId = idOrNull(request.projectId ?? request.id);
+  if (!projectId) return { success: false, error: 'missing projectId' };
+  await ensureProjectAuthBoundary();
+  return folders.removeProject(projectId, idOrNull(request.targetProjectId ?? request.moveBoardsToProjectId));
+}
+
+async function deleteBoard(input: unknown): Promise<ProjectCalls['project:delete-board']['answer']> {
+  const request: LooseRecord = isRecord(input) ? input : { boardId: input };
+  if (!(request.boardId ?? request.id)) return { success: false, error: 'missing boardId' };
+  await ensureProjectAuthBoundary();
+  return boards.removeBoard(request);
+}
+
+function upsertLocalTabSession(input: LooseRecord, userId: string | null) {
+  return projectTabSessionRepository.writeLocalTabSession(input.session ?? input, userId);
+}
+
+/** Asked while a window closes, so it answers at once. */
+function hasUnconfirmedBoardCollaborationChanges(): boolean {
+  return projectNeighbours.hasUnconfirmedCollaborationChanges?.() === true;
+}
+
+/** Asks the main window for projects that older versions kept there, as long as nothing is known here. */
+async function migrate(window: AppWindow | null) {
+  if (!window || window.destroyed) return { skipped: true, reason: 'no window' };
+  const projects = projectLocalCacheRepository.countProjects();
+  if (projects) {
+    console.log(`[projectService.migrate] skipped (projects=${projects} already)`);
+    return { skipped: true, projects };
+  }
+  try {
+    sendEvent(window.page, 'project:request-migration-data');
+    console.log('[projectService.migrate] request sent → waiting Renderer invoke');
+    return { requested: true };
+  } catch (error) {
+    console.warn('[projectService.migrate] send failed:', messageOf(error));
+    return { skipped: true, reason: messageOf(error) };
+  }
+}

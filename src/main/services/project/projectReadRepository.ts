@@ -1,0 +1,213 @@
+/**
+ * Reads folders and boards from the server first, and from this computer's copy only where nobody demands the server.
+ * What was read for one account is never given to another, nor kept for it.
+ */
+import { type LooseRecord, recordOf } from '../../../shared/ai/looseValues.ts';
+import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import type { ProjectCalls, ReadProjectsOptions } from '../../../shared/channels/project.ts';
+import type { ProjectAnswerSource, ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { ProjectUserReadContext } from './projectAccount.ts';
+import { projectNeighbours } from './projectNeighbours.ts';
+import { type ProjectParts, projectParts } from './projectParts.ts';
+import { AUTH_UNAVAILABLE, logRemoteFailure, refused } from './projectRefusals.ts';
+import { fetchRemoteDeletedBoardIds, fetchRemoteHiddenBoardIds } from './remote/boardEvidence.ts';
+import { fetchRemoteBoardDetail, fetchRemoteProjectById, fetchRemoteProjects } from './remote/projectReads.ts';
+import { supabaseRowToBoard } from './remote/projectRowMappers.ts';
+import {
+  isTeamBoardId,
+  listInternalTeamBoardCatalog,
+  readInternalTeamBoardCanvasDetail,
+} from './team/teamWorkspaceReads.ts';
+
+type DeletedIdsAnswer = ProjectCalls['project:list-deleted-board-ids']['answer'];
+
+const EXPECTED_USER_REQUIRED = Object.freeze(refused('account-mismatch', 'project_read_expected_user_required'));
+const ACCOUNT_CHANGED_AT_START = Object.freeze(refused('account-mismatch', 'project_read_account_changed'));
+
+export function createProjectReadRepository({
+  account,
+  cache,
+}: Pick<ProjectParts, 'account' | 'cache'> = projectParts) {
+  /** The list goes out at once; keeping it may take its time, and fail. */
+  function keepList(changesBefore: number, ...list: Parameters<typeof cache.cacheRemoteProjectsToSqlite>): void {
+    if (cache.countChanges() !== changesBefore) return;
+    cache.cacheRemoteProjectsToSqlite(...list).catch((error) => {
+      console.warn('[project:get-all] SQLite cache sync failed:', messageOf(error));
+    });
+  }
+
+  async function readSharedOnly(context: ProjectUserReadContext): Promise<ProjectRecord[] | ProjectRefusal> {
+    try {
+      const shared = await readSharedProject(context);
+      return account.isContextCurrent(context) ? shared : AUTH_UNAVAILABLE;
+    } catch (error) {
+      if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
+      return failedRead(
+        '[project:get-all] shared-board catalog unavailable:',
+        error,
+        'shared_board_remote_read_failed',
+      );
+    }
+  }
+
+  /** A list without the boards of others is still the account's list. */
+  async function readSharedOrNothing(context: ProjectUserReadContext): Promise<ProjectRecord[]> {
+    try {
+      return await readSharedProject(context);
+    } catch (error) {
+      console.warn('[project:get-all] shared-board catalog unavailable; keeping owned projects:', messageOf(error));
+      return [];
+    }
+  }
+
+  async function readRemoteList(
+    context: ProjectUserReadContext,
+    { allowTeam, includeShared }: ReadProjectsOptions,
+  ): Promise<ProjectRecord[] | ProjectRefusal> {
+    const changesBefore = cache.countChanges();
+    const { pRows, bRows, projects } = await fetchRemoteProjects(context.client, context.userId);
+    if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
+    const team = allowTeam ? await listInternalTeamBoardCatalog(context.client) : [];
+    const shared = includeShared ? await readSharedOrNothing(context) : [];
+    if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
+    keepList(changesBefore, pRows, bRows);
+    return [...projects, ...team, ...shared];
+  }
+
+  async function readOwnBoard(context: ProjectUserReadContext, request: BoardRequest): Promise<BoardRecord | null> {
+    const { boardId, canvasId, allowShared, allowTeam } = request;
+    const options = { canvasesWithRow: !allowShared && !allowTeam };
+    const row = await fetchRemoteBoardDetail(context.client, context.userId, boardId, canvasId, options);
+    if (!row) return null;
+    if (account.isContextCurrent(context)) {
+      cache.cacheRemoteBoardDetailToSqlite(row).catch((error) => {
+        console.warn('[project:get-board-detail] SQLite cache sync failed:', messageOf(error));
+      });
+    }
+    return supabaseRowToBoard(row);
+  }
+
+  return Object.freeze({
+    async readAllProjects(options: ReadProjectsOptions = {}): Promise<ProjectRecord[] | ProjectRefusal> {
+      const { expectedUserId, forceRemote, includeShared, sharedOnly } = options;
+      const allowTeam = options.allowTeam === true && isTeamPlanOn();
+      const isNamed = typeof expectedUserId === 'string' && expectedUserId !== '';
+      if ((sharedOnly || allowTeam) && !isNamed) return EXPECTED_USER_REQUIRED;
+      const context = account.getUserReadContext({ retry: Boolean(forceRemote || sharedOnly || allowTeam) });
+      if (!context) return forceRemote || sharedOnly ? AUTH_UNAVAILABLE : cache.readAllProjectsFromSqlite();
+      if ((sharedOnly || allowTeam) && context.userId !== expectedUserId) return ACCOUNT_CHANGED_AT_START;
+      if (sharedOnly) return readSharedOnly(context);
+      try {
+        return await readRemoteList(context, { allowTeam, includeShared });
+      } catch (error) {
+        const failure = failedRead('[project:get-all] remote read failed:', error);
+        if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
+        return forceRemote || allowTeam ? failure : cache.readAllProjectsFromSqlite();
+      }
+    },
+
+    async readProjectById(id: string): Promise<ProjectRecord | null> {
+      const context = account.getUserReadContext({ retry: false });
+      if (!context) return cache.readProjectByIdFromSqlite(id);
+      try {
+        const changesBefore = cache.countChanges();
+        const { pRow, bRows, project } = await fetchRemoteProjectById(context.client, context.userId, id);
+        if (!account.isContextCurrent(context)) return null;
+        keepList(changesBefore, pRow ? [pRow] : [], bRows, { projectId: id });
+        return project;
+      } catch (error) {
+        logRemoteFailure('[project:get-by-id] remote read failed:', error);
+        return account.isContextCurrent(context) ? cache.readProjectByIdFromSqlite(id) : null;
+      }
+    },
+
+    /** Throws when the server could not be read: an older copy is no answer to somebody who is about to edit. */
+    async readBoardDetail(input: unknown): Promise<BoardRecord | ProjectRefusal | null> {
+      const request = readBoardRequest(input);
+      const { boardId, allowShared, allowTeam, expectedUserId } = request;
+      if (allowTeam && !expectedUserId) return EXPECTED_USER_REQUIRED;
+      const context = account.getUserReadContext();
+      if (!context) {
+        return request.forceRemote || allowShared || allowTeam ? null : cache.readBoardByIdFromSqlite(boardId);
+      }
+      if (allowTeam && context.userId !== expectedUserId) return ACCOUNT_CHANGED_AT_START;
+      try {
+        const board = (await readOwnBoard(context, request)) ?? (await readBoardOfOthers(context, request));
+        return account.isContextCurrent(context) ? board : null;
+      } catch (error) {
+        logRemoteFailure('[project:get-board-detail] remote read failed:', error);
+        if (!account.isContextCurrent(context)) return null;
+        throw error;
+      }
+    },
+
+    /** The copy is never asked: that a board is missing from it proves nothing. */
+    async readDeletedBoardIds({ expectedUserId, boardIds }: LooseRecord): Promise<DeletedIdsAnswer> {
+      if (!expectedUserId) return EXPECTED_USER_REQUIRED;
+      const context = account.getUserReadContext();
+      if (!context) return AUTH_UNAVAILABLE;
+      const { client, userId } = context;
+      if (userId !== expectedUserId) return ACCOUNT_CHANGED_AT_START;
+      try {
+        const deleted = await fetchRemoteDeletedBoardIds(client, userId, boardIds);
+        const hidden = await fetchRemoteHiddenBoardIds(client, userId, boardIds);
+        if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
+        return { success: true, source: 'remote', boardIds: deleted, hiddenBoardIds: hidden };
+      } catch (error) {
+        return failedRead('[project:list-deleted-board-ids] remote read failed:', error);
+      }
+    },
+  });
+}
+
+interface BoardRequest {
+  boardId: string;
+  canvasId: string | null;
+  forceRemote: boolean;
+  allowShared: boolean;
+  allowTeam: boolean;
+  expectedUserId: unknown;
+}
+
+function readBoardRequest(input: unknown): BoardRequest {
+  const request: LooseRecord = typeof input === 'string' ? { boardId: input } : recordOf(input);
+  const boardId = request.boardId ?? request.id;
+  if (typeof boardId !== 'string' || !boardId) throw new Error('missing boardId');
+  return {
+    boardId,
+    canvasId: typeof request.canvasId === 'string' && request.canvasId ? request.canvasId : null,
+    forceRemote: request.forceRemote === true,
+    allowShared: request.allowShared === true,
+    allowTeam: request.allowTeam === true && isTeamPlanOn(),
+    expectedUserId: request.expectedUserId,
+  };
+}
+
+/** A board of the account's teams, or one that somebody shared with it. It is never kept here. */
+async function readBoardOfOthers(
+  { client, userId }: ProjectUserReadContext,
+  { boardId, canvasId, allowShared, allowTeam }: BoardRequest,
+): Promise<BoardRecord | null> {
+  // Asked for a personal board, the team's reader would fail, and the shared one would never be tried.
+  const team =
+    allowTeam && isTeamBoardId(boardId) ? await readInternalTeamBoardCanvasDetail(client, boardId, { canvasId }) : null;
+  if (team || !allowShared) return team;
+  return (await projectNeighbours.sharedBoards?.fetchSharedBoardDetail(client, userId, boardId, canvasId)) ?? null;
+}
+
+async function readSharedProject({ client, userId }: ProjectUserReadContext): Promise<ProjectRecord[]> {
+  const shared = await projectNeighbours.sharedBoards?.readSharedProject(client, userId);
+  return shared ? [shared] : [];
+}
+
+function failedRead(log: string, error: unknown, code = 'project_remote_read_failed'): ProjectRefusal {
+  logRemoteFailure(log, error);
+  const source: ProjectAnswerSource = 'remote-error';
+  return { ...refused(source, code), code: codeOf(error) };
+}
+
+/** Read at every call. */
+function isTeamPlanOn(): boolean {
+  return process.env.TEAM_PLAN_ENABLED === '1';
+}

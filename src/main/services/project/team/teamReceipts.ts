@@ -1,0 +1,189 @@
+/** The rows in which the server tells of team boards. One column more or less, and the whole answer is refused. */
+import { z } from 'zod';
+import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
+import { sha256Hex } from '../../../../shared/records/shapes.ts';
+
+const idWith = (prefix: string, longest: number) =>
+  z.string().regex(new RegExp(`^${prefix}_[A-Za-z0-9_-]{1,${longest}}$`));
+const name = z
+  .string()
+  .min(1)
+  .max(120)
+  .regex(/^[^\u0000-\u001f\u007f]*$/)
+  .refine((text) => text.trim() === text);
+const time = z.string().refine((text) => !Number.isNaN(Date.parse(text)));
+const whole = z
+  .union([z.number(), z.string().regex(/^\d+$/).transform(Number)])
+  .refine((value) => Number.isSafeInteger(value) && value >= 0);
+const documentId = z
+  .string()
+  .regex(/^board_collab_[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
+const list = z.custom<unknown[]>(Array.isArray);
+const record = z.custom<LooseRecord>(isRecord);
+
+export const teamBoardId = idWith('teamboard', 140);
+
+const times = { board_created_at: time, board_updated_at: time };
+const noDocument = { collaboration_document_id: z.null(), collaboration_state_revision: z.null() };
+const document = { collaboration_document_id: documentId, collaboration_state_revision: whole };
+const board = { board_id: teamBoardId, board_name: name, board_node_count: whole, board_revision: whole, ...times };
+const noBoard = {
+  board_id: z.null(),
+  board_name: z.null(),
+  board_node_count: z.null(),
+  board_revision: z.null(),
+  ...times,
+  ...noDocument,
+};
+
+const member = {
+  organization_id: idWith('org', 120),
+  organization_name: name,
+  project_id: idWith('teamproj', 140),
+  project_name: name,
+  folder_id: idWith('teamfolder', 140),
+  folder_name: name,
+  access_role: z.enum(['owner', 'admin', 'editor']),
+  scope_type: z.literal('team'),
+  access_mode: z.literal('team-collaboration'),
+  // Who may edit is decided from the role; this keeps the row out of everything that is the account's own.
+  read_only: z.literal(true),
+};
+const external = {
+  access_id: z.string().regex(/^[0-9a-f-]{36}$/),
+  access_state_version: whole.refine((version) => version >= 1),
+  access_role: z.literal('external_editor'),
+  authority_kind: z.literal('team-external-collaboration'),
+  access_mode: z.literal('team-external-collaboration'),
+  read_only: z.boolean(),
+};
+
+const snapshot = z.strictObject({
+  schemaVersion: z.literal(1),
+  nodes: list,
+  edges: list,
+  drawStrokesMap: record,
+  flowStrokes: list,
+  globalReferences: list,
+  objectAnalysis: record,
+  planning: record,
+});
+const detail = { board_starred: z.boolean(), references_synced_revision: whole, snapshot };
+const canvasEntry = z.strictObject({
+  id: z.string(),
+  name: z.string(),
+  position: z.int(),
+  backupOfCanvasId: z.string().nullable(),
+});
+const canvases = { canvas_id: z.string(), canvases: z.array(canvasEntry).min(1) };
+
+const bootstrapped = {
+  ...noDocument,
+  collaboration_document_schema_version: z.null(),
+  collaboration_snapshot_schema_version: z.null(),
+  collaboration_materialized_state_revision: z.null(),
+  collaboration_source: z.literal('team-collaboration-bootstrap'),
+};
+const documented = {
+  ...document,
+  collaboration_document_schema_version: z.literal(1),
+  collaboration_snapshot_schema_version: z.literal(1),
+  collaboration_materialized_state_revision: whole,
+  collaboration_source: z.literal('team-collaboration-document'),
+};
+const externalFacts = {
+  collaboration_document_schema_version: z.unknown(),
+  collaboration_snapshot_schema_version: z.unknown(),
+  collaboration_materialized_state_revision: whole.nullable().catch(null),
+  collaboration_source: z.unknown(),
+};
+
+const memberDetail = { ...member, ...board, ...detail };
+const externalDetail = { ...external, ...board, ...detail, ...externalFacts };
+const folderRow = { ...member, folder_is_default: z.boolean() };
+
+export const memberCatalogRows = z.array(
+  z.union([
+    z.strictObject({ ...folderRow, ...board, ...document }),
+    z.strictObject({ ...folderRow, ...board, ...noDocument }),
+    z.strictObject({ ...folderRow, ...noBoard }),
+  ]),
+);
+export const externalCatalogRows = z.array(
+  z.union([
+    z.strictObject({ ...external, ...board, ...document }),
+    z.strictObject({ ...external, ...board, ...noDocument }),
+  ]),
+);
+
+export type MemberCatalogRow = z.output<typeof memberCatalogRows>[number];
+export type MemberBoardRow = Extract<MemberCatalogRow, { board_id: string }>;
+export type ExternalBoardRow = z.output<typeof externalCatalogRows>[number];
+
+const firstBoardRow = {
+  member: z
+    .union([z.strictObject({ ...memberDetail, ...bootstrapped }), z.strictObject({ ...memberDetail, ...documented })])
+    .refine((row) => row.board_node_count === row.snapshot.nodes.length)
+    .refine((row) => isInStep(row) && (row.collaboration_document_id !== null || row.board_revision === 0)),
+  external: z
+    .union([z.strictObject({ ...externalDetail, ...document }), z.strictObject({ ...externalDetail, ...noDocument })])
+    .refine((row) => row.board_node_count === row.snapshot.nodes.length),
+};
+
+/** The count and the revision are those of the first canvas, so they say nothing about the body of another. */
+const canvasRow = {
+  member: z
+    .union([
+      z.strictObject({ ...memberDetail, ...canvases, ...bootstrapped }),
+      z.strictObject({ ...memberDetail, ...canvases, ...documented }),
+    ])
+    .refine((row) => isInStep(row) && hasOpenCanvas(row) && isEmptyUntilWritten(row)),
+  external: z
+    .union([
+      z.strictObject({ ...externalDetail, ...canvases, ...document }),
+      z.strictObject({ ...externalDetail, ...canvases, ...noDocument }),
+    ])
+    .refine((row) => hasOpenCanvas(row) && isEmptyUntilWritten(row)),
+};
+
+export const detailRows = { firstBoard: firstBoardRow, canvas: canvasRow };
+
+export type MemberDetailRow = z.output<typeof firstBoardRow.member | typeof canvasRow.member>;
+export type ExternalDetailRow = z.output<typeof firstBoardRow.external | typeof canvasRow.external>;
+
+export const thumbnailRows = z.array(z.strictObject({ board_id: teamBoardId, asset_id: sha256Hex }));
+
+interface DetailFacts {
+  board_id: string;
+  board_revision: number;
+  references_synced_revision: number;
+  collaboration_source: unknown;
+  collaboration_state_revision: number | null;
+  collaboration_materialized_state_revision: number | null;
+  snapshot: z.output<typeof snapshot>;
+}
+
+function isInStep(row: DetailFacts): boolean {
+  return (
+    row.references_synced_revision === row.board_revision &&
+    row.collaboration_materialized_state_revision === row.collaboration_state_revision
+  );
+}
+
+function hasOpenCanvas(row: DetailFacts & { canvas_id: string; canvases: { id: string }[] }): boolean {
+  const ids = row.canvases.map(({ id }) => id);
+  return (
+    ids.every((id) => isCanvasIdOfBoard(row.board_id, id)) &&
+    new Set(ids).size === ids.length &&
+    ids.includes(row.canvas_id)
+  );
+}
+
+/** A board whose collaboration document does not exist yet has nothing on it. */
+function isEmptyUntilWritten({ collaboration_source: source, snapshot: body }: DetailFacts): boolean {
+  if (source !== 'team-collaboration-bootstrap') return true;
+  const { nodes, edges, flowStrokes, globalReferences, drawStrokesMap, objectAnalysis } = body;
+  const records = [drawStrokesMap, objectAnalysis].map((value) => Object.keys(value));
+  return [nodes, edges, flowStrokes, globalReferences, ...records].every(({ length }) => length === 0);
+}
