@@ -4,7 +4,7 @@ import { applyBoardCommands } from './commands.ts';
 import { createBoardHistory } from './history.ts';
 import type { BoardCommand, BoardContent } from './model.ts';
 import { reparentPatches } from './nodeTree.ts';
-import { describeStep, revertStep } from './steps.ts';
+import { describeStep, joinSteps, revertStep } from './steps.ts';
 import { toBoardContent } from './storedForm.ts';
 import { BOARD_ID, board, commands, edge, fullBoard, node } from './testBoards.ts';
 
@@ -32,6 +32,11 @@ it.each<[string, BoardCommand, string]>([
   [
     'a frame inside its own node',
     { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'frame', set: { parentId: 'inner' } }] },
+    'board-mutation-invalid',
+  ],
+  [
+    'a frame inside itself',
+    { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'frame', set: { parentId: 'frame' } }] },
     'board-mutation-invalid',
   ],
   [
@@ -82,6 +87,18 @@ it('takes a step back and makes it again, to the very same board', async () => {
       const undone = revertStep(after, describeStep(before, after));
       expect(undone).toEqual({ content: before, skipped: [] });
       expect(revertStep(undone.content, describeStep(after, undone.content)).content).toEqual(after);
+    }),
+    { numRuns: 1000 },
+  );
+});
+
+it('takes two joined steps back as one', async () => {
+  await fc.assert(
+    fc.property(commands, commands, (first, second) => {
+      const between = edited(fullBoard, first);
+      const after = edited(between, second);
+      const joined = joinSteps(describeStep(fullBoard, between), describeStep(between, after));
+      if (joined) expect(revertStep(after, joined)).toEqual({ content: fullBoard, skipped: [] });
     }),
     { numRuns: 1000 },
   );

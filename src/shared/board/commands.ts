@@ -123,7 +123,10 @@ function applyBoardCommand(content: BoardContent, command: BoardCommand, boardId
 }
 
 function addNodes(nodes: readonly BoardNode[], added: readonly BoardNode[], boardId: string): readonly BoardNode[] {
-  refuseUnless(added.every((node) => hasPlace(node.position) && isBoundToBoard(node, boardId) && isOwnDocument(node)));
+  const areSound = added.every(
+    (node) => node.type && hasPlace(node.position) && isBoundToBoard(node, boardId) && isOwnDocument(node),
+  );
+  refuseUnless(areSound);
   return addRecords(nodes, added.map(normalizeBoardNode));
 }
 
@@ -133,9 +136,10 @@ function patchNodes(
   boardId: string,
 ): readonly BoardNode[] {
   refuseUnless(patches.every(({ set }) => !set || (isSoundMove(set.position) && isBoundToBoard(set, boardId))));
-  return patchRecords(nodes, patches, (patched) => {
+  return patchRecords(nodes, patches, (patched, current) => {
     const node = normalizeBoardNode(patched);
-    refuseUnless(node.type !== '' && isOwnDocument(node));
+    // A document that was wrong before can still be moved.
+    refuseUnless(node.type !== '' && (isOwnDocument(node) || !isOwnDocument(current)));
     return node;
   });
 }
@@ -218,7 +222,7 @@ function removeRecords<Item extends StoredRecord>(records: readonly Item[], ids:
 function patchRecords<Item extends StoredRecord>(
   records: readonly Item[],
   patches: readonly RecordPatch[],
-  normalize: (record: unknown) => Item,
+  normalize: (patched: unknown, current: Item) => Item,
 ): readonly Item[] {
   const positions = new Map(records.map(({ id }, index) => [id, index]));
   let next: Item[] | null = null;
@@ -227,7 +231,7 @@ function patchRecords<Item extends StoredRecord>(
     const current = position === undefined ? undefined : (next ?? records)[position];
     if (position === undefined || !current) throw new CommandRefused('record-missing');
     refuseUnless((patch.set?.id ?? patch.id) === patch.id && !patch.remove?.includes('id'));
-    const patched = normalize(applyRecordPatch(current, patch));
+    const patched = normalize(applyRecordPatch(current, patch), current);
     if (isSameValue(patched, current)) continue;
     next ??= [...records];
     next[position] = patched;

@@ -49,8 +49,8 @@ export function createBoardHistory({ limit = 200 } = {}) {
     record(before: BoardContent, after: BoardContent, { merge, paths }: RecordOptions = {}): void {
       const step = describeStep(before, after);
       if (!step.length) return;
-      const last = merge === undefined || redoEntries.length ? undefined : undoEntries.at(-1);
-      const joined = last?.mergeKey === merge && last ? joinSteps(last.step, step) : null;
+      const last = redoEntries.length ? undefined : undoEntries.at(-1);
+      const joined = last && merge !== undefined && last.mergeKey === merge ? joinSteps(last.step, step) : null;
       redoEntries.length = 0;
       if (joined) undoEntries.pop();
       const entry = { paths: paths ?? step.map(({ list, id }) => [list, id]), conflicted: false, mergeKey: merge };

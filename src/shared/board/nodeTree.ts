@@ -65,6 +65,6 @@ export function healParents(nodes: readonly BoardNode[]): readonly BoardNode[] {
 }
 
 export function isInsideItself(node: BoardNode, nodesById: NodesById): boolean {
-  const outermost = parentsOf(node, nodesById).at(-1);
-  return outermost?.parentId !== undefined && outermost.parentId === node.id;
+  const outermost = parentsOf(node, nodesById).at(-1) ?? node;
+  return outermost.parentId === node.id;
 }

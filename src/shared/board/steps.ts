@@ -26,7 +26,7 @@ interface RecordChange {
   /** Of a removed record: the one that it stood behind. */
   behind?: string | null;
   /** Of a node in a frame: its place on the board itself, for the day when the frame is gone. */
-  boardPosition?: Point;
+  boardPosition?: Point | undefined;
 }
 
 interface ListStep {
@@ -51,14 +51,15 @@ export function describeStep(before: BoardContent, after: BoardContent): BoardSt
   ];
 }
 
-/** One step for two, as for typing; null when somebody else changed the same record in between. */
+/** One step for two, as for typing; null when somebody else changed a record in between, or one has come back. */
 export function joinSteps(first: BoardStep, second: BoardStep): BoardStep | null {
   const keyOf = ({ list, id }: RecordChange) => `${list}:${id}`;
   const joined = new Map(first.map((change) => [keyOf(change), change]));
   for (const change of second) {
     const earlier = joined.get(keyOf(change));
-    if (earlier && !isSameValue(earlier.after, change.before)) return null;
-    joined.set(keyOf(change), earlier ? { ...earlier, ...change, before: earlier.before } : change);
+    if (earlier && !(earlier.after && isSameValue(earlier.after, change.before))) return null;
+    const { before, boardPosition } = earlier ?? change;
+    joined.set(keyOf(change), { ...change, before, boardPosition });
   }
   return [...joined.values()].filter(({ before, after }) => !isSameValue(before, after));
 }
@@ -141,7 +142,7 @@ function takeBackNodes(nodes: readonly BoardNode[], step: ListStep): readonly Bo
     const frame = change.before?.parentId;
     if (typeof frame !== 'string' || present.has(frame)) return change;
     const { parentId: _, ...free } = change.before as BoardNode;
-    return { ...change, before: { ...free, position: change.boardPosition } };
+    return { ...change, before: { ...free, position: change.boardPosition ?? free.position } };
   });
   const merge: Merge = (record, before, after, skip) =>
     withoutFrameInPlace(
