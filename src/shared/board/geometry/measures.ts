@@ -1,5 +1,6 @@
 /** Sizes and places of nodes as a canvas holds them: stored, measured, or both. */
 import type { Point, Size } from '../model.ts';
+import { type Rect, unionOf } from './rects.ts';
 
 export interface CanvasNode {
   id: string;
@@ -13,8 +14,6 @@ export interface CanvasNode {
   measured?: { width?: unknown; height?: unknown } | undefined;
   style?: { width?: unknown; height?: unknown } | undefined;
 }
-
-export type Rect = Point & Size;
 
 export interface Bounds extends Rect {
   left: number;
@@ -49,8 +48,8 @@ export function measureSelectionBounds(nodes: readonly CanvasNode[]): SelectionB
     const bounds = measureNode(node);
     return bounds ? [{ id: node.id, bounds }] : [];
   });
-  const bounds = unionOf(measured.map((item) => item.bounds));
-  return bounds && { ...bounds, nodeIds: measured.map(({ id }) => id) };
+  const rect = unionOf(measured.map(({ bounds }) => bounds));
+  return rect && { ...boundsOf(rect), nodeIds: measured.map(({ id }) => id) };
 }
 
 export function measureNode(node: CanvasNode): Bounds | null {
@@ -75,17 +74,4 @@ export function originOf({ position, positionAbsolute }: CanvasNode): Point {
 
 function boardPosition({ position, positionAbsolute }: CanvasNode): Point {
   return positionAbsolute ?? position;
-}
-
-function unionOf(all: readonly Bounds[]): Bounds | null {
-  const [first] = all;
-  if (!first) return null;
-  let { left, right, top, bottom } = first;
-  for (const bounds of all) {
-    left = Math.min(left, bounds.left);
-    right = Math.max(right, bounds.right);
-    top = Math.min(top, bounds.top);
-    bottom = Math.max(bottom, bounds.bottom);
-  }
-  return boundsOf({ x: left, y: top, width: right - left, height: bottom - top });
 }

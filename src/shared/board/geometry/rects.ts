@@ -1,7 +1,6 @@
-import type { Point } from '../model.ts';
-import type { Rect } from './measures.ts';
+import type { Point, Size } from '../model.ts';
 
-export type { Rect };
+export type Rect = Point & Size;
 
 export function unionOf(rects: Iterable<Rect>): Rect | null {
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];

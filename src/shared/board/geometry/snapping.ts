@@ -3,14 +3,8 @@
  * worked out then, so that a pointer move costs the same on a board of thousands.
  */
 import type { Point } from '../model.ts';
-import {
-  type Bounds,
-  type CanvasNode,
-  measureNode,
-  measureSelectionBounds,
-  movedBounds,
-  type Rect,
-} from './measures.ts';
+import { type Bounds, type CanvasNode, measureNode, measureSelectionBounds, movedBounds } from './measures.ts';
+import { overlaps, type Rect } from './rects.ts';
 import {
   type AlignmentSnap,
   type Axis,
@@ -123,12 +117,8 @@ function candidatesOf(nodes: readonly CanvasNode[], dragged: ReadonlySet<string>
   };
   return nodes.flatMap((node) => {
     const bounds = movesAlong(node.id) ? null : measureNode(node);
-    return bounds && (!visibleArea || touches(bounds, visibleArea)) ? [{ nodeId: node.id, bounds }] : [];
+    return bounds && (!visibleArea || overlaps(bounds, visibleArea)) ? [{ nodeId: node.id, bounds }] : [];
   });
-}
-
-function touches(bounds: Bounds, { x, y, width, height }: Rect): boolean {
-  return bounds.right >= x && bounds.left <= x + width && bounds.bottom >= y && bounds.top <= y + height;
 }
 
 function linesOf(others: readonly { nodeId: string; bounds: Bounds }[], axis: Axis): CandidateLine[] {
