@@ -37,12 +37,12 @@ it('passes a node that is touched, not one beside it, and leaves the others alon
   expect(changeLayerOrder(board, new Set(['x']), 'forward').size).toBe(0);
 });
 
-it('keeps every other pair of touching nodes in its order', () => {
+it('keeps every other pair of touching nodes in its order', async () => {
   const nodes = fc.array(fc.tuple(fc.integer({ min: 0, max: 30 }), fc.integer({ min: -1, max: 2 })), {
     minLength: 2,
     maxLength: 8,
   });
-  fc.assert(
+  await fc.assert(
     fc.property(nodes, fc.nat(), fc.constantFrom<LayerMove[]>('forward', 'backward'), (places, pick, move) => {
       const board = places.map(([x, layer], index) => square(String(index), x, layer));
       const moved = String(pick % board.length);
