@@ -19,6 +19,10 @@ export const USER_ASSET_EXTENSIONS = Object.freeze([
 export const USER_DOCUMENT_EXTENSIONS = Object.freeze(['pdf', 'ppt', 'pptx', 'dwg']);
 const ORGANIZATION_EXTENSIONS = [...USER_ASSET_EXTENSIONS, 'pdf', 'ppt', 'pptx', 'zip'];
 
+const OPERATION_KEY = '[A-Za-z0-9][\\w-]{15,127}';
+/** Names one instance of a document on a board. */
+export const DOCUMENT_OPERATION_KEY_PATTERN = new RegExp(`^${OPERATION_KEY}$`);
+
 /** Below it the file library keeps originals, under ids of its own making. */
 const FILE_LIBRARY_PREFIX = 'file-library/';
 
@@ -26,7 +30,7 @@ const ASSET = '(?<assetId>[0-9a-f]{64})';
 const SHAPES = [
   keyShape(`users/(?<userId>[^/]+)/assets/${ASSET}`, USER_ASSET_EXTENSIONS),
   keyShape(`organizations/(?<organizationId>org_[\\w-]{1,120})/${ASSET}`, ORGANIZATION_EXTENSIONS),
-  keyShape(`users/(?<userId>[^/]+)/documents/${ASSET}/[A-Za-z0-9][\\w-]{15,127}`, USER_DOCUMENT_EXTENSIONS),
+  keyShape(`users/(?<userId>[^/]+)/documents/${ASSET}/${OPERATION_KEY}`, USER_DOCUMENT_EXTENSIONS),
 ];
 
 /** Null for anything but the exact key of an object, or for one that is not the wanted object. */
@@ -37,8 +41,8 @@ export function parseAssetReadPhysicalKey(
   if (typeof key !== 'string') return null;
   const name = key.startsWith(FILE_LIBRARY_PREFIX) ? key.slice(FILE_LIBRARY_PREFIX.length) : key;
   for (const shape of SHAPES) {
-    const { userId = null, organizationId = null, assetId = '', fileExt = '' } = shape.exec(name)?.groups ?? {};
-    if (!assetId || (userId !== null && !isUuid(userId))) continue;
+    const { assetId, fileExt, userId = null, organizationId = null } = shape.exec(name)?.groups ?? {};
+    if (!assetId || !fileExt || (userId !== null && !isUuid(userId))) continue;
     if (assetId !== (wanted.assetId ?? assetId) || fileExt !== (wanted.fileExt ?? fileExt)) return null;
     return Object.freeze({ userId, organizationId, assetId, fileExt, r2Key: key });
   }

@@ -6,10 +6,10 @@ import * as backgroundUploads from './assetBackgroundUploads.ts';
 import { dataUrlOf, ensureAssetDir, findAssetFile } from './assetFolder.ts';
 import { prepareAssetLocally } from './assetPreparation.ts';
 import { uploadAssetThroughServer } from './assetServerUpload.ts';
-import { assetStorePorts, type DraftReferenceMarker, type MarkerAnswer } from './assetStorePorts.ts';
+import { assetStorePorts, type DraftReferenceMarker } from './assetStorePorts.ts';
 import type { AssetUploadRemoteResult, AssetUploadTimings } from './assetUploadContract.ts';
 import { resolveCreatedRemoteAssetExact, scheduleUnreturnedCreatedAsset } from './createdAssetCleanup.ts';
-import { maybeMarkDraftNormalizedReference } from './draftReferences.ts';
+import { type MarkerAnswer, maybeMarkDraftNormalizedReference } from './draftReferences.ts';
 import type { PreparedLocalAsset, PrepareLocalAssetOptions } from './preparedAsset.ts';
 
 export interface PublishAssetOptions {

@@ -4,31 +4,10 @@
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
-import type { ExactCreatedAsset } from './preparedAsset.ts';
 
 export interface AssetStorePorts {
   teamAssets: {
     startPrepared(input: PreparedTeamAssetInput): Promise<PreparedTeamAssetReceipt>;
-  };
-  references: {
-    /** Asks for the deletion of objects that an operation created and did not hand back. */
-    scheduleAbortedBoardImportAssets(
-      request: { userId: string; assets: readonly ExactCreatedAsset[] },
-      options: { assertAccountCurrent: () => void },
-    ): Promise<CleanupAnswer>;
-    markDraftNormalizedReferenceAsset(mark: {
-      draftReferenceMarker: DraftReferenceMarker;
-      userId: string | null;
-      assetObjectId: string | null;
-    }): Promise<MarkerAnswer>;
-    releaseDraftNormalizedReferenceMarkers(draft: {
-      draftId: string | null;
-      feature: string | null;
-      userId: string | null;
-    }): Promise<ReleaseAnswer>;
-    collectHistoryAssetReferences(entry: object): HistoryAssetReference[];
-    /** Logs the result where it is worth a line, taking the first of the inputs that wants one. */
-    finishRepair(inputs: readonly object[], result: object): Promise<unknown>;
   };
   preparedReferences: {
     schedulePreSubmitPreparedReferenceCleanup(request: {
@@ -40,6 +19,10 @@ export interface AssetStorePorts {
       expectedAccountScope: AccountScope;
       preparedReferenceImages: readonly unknown[];
     }): Promise<ReleaseAnswer>;
+  };
+  localFirst: {
+    /** Whether an upload of any account still needs the local file. */
+    isAwaitingUpload(assetId: string): Promise<boolean>;
   };
   imageEditorTiming: {
     note(record: Record<string, unknown>): void;
@@ -73,36 +56,11 @@ export interface PreparedTeamAssetReceipt {
   assetObjectId: string;
 }
 
-export interface CleanupAnswer {
-  ok: boolean;
-  scheduled: number;
-  reason?: string;
-  items?: readonly { status: string }[];
-}
-
-export interface MarkerAnswer {
-  ok: boolean;
-  skipped?: boolean;
-  reason?: string;
-  error?: unknown;
-}
-
 export interface ReleaseAnswer {
   ok: boolean;
   count?: number;
   reason?: string;
 }
-
-export interface HistoryAssetReference {
-  assetId: string;
-  refType: string;
-  refId: string;
-  historyId?: string | null;
-  boardId?: string | null;
-  nodeId?: string | null;
-}
-
-const NO_REFERENCES = 'asset_references_unavailable';
 
 export const assetStorePorts: AssetStorePorts = {
   teamAssets: {
@@ -110,18 +68,10 @@ export const assetStorePorts: AssetStorePorts = {
       throw codedError('team_assets_unavailable');
     },
   },
-  references: {
-    scheduleAbortedBoardImportAssets: async () => ({ ok: false, scheduled: 0, reason: NO_REFERENCES }),
-    markDraftNormalizedReferenceAsset: async () => ({ ok: false, reason: NO_REFERENCES }),
-    releaseDraftNormalizedReferenceMarkers: async () => ({ ok: false, count: 0, reason: NO_REFERENCES }),
-    collectHistoryAssetReferences() {
-      throw codedError(NO_REFERENCES);
-    },
-    finishRepair: async () => undefined,
-  },
   preparedReferences: {
     schedulePreSubmitPreparedReferenceCleanup: async () => ({ ok: false, reason: 'prepared_references_unavailable' }),
   },
+  localFirst: { isAwaitingUpload: async () => false },
   imageEditorTiming: { note: () => {} },
 };
 

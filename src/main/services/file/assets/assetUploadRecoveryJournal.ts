@@ -3,7 +3,8 @@
  * answer can be finished later under the same ids.
  */
 import { z } from 'zod';
-import { canonicalTime, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { canonicalTime, isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { PATHS } from '../../../utils/appPaths.ts';
 import {
   createLeaseRecoveryJournal,
   type LeaseJournalKind,
@@ -11,6 +12,7 @@ import {
   type LeaseRecoveryJournal,
 } from '../../../utils/leaseRecoveryJournal.ts';
 import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from '../../account/accountWriteLeaseClient.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from './assetUploadContract.ts';
 import { fileExt, uploadCapability } from './assetUploadShapes.ts';
 
@@ -68,4 +70,22 @@ const KIND: LeaseJournalKind<AssetUploadRecoveryRecord> = {
 
 export function createAssetUploadRecoveryJournal(place: LeaseJournalPlace): AssetUploadRecoveryJournal {
   return createLeaseRecoveryJournal(KIND, place);
+}
+
+/** The journal of this program. Made at the first need: before it there may be no folder for it. */
+export function openAssetUploadRecoveryJournal(): AssetUploadRecoveryJournal {
+  return createAssetUploadRecoveryJournal({ userDataDir: userDataFolder() });
+}
+
+/** Whether an upload of any account is open that needs the asset's local file. */
+export async function isUploadJournaled(assetId: string): Promise<boolean> {
+  const folder = files.join(userDataFolder(), KIND.folderName);
+  const accounts = (await files.exists(folder)) ? (await files.readDir(folder)).filter(isUuid) : [];
+  const journal = openAssetUploadRecoveryJournal();
+  const records = await Promise.all(accounts.map((userId) => journal.list(userId)));
+  return records.flat().some((record) => record.assetId === assetId);
+}
+
+function userDataFolder(): string {
+  return files.dirname(PATHS.DB_DIR());
 }

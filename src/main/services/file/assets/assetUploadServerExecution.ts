@@ -22,7 +22,7 @@ import { isLeaseExpired, preparedUpload } from './assetUploadRecords.ts';
 import { createUploadRecovery, type RecoveredUpload, uploadPermits, whileActive } from './assetUploadRecovery.ts';
 import {
   type AssetUploadRecoveryRecord,
-  createAssetUploadRecoveryJournal,
+  openAssetUploadRecoveryJournal,
   type PreparedUpload,
 } from './assetUploadRecoveryJournal.ts';
 import {
@@ -66,8 +66,7 @@ export function createAssetUploadServerExecution({
     logger: console,
     ...options,
     get journal() {
-      // Made at the first upload: before it there may be no folder for it.
-      journal ??= createAssetUploadRecoveryJournal({ userDataDir: files.dirname(PATHS.DB_DIR()) });
+      journal ??= openAssetUploadRecoveryJournal();
       return journal;
     },
   };

@@ -1,7 +1,10 @@
 /** Asks for the deletion of server objects that this account created and nobody will use. */
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider as provider } from '../../../supabase/auth/authSessionProvider.ts';
-import { assetStorePorts, type CleanupAnswer } from './assetStorePorts.ts';
+import {
+  type AbortedImportCleanupAnswer,
+  scheduleAbortedBoardImportAssets,
+} from '../../assetLifecycle/boardImportAssetCleanupService.ts';
 import type { AssetUploadRemoteResult } from './assetUploadContract.ts';
 import { accountChanged } from './assetWriteAccountGuard.ts';
 import type { ExactCreatedAsset } from './preparedAsset.ts';
@@ -29,10 +32,10 @@ export async function scheduleUnreturnedCreatedAsset({
 }): Promise<void> {
   if (!userId || !exactAsset) return;
   try {
-    const answer = await schedule(userId, [exactAsset], () => {});
+    const answer = await scheduleAbortedBoardImportAssets({ userId, assets: [exactAsset] });
     if (isConfirmed(answer)) return;
-    const reason = answer.reason ?? answer.items?.[0]?.status ?? 'unknown';
-    console.warn('[asset:save] failed to schedule unreturned asset cleanup:', reason);
+    const reason = 'reason' in answer ? answer.reason : answer.items?.[0]?.status;
+    console.warn('[asset:save] failed to schedule unreturned asset cleanup:', reason ?? 'unknown');
   } catch (error) {
     console.warn('[asset:save] unreturned asset cleanup threw:', messageOf(error));
   }
@@ -46,32 +49,26 @@ export async function scheduleCreatedAssetCleanupOrThrow({
   userId: string | null;
   exactAsset: ExactCreatedAsset | null;
   expectedAccountScope: AccountScope;
-}): Promise<CleanupAnswer> {
+}): Promise<AbortedImportCleanupAnswer> {
   if (!userId || !exactAsset) throw codedError('asset_local_first_cleanup_identity_required');
   assertCurrent(scope);
-  const answer = await schedule(userId, [exactAsset], () => assertCurrent(scope));
+  const assertAccountCurrent = () => assertCurrent(scope);
+  const answer = await scheduleAbortedBoardImportAssets({ userId, assets: [exactAsset] }, { assertAccountCurrent });
   assertCurrent(scope);
   if (!isConfirmed(answer)) throw codedError('asset_local_first_cleanup_unconfirmed');
   return answer;
 }
 
-export async function scheduleAbortedBoardImportAssetsForCurrentAccount({
-  assets,
-}: {
-  assets: readonly ExactCreatedAsset[];
-}): Promise<CleanupAnswer> {
+export async function scheduleAbortedBoardImportAssetsForCurrentAccount({ assets }: { assets: unknown }) {
   const scope = provider.captureAccountScope();
   if (!scope.userId || !provider.isAccountScopeCurrent(scope)) {
-    return { ok: false, scheduled: 0, reason: 'missing_or_changed_account' };
+    return { ok: false, scheduled: 0, reason: 'missing_or_changed_account' } as const;
   }
-  return schedule(scope.userId, assets, () => assertCurrent(scope));
+  const assertAccountCurrent = () => assertCurrent(scope);
+  return scheduleAbortedBoardImportAssets({ userId: scope.userId, assets }, { assertAccountCurrent });
 }
 
-function schedule(userId: string, assets: readonly ExactCreatedAsset[], assertAccountCurrent: () => void) {
-  return assetStorePorts.references.scheduleAbortedBoardImportAssets({ userId, assets }, { assertAccountCurrent });
-}
-
-function isConfirmed({ ok, scheduled }: CleanupAnswer): boolean {
+function isConfirmed({ ok, scheduled }: AbortedImportCleanupAnswer): boolean {
   return ok && scheduled === 1;
 }
 

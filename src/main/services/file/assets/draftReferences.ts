@@ -2,13 +2,19 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import {
-  assetStorePorts,
-  type DraftReferenceMarker,
-  type MarkerAnswer,
-  type ReleaseAnswer,
-} from './assetStorePorts.ts';
+  markDraftNormalizedReferenceAsset,
+  releaseDraftNormalizedReferenceMarkers,
+} from '../../assetLifecycle/draftNormalizedReferenceService.ts';
+import { assetStorePorts, type DraftReferenceMarker, type ReleaseAnswer } from './assetStorePorts.ts';
 import type { AssetUploadRemoteResult } from './assetUploadContract.ts';
 import { captureRequiredAssetIpcAccountScope } from './assetWriteAccountGuard.ts';
+
+export interface MarkerAnswer {
+  ok: boolean;
+  skipped?: boolean;
+  reason?: string;
+  error?: unknown;
+}
 
 export interface DraftReferenceRelease {
   draftId: string;
@@ -34,9 +40,10 @@ export async function maybeMarkDraftNormalizedReference({
 }): Promise<MarkerAnswer | null> {
   if (!draftReferenceMarker) return null;
   const mark = { draftReferenceMarker, userId, assetObjectId: remote?.assetObjectId ?? null };
-  const answer = await assetStorePorts.references
-    .markDraftNormalizedReferenceAsset(mark)
-    .catch((error: unknown): MarkerAnswer => ({ ok: false, error }));
+  const answer: MarkerAnswer = await markDraftNormalizedReferenceAsset(mark).catch((error: unknown) => ({
+    ok: false,
+    error,
+  }));
   if (!answer.ok && !answer.skipped) {
     const { error, reason } = answer;
     const detail = (error instanceof Error && error.message) || reason || error || 'unknown';
@@ -49,7 +56,7 @@ export async function releaseDraftNormalizedReferences(release: DraftReferenceRe
   if (release.ownerScope === 'organization') return releasePreparedReferences(release);
   const { draftId, feature = null } = release;
   const userId = userIdOf(provider.getCurrentSession());
-  return assetStorePorts.references.releaseDraftNormalizedReferenceMarkers({ draftId, feature, userId });
+  return releaseDraftNormalizedReferenceMarkers({ draftId, feature, userId });
 }
 
 async function releasePreparedReferences(release: DraftReferenceRelease): Promise<ReleaseAnswer> {

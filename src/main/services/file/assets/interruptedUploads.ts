@@ -1,13 +1,11 @@
 /** Behind a sign-in: brings the uploads that an earlier run left open to their end, also of pictures never saved again. */
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
-import { PATHS } from '../../../utils/appPaths.ts';
-import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
-import { createAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
+import { type AssetUploadRecoveryJournal, openAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
 import * as execution from './assetUploadServerExecution.ts';
 
 export interface InterruptedUploadsOptions {
-  journal?: Pick<ReturnType<typeof createAssetUploadRecoveryJournal>, 'list'>;
+  journal?: Pick<AssetUploadRecoveryJournal, 'list'>;
   settle?: typeof execution.settle;
   /** Uploads that somebody else takes up under the same ids, when their board is opened. */
   isResumedElsewhere?: (writeId: string) => boolean;
@@ -17,7 +15,7 @@ export interface InterruptedUploadsOptions {
 export async function finishInterruptedUploads(
   scope: AccountScope,
   {
-    journal = createAssetUploadRecoveryJournal({ userDataDir: files.dirname(PATHS.DB_DIR()) }),
+    journal = openAssetUploadRecoveryJournal(),
     settle = execution.settle,
     isResumedElsewhere = () => false,
   }: InterruptedUploadsOptions = {},
