@@ -73,7 +73,7 @@ it.each([
   expect(normalizeTileManagerSettings({ [key]: value })).toHaveProperty(key, normal);
 });
 
-it('leaves settings in normal form as they are, whatever they were made from', () => {
+it('leaves settings in normal form as they are, whatever they were made from', async () => {
   const key = fc.constantFrom('__proto__', ...Object.keys(normalizeTileManagerSettings()));
   const pattern = fc.constantFrom(...SUPPORTED_GROUT_PATTERNS);
   const value = fc.oneof(
@@ -83,7 +83,7 @@ it('leaves settings in normal form as they are, whatever they were made from', (
     fc.string({ unit: 'binary' }),
     pattern,
   );
-  fc.assert(
+  await fc.assert(
     fc.property(fc.dictionary(key, value), pattern, (input, groutPattern) => {
       const settings = normalizeTileManagerSettings({ groutPattern, ...input });
       const again = normalizeTileManagerSettings(JSON.parse(JSON.stringify(settings)));
