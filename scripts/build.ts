@@ -4,11 +4,17 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { build } from 'vite';
+import { writeThirdPartyNotices } from './notices.ts';
 
 export const root = resolve(import.meta.dirname, '..');
 const SOURCES = ['src', 'server', 'package-lock.json', 'vite.config.ts', 'scripts/build.ts'];
+/** They bring binaries of their own. */
+export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** Read at run time from the bundle's folder, so they must stay files of their own. */
-const ENTRIES = { main: join(root, 'src/main/index.ts') };
+const ENTRIES = {
+  main: join(root, 'src/main/index.ts'),
+  installer: join(root, 'src/desktop/system/updater/installer.ts'),
+};
 
 export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?? join(root, 'dist')): Promise<string> {
   const mark = join(folder, 'built-from');
@@ -16,7 +22,13 @@ export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?
   if (existsSync(mark) && (await readFile(mark, 'utf8')) === sources) return folder;
   const staging = `${folder}.${process.pid}.building`;
   await mkdir(staging, { recursive: true });
-  await asProduction(() => Promise.all([buildPages(join(staging, 'pages')), buildMain(join(staging, 'main'))]));
+  await asProduction(() =>
+    Promise.all([
+      buildPages(join(staging, 'pages')),
+      buildMain(join(staging, 'main')),
+      writeThirdPartyNotices(join(staging, 'THIRD_PARTY_NOTICES.txt')),
+    ]),
+  );
   await writeFile(join(staging, 'built-from'), sources);
   await rm(folder, { recursive: true, force: true });
   await rename(staging, folder);
@@ -39,12 +51,13 @@ function buildPages(outDir: string) {
   return build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', build: { outDir, emptyOutDir: true } });
 }
 
-function buildMain(outDir: string) {
+export function buildMain(outDir: string, { bundlePackages = false } = {}) {
   return build({
     configFile: false,
     root,
     logLevel: 'warn',
     publicDir: false,
+    ssr: bundlePackages ? { noExternal: true, external: NATIVE_PACKAGES } : {},
     build: {
       outDir,
       ssr: true,

@@ -37,7 +37,7 @@ beforeAll(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {}); // No keyring here: the session says that it lasts for the run.
   cloud = await startCloud({ folder: path.join(folder, 'cloud') });
   Object.assign(process.env, cloud.environment, { PROJECT_WRITE_LEASE_ENABLED: '1' });
-  bindAppPaths({ userDataFolder: path.join(folder, 'data'), resourcesPath: '', packaged: false, platform: 'linux' });
+  bindAppPaths({ userDataFolder: path.join(folder, 'data'), packaged: false, platform: 'linux' });
 
   await authRepository.signUpWithEmail(credentials);
   await followLastMail();

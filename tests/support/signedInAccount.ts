@@ -9,7 +9,7 @@ const PASSWORD = 'correct horse';
 
 export function useCloud(cloud: CloudControl, userDataFolder: string): void {
   Object.assign(process.env, FULL_PRODUCT, cloud.environment);
-  bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: process.platform });
+  bindAppPaths({ userDataFolder, packaged: false, platform: process.platform });
 }
 
 /** Makes and confirms the account where there is none yet. */

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Application, Power, Updater } from '../../desktop/contract.ts';
 import { createFakeWindow } from '../services/window/fakeWindow.ts';
 import { createDesktopAutoUpdate, type LaunchOptions } from './desktopAutoUpdate.ts';
-import { createPendingUpdateStore, isNewerVersion } from './pendingUpdate.ts';
+import { createPendingUpdateStore } from './pendingUpdate.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -102,13 +102,4 @@ test('"Go back" in the close prompt ends the restart; a busy board refuses it', 
   busy.update.checkNow();
   await vi.advanceTimersByTimeAsync(1);
   expect(busy.update.restartNow()).toEqual({ ok: false, reason: 'busy' });
-});
-
-test.each([
-  ['1.2.10', '1.2.9', true],
-  ['1.2.3-beta', '1.2.3', false],
-  ['1.2', '1.1.0', false],
-  ['2.0.0', '10.0.0', false],
-])('%s after %s: %s', (candidate, current, newer) => {
-  expect(isNewerVersion(candidate, current)).toBe(newer);
 });

@@ -3,9 +3,10 @@
  * without a start or a person who asked for it, and whatever goes wrong, the program starts and runs normally.
  */
 import type { Application, AppWindow, Power, Updater } from '../../desktop/contract.ts';
+import { isNewerVersion } from '../../desktop/system/updater/release.ts';
 import type { UpdateRestartResult, UpdateState } from '../../shared/channels/app.ts';
 import type { CloseRecoveryChoice } from '../services/window/messageBoxes.ts';
-import { type createPendingUpdateStore, isNewerVersion, validVersion } from './pendingUpdate.ts';
+import { type createPendingUpdateStore, validVersion } from './pendingUpdate.ts';
 import type { SplashStatus } from './splashStatus.ts';
 
 export const FIRST_CHECK_DELAY_MS = 30_000;
@@ -65,7 +66,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
       const version = validVersion(release?.version);
       if (!version) {
         pending.clear();
-      } else if (state.status !== 'ready' || isNewerVersion(version, state.version)) {
+      } else if (state.status !== 'ready' || isNewerVersion(version, String(state.version))) {
         change({ status: 'downloading', version });
         void download(version);
       }

@@ -1,11 +1,12 @@
 /** The one updater of the process: made at launch when there is time for it, else by the background start. */
 import type { AppWindow, Desktop } from '../../desktop/contract.ts';
+import { isNewerVersion } from '../../desktop/system/updater/release.ts';
 import type { UpdateState } from '../../shared/channels/app.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { type AppChannels, sendEvent } from '../bridge/channels.ts';
 import type { CloseRecoveryChoice } from '../services/window/messageBoxes.ts';
 import { createDesktopAutoUpdate, type DesktopAutoUpdate, type LaunchOptions } from './desktopAutoUpdate.ts';
-import { createPendingUpdateStore, isNewerVersion } from './pendingUpdate.ts';
+import { createPendingUpdateStore } from './pendingUpdate.ts';
 
 export interface DesktopUpdateParts {
   desktop: Desktop;

@@ -14,15 +14,6 @@ export function validVersion(version: unknown): string | null {
   return typeof version === 'string' && VERSION_PATTERN.test(version) ? version : null;
 }
 
-/** Compares the three numbers; a suffix never counts. */
-export function isNewerVersion(candidate: unknown, current: unknown): boolean {
-  const next = numbersOf(candidate);
-  const now = numbersOf(current);
-  if (!next || !now) return false;
-  const differing = next.findIndex((number, index) => number !== now[index]);
-  return differing >= 0 && Number(next[differing]) > Number(now[differing]);
-}
-
 /** Remembers a downloaded release, so that an installer that fails is not tried again at every start. */
 export function createPendingUpdateStore(getFolder: () => string, files = localFileStorageService) {
   const path = () => join(getFolder(), PENDING_UPDATE_FILE);
@@ -70,10 +61,4 @@ export function createPendingUpdateStore(getFolder: () => string, files = localF
       }
     },
   };
-}
-
-function numbersOf(version: unknown): number[] | null {
-  if (typeof version !== 'string') return null;
-  const numbers = (version.split(/[-+]/)[0] ?? '').split('.').map(Number);
-  return numbers.length === 3 && numbers.every(Number.isSafeInteger) ? numbers : null;
 }

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import type { Application } from '../../desktop/contract.ts';
 
-type Place = Pick<Application, 'userDataFolder' | 'resourcesPath' | 'packaged' | 'platform'>;
+type Place = Pick<Application, 'userDataFolder' | 'packaged' | 'platform'>;
 
 let place: Place | null = null;
 
@@ -26,10 +26,7 @@ export const PATHS = Object.freeze({
   TEMP_DIR: () => userData('temp'),
   LOG_DIR: () => userData('logs'),
   PLUGIN_PATH: () => resource('public', 'tarvexboard_bridge.rbz'),
-  THIRD_PARTY_NOTICES: () =>
-    bound().packaged
-      ? path.join(bound().resourcesPath, 'THIRD_PARTY_NOTICES.txt')
-      : resource('dist-third-party', 'THIRD_PARTY_NOTICES.txt'),
+  THIRD_PARTY_NOTICES: () => resource('dist', 'THIRD_PARTY_NOTICES.txt'),
   /** Null where windows show the program's own icon anyway. */
   APP_WINDOW_ICON: () => {
     const { packaged, platform } = bound();

@@ -23,7 +23,7 @@ const LANES = 12;
 const receipt = z.strictObject({ success: z.literal(true), id: z.int() });
 const KINDS = [runProjectWrite, runHistoryWrite, runAssetWrite];
 
-bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: process.platform });
+bindAppPaths({ userDataFolder, packaged: false, platform: process.platform });
 provider.beginSessionIncarnation(testSession(userId));
 console.warn = () => {};
 

@@ -24,7 +24,7 @@ beforeAll(async () => {
   backEnd = await startTestBackEnd();
   vi.stubEnv('SUPABASE_URL', backEnd.url);
   vi.stubEnv('SUPABASE_ANON_KEY', 'public');
-  bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: 'linux' });
+  bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' });
   const page = { send: (...message: unknown[]) => told.push(message) };
   bindAuthPlatform({
     secrets: {

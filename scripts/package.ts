@@ -1,0 +1,131 @@
+/** Makes the installed form: one folder with the runtime, the bundled program and its pages, which the updater replaces whole. */
+import { createHash, createPrivateKey, createPublicKey } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { chmod, copyFile, cp, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { ZipFile } from 'yazl';
+import packageFacts from '../package.json' with { type: 'json' };
+import { type Release, signRelease } from '../src/desktop/system/updater/release.ts';
+import {
+  collectDesktopPublicConfig,
+  DESKTOP_PUBLIC_CONFIG_FILE_NAME,
+} from '../src/main/bootstrap/desktopPublicConfig.ts';
+import { buildMain, buildProgram, NATIVE_PACKAGES, root } from './build.ts';
+import { listFiles } from './files.ts';
+
+const platform = `${process.platform}-${process.arch}`;
+const windows = process.platform === 'win32';
+
+export interface PackageOptions {
+  /** Where the folder and its archive are put. */
+  target?: string;
+  version?: string;
+  env?: NodeJS.ProcessEnv;
+  /** Address of the release feed that the program reads. */
+  feed?: string;
+  /** PEM text. Its public half is built in, and it signs the release. */
+  signingKey?: string;
+}
+
+export async function packageProgram(
+  options: PackageOptions = {},
+): Promise<{ folder: string; archive: string | null }> {
+  const { target = join(root, 'out'), version = packageFacts.version, env = process.env, feed, signingKey } = options;
+  const config = collectDesktopPublicConfig(env);
+  if (!config.SUPABASE_URL || !config.SUPABASE_ANON_KEY) {
+    throw new Error(
+      'An installed program needs a server: set SUPABASE_URL and SUPABASE_ANON_KEY, or put them into .env.',
+    );
+  }
+  const name = `tarvexbrd-${version}-${platform}`;
+  const folder = join(target, name);
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(join(folder, 'dist'), { recursive: true });
+  const built = await buildProgram();
+  const publicKey = signingKey && createPublicKey(signingKey).export({ type: 'spki', format: 'pem' });
+  const updates = feed && publicKey ? { feed, publicKey } : null;
+  const facts = { name: 'tarvexbrd', version, type: 'module', packaged: true, updates };
+  await Promise.all([
+    cp(join(built, 'pages'), join(folder, 'dist', 'pages'), { recursive: true }),
+    copyFile(join(built, 'THIRD_PARTY_NOTICES.txt'), join(folder, 'dist', 'THIRD_PARTY_NOTICES.txt')),
+    buildMain(join(folder, 'dist', 'main'), { bundlePackages: true }),
+    ...(await withDependencies(NATIVE_PACKAGES)).map((path) =>
+      cp(join(root, path), join(folder, path), { recursive: true }),
+    ),
+    copyFile(process.execPath, join(folder, basename(process.execPath))),
+    writeFile(join(folder, DESKTOP_PUBLIC_CONFIG_FILE_NAME), JSON.stringify(config, null, 2)),
+    writeFile(join(folder, 'package.json'), JSON.stringify(facts, null, 2)),
+    writeLauncher(folder),
+  ]);
+  return { folder, archive: signingKey ? await writeRelease({ folder, target, name, version, signingKey }) : null };
+}
+
+async function writeLauncher(folder: string): Promise<void> {
+  const [file, text] = windows
+    ? ['tarvexbrd.cmd', '@"%~dp0node.exe" "%~dp0dist\\main\\main.js" %*\r\n']
+    : [
+        'tarvexbrd',
+        '#!/bin/sh\nhere=$(dirname "$(readlink -f "$0")")\nexec "$here/node" "$here/dist/main/main.js" "$@"\n',
+      ];
+  await writeFile(join(folder, file), text);
+  await chmod(join(folder, file), 0o755);
+}
+
+/** The packages' own folders and those of everything they need at run time, as far as they are for this computer. */
+async function withDependencies(names: readonly string[]): Promise<string[]> {
+  const found = new Set<string>();
+  const add = async (name: string): Promise<void> => {
+    const path = `node_modules/${name}`;
+    if (found.has(path)) return;
+    const text = await readFile(join(root, path, 'package.json'), 'utf8').catch(() => null);
+    if (!text) return;
+    found.add(path);
+    const { dependencies = {}, optionalDependencies = {} } = JSON.parse(text);
+    for (const dependency of Object.keys({ ...dependencies, ...optionalDependencies })) await add(dependency);
+  };
+  for (const name of names) await add(name);
+  return [...found];
+}
+
+/** The archive and its signed description, as a release feed serves them. */
+async function writeRelease(release: {
+  folder: string;
+  target: string;
+  name: string;
+  version: string;
+  signingKey: string;
+}): Promise<string> {
+  const { folder, target, name, version, signingKey } = release;
+  const archive = join(target, `${name}.zip`);
+  const zip = new ZipFile();
+  for (const path of await listFiles(folder)) {
+    zip.addFile(join(folder, path), path.replaceAll('\\', '/'), { mode: (await stat(join(folder, path))).mode });
+  }
+  zip.end();
+  await pipeline(zip.outputStream, createWriteStream(archive));
+  const hash = createHash('sha256');
+  for await (const bytes of createReadStream(archive)) hash.update(bytes);
+  const described: Release = {
+    version,
+    platform,
+    package: basename(archive),
+    size: (await stat(archive)).size,
+    sha256: hash.digest('hex'),
+  };
+  const signed = signRelease(described, createPrivateKey(signingKey));
+  await writeFile(join(target, `${platform}.json`), JSON.stringify(signed, null, 2));
+  return archive;
+}
+
+if (import.meta.main) {
+  try {
+    process.loadEnvFile(join(root, '.env'));
+  } catch {
+    // The settings may come from the environment itself.
+  }
+  const { TARVEXBRD_UPDATE_FEED: feed, TARVEXBRD_SIGNING_KEY_FILE: keyFile } = process.env;
+  const signingKey = keyFile ? await readFile(keyFile, 'utf8') : undefined;
+  const { folder, archive } = await packageProgram({ feed, signingKey });
+  console.log(archive ? `${folder}\n${archive}` : folder);
+}
