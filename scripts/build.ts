@@ -21,17 +21,21 @@ export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?
   const sources = await digest(SOURCES);
   if (existsSync(mark) && (await readFile(mark, 'utf8')) === sources) return folder;
   const staging = `${folder}.${process.pid}.building`;
-  await mkdir(staging, { recursive: true });
-  await asProduction(() =>
-    Promise.all([
-      buildPages(join(staging, 'pages')),
-      buildMain(join(staging, 'main')),
-      writeThirdPartyNotices(join(staging, 'THIRD_PARTY_NOTICES.txt')),
-    ]),
-  );
-  await writeFile(join(staging, 'built-from'), sources);
-  await rm(folder, { recursive: true, force: true });
-  await rename(staging, folder);
+  try {
+    await mkdir(staging, { recursive: true });
+    await asProduction(() =>
+      Promise.all([
+        buildPages(join(staging, 'pages')),
+        buildMain(join(staging, 'main')),
+        writeThirdPartyNotices(join(staging, 'THIRD_PARTY_NOTICES.txt')),
+      ]),
+    );
+    await writeFile(join(staging, 'built-from'), sources);
+    await rm(folder, { recursive: true, force: true });
+    await rename(staging, folder);
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
   return folder;
 }
 
