@@ -1,4 +1,5 @@
-import type { Unbuilt } from './form.ts';
+import type { PrepareImportImageAnswer, PrepareImportImageRequest } from '../assets/importImage.ts';
+import type { Call, Unbuilt } from './form.ts';
 
 export interface AssetCalls {
   'asset:save': Unbuilt;
@@ -38,7 +39,7 @@ export interface AssetCalls {
   'asset:schedule-aborted-board-import-assets': Unbuilt;
   'asset:release-draft-normalized-references': Unbuilt;
   'asset:save-temp': Unbuilt;
-  'asset:prepare-import-image': Unbuilt;
+  'asset:prepare-import-image': Call<PrepareImportImageRequest, PrepareImportImageAnswer>;
 }
 
 export interface AssetEvents {

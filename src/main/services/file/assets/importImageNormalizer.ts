@@ -3,10 +3,9 @@
  * without loss where that fits, "shrink" for files over the limit, no smaller than the limit needs.
  */
 import type { Metadata, Sharp, SharpOptions } from 'sharp';
+import type { ImportImageMode } from '../../../../shared/assets/importImage.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type ImageLibrary, INPUT_PIXEL_LIMIT, loadImageLibrary } from './imageLibrary.ts';
-
-export type ImportImageMode = 'convert' | 'shrink';
 
 export interface NormalizedImportImage {
   readonly buffer: Buffer<ArrayBuffer>;
