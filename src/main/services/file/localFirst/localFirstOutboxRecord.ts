@@ -1,0 +1,221 @@
+/** The durable record of one local-first upload: its form, and how it may change. Stored files keep exactly this form. */
+import { z } from 'zod';
+import { isSameValue } from '../../../../shared/board/plainValues.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { readExact } from '../../../../shared/records/exactRecord.ts';
+import { canonicalTime, isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { MAX_ASSET_UPLOAD_BYTES } from '../assets/assetUploadContract.ts';
+import { fileExt, mimeType } from '../assets/assetUploadShapes.ts';
+
+export const OUTBOX_VERSION = 1;
+
+/** Ids that windows make. */
+const identity = z.string().regex(/^(?!.*\.\.)[\w.:-]{1,200}$/);
+const side = z.number().min(48);
+const geometry = z.strictObject({ x: z.number(), y: z.number(), width: side, height: side });
+const admission = z.strictObject({ existingAsset: z.boolean(), uploadId: uuid, assetObjectId: uuid.nullable() });
+const terminal = z.strictObject({
+  status: z.literal('succeeded'),
+  assetId: sha256Hex,
+  assetObjectId: uuid,
+  /** This upload made the object; it did not find it. */
+  createdRemoteAsset: z.boolean(),
+});
+export const OUTBOX_STATES = [
+  'prepared',
+  'uploading',
+  'succeeded_unacked',
+  'failed',
+  'tombstoned',
+  'cleanup_pending',
+] as const;
+
+const recordShape = z
+  .strictObject({
+    version: z.literal(OUTBOX_VERSION),
+    revision: wholeNumber(1),
+    state: z.enum(OUTBOX_STATES),
+    /** The run of the program that the record belongs to. */
+    originProcessInstanceId: uuid,
+    userId: uuid,
+    accountGeneration: wholeNumber(),
+    boardId: identity,
+    nodeId: identity,
+    transferId: identity,
+    operationId: uuid,
+    assetId: sha256Hex,
+    localPath: z.string(),
+    mimeType,
+    fileExt,
+    sizeBytes: wholeNumber(1, MAX_ASSET_UPLOAD_BYTES),
+    writeId: uuid,
+    beginRequestId: uuid,
+    finalizeRequestId: uuid,
+    geometry,
+    admission: admission.nullable(),
+    terminal: terminal.nullable(),
+    /** Whether the write lease of the finished upload is known to be handed back. */
+    serverReleaseState: z.enum(['none', 'pending', 'settled']),
+    /** How far the window got in making the picture a part of its board. */
+    promotionState: z.enum(['none', 'intent', 'committed']),
+    errorCode: identity.nullable(),
+    createdAt: canonicalTime,
+    updatedAt: canonicalTime,
+  })
+  .refine(isConsistent);
+
+export type AssetLocalFirstOutboxRecord = Readonly<z.output<typeof recordShape>>;
+export type LocalFirstState = (typeof OUTBOX_STATES)[number];
+export type LocalFirstGeometry = z.output<typeof geometry>;
+export type LocalFirstAdmission = z.output<typeof admission>;
+export type LocalFirstTerminal = z.output<typeof terminal>;
+
+/** What an ordinary change never touches. */
+const LINEAGE_KEYS = [
+  ...([
+    'version',
+    'originProcessInstanceId',
+    'userId',
+    'accountGeneration',
+    'boardId',
+    'nodeId',
+    'transferId',
+  ] as const),
+  ...([
+    'operationId',
+    'assetId',
+    'localPath',
+    'mimeType',
+    'fileExt',
+    'sizeBytes',
+    'writeId',
+    'beginRequestId',
+  ] as const),
+  ...(['finalizeRequestId', 'createdAt'] as const),
+];
+const ALLOWED_TRANSITIONS: Readonly<Record<LocalFirstState, readonly LocalFirstState[]>> = {
+  prepared: ['uploading', 'failed', 'tombstoned'],
+  uploading: ['succeeded_unacked', 'failed', 'tombstoned'],
+  succeeded_unacked: ['tombstoned', 'cleanup_pending'],
+  failed: ['tombstoned'],
+  tombstoned: ['cleanup_pending'],
+  cleanup_pending: [],
+};
+const PROMOTION_RANK = { none: 0, intent: 1, committed: 2 };
+const SERVER_RELEASE_RANK = { none: 0, pending: 1, settled: 2 };
+
+export function readOutboxRecord(value: unknown): AssetLocalFirstOutboxRecord {
+  return readExact(recordShape, value, () => codedError('asset_local_first_outbox_invalid'));
+}
+
+export type OutboxPatch = Partial<
+  Pick<
+    AssetLocalFirstOutboxRecord,
+    'state' | 'geometry' | 'admission' | 'terminal' | 'serverReleaseState' | 'promotionState' | 'errorCode'
+  >
+>;
+
+/** The next revision, or a refusal of a change that no upload can go through. */
+export function planUpdate(
+  previous: AssetLocalFirstOutboxRecord,
+  patch: OutboxPatch,
+  now: number,
+): AssetLocalFirstOutboxRecord {
+  const next = nextRevision(previous, patch, now);
+  const mayChange =
+    (next.state === previous.state || ALLOWED_TRANSITIONS[previous.state].includes(next.state)) &&
+    PROMOTION_RANK[next.promotionState] >= PROMOTION_RANK[previous.promotionState] &&
+    SERVER_RELEASE_RANK[next.serverReleaseState] >= SERVER_RELEASE_RANK[previous.serverReleaseState] &&
+    (previous.admission === null || isSameValue(previous.admission, next.admission)) &&
+    (previous.terminal === null || isSameValue(previous.terminal, next.terminal)) &&
+    (next.promotionState === 'none' || isSameValue(previous.geometry, next.geometry));
+  if (!mayChange || !haveSameLineage(previous, next)) throw codedError('asset_local_first_outbox_lineage_changed');
+  return next;
+}
+
+/** Into another run of the program, or another sign-in of the same user. */
+export function planAdoption(
+  previous: AssetLocalFirstOutboxRecord,
+  owner: Pick<AssetLocalFirstOutboxRecord, 'originProcessInstanceId' | 'accountGeneration'>,
+  now: number,
+): AssetLocalFirstOutboxRecord {
+  const { originProcessInstanceId, accountGeneration } = owner;
+  const isOther =
+    originProcessInstanceId !== previous.originProcessInstanceId || accountGeneration !== previous.accountGeneration;
+  if (
+    !isOther ||
+    !isUuid(originProcessInstanceId) ||
+    !Number.isSafeInteger(accountGeneration) ||
+    accountGeneration < 0
+  ) {
+    throw codedError('asset_local_first_outbox_adoption_invalid');
+  }
+  return nextRevision(previous, { originProcessInstanceId, accountGeneration }, now);
+}
+
+export type UploadIds = Pick<AssetLocalFirstOutboxRecord, 'writeId' | 'beginRequestId' | 'finalizeRequestId'>;
+
+/** With new ids the upload begins anew; without them it goes on under its own, which the server may know already. */
+export function planRetry(
+  previous: AssetLocalFirstOutboxRecord,
+  newIds: UploadIds | null,
+  now: number,
+): AssetLocalFirstOutboxRecord {
+  if (previous.state !== 'failed' || (newIds && !Object.values(newIds).every(isUuid))) {
+    throw codedError('asset_local_first_outbox_retry_invalid');
+  }
+  const restart = newIds ? { ...newIds, admission: null, state: 'prepared' as const } : { state: 'uploading' as const };
+  return nextRevision(previous, { ...restart, terminal: null, errorCode: null }, now);
+}
+
+export function haveSameLineage(first: AssetLocalFirstOutboxRecord, second: AssetLocalFirstOutboxRecord): boolean {
+  return LINEAGE_KEYS.every((key) => first[key] === second[key]);
+}
+
+/** Whether something is left to do on the server, other than what only a window can decide. */
+export function isUnfinished({ state, errorCode, serverReleaseState }: AssetLocalFirstOutboxRecord): boolean {
+  if (state === 'succeeded_unacked' || state === 'cleanup_pending') return serverReleaseState === 'pending';
+  return state !== 'failed' || errorCode !== 'asset_local_first_local_file_unavailable';
+}
+
+function nextRevision(
+  previous: AssetLocalFirstOutboxRecord,
+  changes: Partial<AssetLocalFirstOutboxRecord>,
+  now: number,
+): AssetLocalFirstOutboxRecord {
+  // A clock that was set back must not stop an upload.
+  const updatedAt = new Date(Math.max(now, Date.parse(previous.createdAt))).toISOString();
+  return readOutboxRecord({ ...previous, ...changes, revision: previous.revision + 1, updatedAt });
+}
+
+interface Facts {
+  state: LocalFirstState;
+  assetId: string;
+  admission: LocalFirstAdmission | null;
+  terminal: LocalFirstTerminal | null;
+  serverReleaseState: string;
+  promotionState: string;
+  errorCode: string | null;
+  createdAt: string;
+  updatedAt: string;
+}
+
+function isConsistent(record: Facts): boolean {
+  const { state, admission, terminal, errorCode } = record;
+  const isAdmissionWhole = admission === null || admission.existingAsset === (admission.assetObjectId !== null);
+  const isReleaseKnown = (terminal === null) === (record.serverReleaseState === 'none');
+  if (record.updatedAt < record.createdAt || !isAdmissionWhole || !isReleaseKnown) return false;
+  if (terminal && (terminal.assetId !== record.assetId || !isEndOf(terminal, admission))) return false;
+  if (state === 'tombstoned') return true;
+  if (state === 'cleanup_pending') return terminal?.createdRemoteAsset === true;
+  if (state === 'succeeded_unacked') return terminal !== null && errorCode === null;
+  if (terminal || record.promotionState !== 'none') return false;
+  if (state === 'failed') return errorCode !== null;
+  return errorCode === null && (state === 'uploading' || admission === null);
+}
+
+/** An upload that found the object ends with that one; only one that found none can have made it. */
+function isEndOf({ createdRemoteAsset, assetObjectId }: LocalFirstTerminal, admission: LocalFirstAdmission | null) {
+  if (!admission || admission.existingAsset === createdRemoteAsset) return false;
+  return createdRemoteAsset || admission.assetObjectId === assetObjectId;
+}

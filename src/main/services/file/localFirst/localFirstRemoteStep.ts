@@ -1,0 +1,322 @@
+/** The server side of local-first uploads: sending a picture, handing its write lease back, and clearing up after it. */
+
+import { createPermits } from '../../../../shared/async/permits.ts';
+import type {
+  AssetLocalFirstResult,
+  LocalFirstErrorCode,
+  LocalFirstTimings,
+} from '../../../../shared/channels/assetLocalFirst.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import type { settleAssetUploadThroughServer, uploadAssetThroughServer } from '../assets/assetServerUpload.ts';
+import type {
+  AssetUploadFailure,
+  AssetUploadProgress,
+  AssetUploadRemoteResult,
+} from '../assets/assetUploadContract.ts';
+import {
+  resolveCreatedRemoteAssetExact,
+  type scheduleCreatedAssetCleanupOrThrow,
+} from '../assets/createdAssetCleanup.ts';
+import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
+import type { AssetLocalFirstOutboxRecord, UploadIds } from './localFirstOutboxRecord.ts';
+import { type LocalFirstTransfers, recordOf, type Transfer } from './localFirstTransfers.ts';
+
+export interface RemoteStepParts {
+  transfers: LocalFirstTransfers;
+  outbox: Pick<AssetLocalFirstOutbox, 'resetFailedForRetry'>;
+  uploadRemote: typeof uploadAssetThroughServer;
+  settleRemote: typeof settleAssetUploadThroughServer;
+  /** Resolves only when exactly this object is scheduled. */
+  scheduleCleanup: typeof scheduleCreatedAssetCleanupOrThrow;
+  /** The stored bytes, checked against the record. */
+  loadPreparedBuffer: (record: AssetLocalFirstOutboxRecord) => Promise<Uint8Array>;
+  accounts: Pick<AuthSessionProvider, 'isAccountScopeCurrent'>;
+  randomUUID: () => string;
+}
+
+export const REMOTE_CONCURRENCY_LIMIT = 5;
+const SETTLEMENT_ATTEMPTS = 3;
+const NO_TIMINGS: LocalFirstTimings = { queueAdmission: 0, executeRelease: 0, leaseSession: 0, r2Put: 0, finalize: 0 };
+const ACCOUNT_CHANGED_CODES = ['asset_write_account_changed', 'asset_upload_server_account_changed'];
+const CLEANUP_UNCONFIRMED = 'asset_local_first_cleanup_unconfirmed';
+/** An earlier attempt under these ids has ended on the server, without the picture. */
+const ENDED_WITHOUT_RESULT = 'asset_upload_server_recovery_completed_without_result';
+
+export type RemoteStep = ReturnType<typeof createRemoteStep>;
+
+export function createRemoteStep(parts: RemoteStepParts) {
+  const { transfers, accounts } = parts;
+  const permits = createPermits(REMOTE_CONCURRENCY_LIMIT);
+
+  /** Resolves once the step has begun or ended; at once when it has to wait for its turn. */
+  async function launch(transfer: Transfer, step: (begun: () => void) => Promise<void>): Promise<void> {
+    const { active, limit } = permits.inspect();
+    const { promise: begun, resolve } = Promise.withResolvers<void>();
+    transfer.step = permits
+      .run(() => step(resolve))
+      .catch((error: unknown) => {
+        console.warn('[asset:local-first] remote step ended:', codeOf(error) ?? error, transfer.operationId);
+      })
+      .finally(() => {
+        transfer.step = null;
+        transfers.forgetUnwatched(transfer);
+        resolve();
+      });
+    if (active < limit) await begun;
+  }
+
+  async function upload(transfer: Transfer, begun: () => void): Promise<void> {
+    await transfers.inTurn(transfer.operationId, () => {});
+    if (!transfers.isLive(transfer)) return;
+    if (transfer.isRemoved) return finishRemoved(transfer);
+    try {
+      assertCurrent(transfer);
+      if (recordOf(transfer).state === 'prepared') await transfers.write(transfer, () => ({ state: 'uploading' }));
+      transfer.status = 'uploading';
+      begun();
+      const remote = await send(transfer);
+      if (!transfers.isLive(transfer)) return;
+      if (!recordOf(transfer).terminal) await recordTerminal(transfer, remote);
+      await transfers.write(transfer, () => ({ serverReleaseState: 'settled' }));
+      succeed(transfer, { timingsMs: remote.timingsMs });
+    } catch (error) {
+      if (!transfers.isLive(transfer)) return;
+      if (!(await settleFailure(transfer, error))) return;
+    }
+    if (transfer.isRemoved) await finishRemoved(transfer);
+    else if (transfer.status === 'succeeded_unacked' && !isCurrent(transfer)) {
+      reportSettlementFailure(transfer, 'asset_local_first_account_changed');
+    } else transfers.deliver(transfer);
+  }
+
+  async function send(transfer: Transfer): Promise<AssetUploadRemoteResult> {
+    const buffer = await parts.loadPreparedBuffer(recordOf(transfer));
+    const attempt = () =>
+      parts.uploadRemote({
+        ...uploadOf(transfer),
+        buffer,
+        onProgress: (progress) => noteProgress(transfer, progress),
+      });
+    try {
+      return await attempt();
+    } catch (error) {
+      if (codeOf(error) !== ENDED_WITHOUT_RESULT || transfer.isRemoved) throw error;
+      await beginAnew(transfer);
+      return attempt();
+    }
+  }
+
+  async function beginAnew(transfer: Transfer): Promise<void> {
+    await transfers.write(transfer, () => ({ state: 'failed', errorCode: 'asset_local_first_remote_failed' }));
+    await transfers.inTurn(transfer.operationId, async () => {
+      transfer.record = await parts.outbox.resetFailedForRetry(recordOf(transfer), newUploadIds(parts.randomUUID));
+    });
+    await transfers.write(transfer, () => ({ state: 'uploading' }));
+  }
+
+  /** The upload waits for this, and a failure stops it: what the server did must be on disk before the next step. */
+  async function noteProgress(transfer: Transfer, progress: AssetUploadProgress): Promise<void> {
+    if (progress.phase === 'terminal') {
+      await recordTerminal(transfer, progress.result);
+      if (transfer.isRemoved || !isCurrent(transfer)) return;
+      succeed(transfer, { timingsMs: progress.result.timingsMs });
+      transfers.deliver(transfer);
+      return;
+    }
+    const { existingAsset, uploadId, assetObjectId } = progress;
+    const admission = { existingAsset, uploadId, assetObjectId: existingAsset ? assetObjectId : null };
+    const known = recordOf(transfer).admission;
+    if (known?.existingAsset && JSON.stringify(known) !== JSON.stringify(admission)) {
+      throw codedError('asset_local_first_admission_conflict');
+    }
+    await transfers.write(transfer, (record) => ({
+      state: transfer.isRemoved ? 'tombstoned' : 'uploading',
+      admission: record.admission ?? admission,
+    }));
+  }
+
+  async function recordTerminal(transfer: Transfer, remote: AssetUploadRemoteResult): Promise<void> {
+    const { assetObjectId, assetObject } = remote;
+    await transfers.write(transfer, ({ assetId, admission }) => {
+      const isExact = assetObject.id === assetObjectId && assetObject.asset_id === assetId;
+      const createdRemoteAsset = admission?.existingAsset === false && isExact;
+      const removedState = createdRemoteAsset ? 'cleanup_pending' : 'tombstoned';
+      return {
+        terminal: { status: 'succeeded', assetId, assetObjectId, createdRemoteAsset },
+        serverReleaseState: 'pending',
+        state: transfer.isRemoved ? removedState : 'succeeded_unacked',
+      };
+    });
+  }
+
+  /** False when the outcome was reported already. */
+  async function settleFailure(transfer: Transfer, error: unknown): Promise<boolean> {
+    if (!recordOf(transfer).terminal) {
+      const errorCode = errorCodeOf(error);
+      transfer.status = 'failed_unacked';
+      transfer.result = { ...namesOf(transfer), status: 'failed', errorCode, timingsMs: NO_TIMINGS };
+      transfer.isDelivered = false;
+      await transfers
+        .write(transfer, () => ({ state: transfer.isRemoved ? 'tombstoned' : 'failed', errorCode }))
+        // The window must learn of the failure all the same; the record goes on from where it is.
+        .catch((failure: unknown) => console.warn('[asset:local-first] failure not recorded:', codeOf(failure)));
+      return true;
+    }
+    if (transfer.status !== 'succeeded_unacked') succeed(transfer, { isRecovered: true });
+    return settleOrReport(transfer);
+  }
+
+  async function settleOrReport(transfer: Transfer): Promise<boolean> {
+    try {
+      await settleRelease(transfer);
+      return true;
+    } catch {
+      reportSettlementFailure(transfer, 'asset_local_first_remote_uncertain');
+      return false;
+    }
+  }
+
+  /** Hands the write lease of a finished upload back, if that is still open. */
+  async function settleRelease(transfer: Transfer): Promise<void> {
+    const { terminal, serverReleaseState } = recordOf(transfer);
+    if (!terminal || serverReleaseState === 'settled') return;
+    const { result } = await settleOnServer(transfer);
+    const isSame =
+      !result || (result.assetObjectId === terminal.assetObjectId && result.assetObject.asset_id === terminal.assetId);
+    if (!isSame) throw codedError('asset_local_first_terminal_settlement_conflict');
+    await transfers.write(transfer, () => ({ serverReleaseState: 'settled' }));
+  }
+
+  async function settleOnServer(transfer: Transfer, attempt = 1): ReturnType<typeof parts.settleRemote> {
+    try {
+      return await parts.settleRemote({ ...uploadOf(transfer), sizeBytes: recordOf(transfer).sizeBytes });
+    } catch (error) {
+      if (attempt === SETTLEMENT_ATTEMPTS) throw error;
+      return settleOnServer(transfer, attempt + 1);
+    }
+  }
+
+  function reportSettlementFailure(transfer: Transfer, errorCode: LocalFirstErrorCode): void {
+    if (transfer.isDelivered) return;
+    transfer.status = 'settlement_failed';
+    transfer.result = { ...namesOf(transfer), status: 'failed', errorCode, timingsMs: NO_TIMINGS };
+    transfers.deliver(transfer);
+    // The success is still to be told, once it is settled.
+    transfer.isDelivered = false;
+  }
+
+  /** Whatever a removed picture has left on the server. */
+  async function finishRemoved(transfer: Transfer): Promise<void> {
+    try {
+      if (recordOf(transfer).terminal) await cleanUp(transfer);
+      else await finishUnknown(transfer);
+    } catch (error) {
+      // The server collects unused objects by itself; the record says that this one was asked for.
+      if (codeOf(error) !== CLEANUP_UNCONFIRMED) throw error;
+    } finally {
+      transfers.forget(transfer);
+    }
+  }
+
+  /** Nobody knows how far the upload came: the server says it when the upload is brought to its end. */
+  async function finishUnknown(transfer: Transfer): Promise<void> {
+    const { result: remote } = await settleOnServer(transfer);
+    const { userId, assetId } = recordOf(transfer);
+    const exactAsset = resolveCreatedRemoteAssetExact({ remote, assetId });
+    await transfers.removeRecord(transfer);
+    if (exactAsset) await parts.scheduleCleanup({ userId, exactAsset, expectedAccountScope: transfer.scope });
+  }
+
+  /** True when the deletion of a created object was scheduled; an object that was only found stays. */
+  async function cleanUp(transfer: Transfer): Promise<boolean> {
+    if (!recordOf(transfer).terminal?.createdRemoteAsset) {
+      await settleRelease(transfer);
+      await transfers.removeRecord(transfer);
+      return false;
+    }
+    transfer.cleanup ??= deleteCreatedObject(transfer).finally(() => {
+      transfer.cleanup = null;
+    });
+    return transfer.cleanup;
+  }
+
+  async function deleteCreatedObject(transfer: Transfer): Promise<true> {
+    await settleRelease(transfer);
+    const { userId, assetId, terminal, state } = recordOf(transfer);
+    if (state !== 'cleanup_pending') await transfers.write(transfer, () => ({ state: 'cleanup_pending' }));
+    const exactAsset = terminal && { assetId, assetObjectId: terminal.assetObjectId };
+    await parts.scheduleCleanup({ userId, exactAsset, expectedAccountScope: transfer.scope });
+    await transfers.removeRecord(transfer);
+    return true;
+  }
+
+  function isCurrent({ scope }: Transfer): boolean {
+    return accounts.isAccountScopeCurrent(scope);
+  }
+
+  function assertCurrent(transfer: Transfer): void {
+    if (!isCurrent(transfer)) throw codedError('asset_upload_server_account_changed');
+  }
+
+  return {
+    isCurrent,
+    settleRelease,
+    cleanUp,
+    finishRemoved,
+    inspect: permits.inspect,
+    launchUpload: (transfer: Transfer) => launch(transfer, (begun) => upload(transfer, begun)),
+    launchRemoval: (transfer: Transfer) => launch(transfer, () => finishRemoved(transfer)),
+
+    /** For an upload that had ended before: tells its new route once nothing is open any more. */
+    launchTerminalSettlement: (transfer: Transfer) =>
+      launch(transfer, async () => {
+        if (transfer.isRemoved) return finishRemoved(transfer);
+        if (!isCurrent(transfer)) return reportSettlementFailure(transfer, 'asset_local_first_account_changed');
+        if (!(await settleOrReport(transfer))) return;
+        succeed(transfer, { isRecovered: true });
+        transfers.deliver(transfer);
+      }),
+  };
+}
+
+export function newUploadIds(randomUUID: () => string): UploadIds {
+  return { writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() };
+}
+
+/** Takes the success from the record. What was told already is not told again. */
+export function succeed(
+  transfer: Transfer,
+  { timingsMs = NO_TIMINGS, isRecovered = false }: { timingsMs?: LocalFirstTimings; isRecovered?: boolean },
+): void {
+  const { terminal, promotionState } = recordOf(transfer);
+  if (!terminal) return;
+  const { assetObjectId, createdRemoteAsset } = terminal;
+  const { queueAdmission, executeRelease, leaseSession, r2Put, finalize } = timingsMs;
+  transfer.status = 'succeeded_unacked';
+  transfer.result = {
+    ...{ ...namesOf(transfer), status: 'succeeded', assetObjectId, createdRemoteAsset },
+    timingsMs: { queueAdmission, executeRelease, leaseSession, r2Put, finalize },
+    ...(isRecovered && { recovered: true, promotionState }),
+  };
+}
+
+function namesOf(transfer: Transfer): Pick<AssetLocalFirstResult, 'operationId' | 'transferId' | 'assetId'> {
+  const { operationId, transferId, assetId } = recordOf(transfer);
+  return { operationId, transferId, assetId };
+}
+
+function uploadOf(transfer: Transfer) {
+  const { userId, assetId, fileExt, mimeType, writeId, beginRequestId, finalizeRequestId } = recordOf(transfer);
+  return {
+    ...{ userId, hash: assetId, ext: fileExt, mimeType, expectedAccountScope: transfer.scope },
+    recoveryIdentity: { writeId, beginRequestId, finalizeRequestId },
+  };
+}
+
+function errorCodeOf(error: unknown): LocalFirstErrorCode {
+  const { mutationUncertain, retryWithSameRequestId } = (error ?? {}) as Partial<AssetUploadFailure>;
+  if (mutationUncertain || retryWithSameRequestId) return 'asset_local_first_remote_uncertain';
+  if (ACCOUNT_CHANGED_CODES.includes(codeOf(error) ?? '')) return 'asset_local_first_account_changed';
+  return 'asset_local_first_remote_failed';
+}
