@@ -1,0 +1,184 @@
+/** Writes what the open canvas holds back into the row that the screens list, and refuses where it must not. */
+import { isRecord } from '../../../shared/ai/looseValues.ts';
+import { isBoardReadOnly } from '../../../shared/board/boardAccessMode.ts';
+import { isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
+import { BOARD_SNAPSHOT_SCHEMA_VERSION, isBoardSchemaFromFuture } from '../../../shared/board/boardSnapshotSchema.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
+import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import { findBoard } from '../state/projectsState.ts';
+
+type Projects = readonly ProjectRecord[];
+export type BoardBodyFields = Partial<BoardContent>;
+
+export type SaveRefusal =
+  | 'missing-board-id'
+  | 'board-not-found'
+  | 'board_read_only'
+  | 'board-body-not-loaded'
+  | 'board-schema-from-future'
+  | 'board-runtime-not-available';
+
+/** What the canvas says of itself. While it changes boards, its layers can belong to different ones. */
+export interface BoardRuntimeSnapshot extends BoardBodyFields {
+  boardId: string | null;
+  renderedBoardId?: string | null;
+  flowActiveBoardId?: string | null;
+  auxiliaryBoardId?: string | null;
+  runtimeAvailable: boolean;
+}
+
+export type SaveCheck = { ok: true; boardId: string; targetBoard: BoardRecord } | { ok: false; reason: SaveRefusal };
+
+export type SaveBoardToProjects = (
+  projects: Projects,
+  nodes: BoardContent['nodes'],
+  edges: BoardContent['edges'],
+  drawStrokesMap: BoardContent['drawStrokesMap'] | undefined,
+  boardId: string,
+  flowStrokes: BoardContent['flowStrokes'] | undefined,
+  globalReferences: BoardContent['globalReferences'] | undefined,
+  objectAnalysis: BoardContent['objectAnalysis'] | undefined,
+) => Projects;
+
+export function checkBoardSaveTarget(
+  projects: Projects,
+  boardId: string | null | undefined,
+  runtime: BoardRuntimeSnapshot,
+): SaveCheck {
+  const targetBoard = findBoard(projects, boardId)?.board;
+  const reason = !boardId ? 'missing-board-id' : targetBoard ? refusalOf(targetBoard) : 'board-not-found';
+  if (reason) return { ok: false, reason };
+  if (!boardId || !targetBoard || runtime.boardId !== boardId || runtime.runtimeAvailable !== true) {
+    return { ok: false, reason: 'board-runtime-not-available' };
+  }
+  return { ok: true, boardId, targetBoard };
+}
+
+export function saveBoardGuarded(
+  projects: Projects,
+  boardId: string | null | undefined,
+  runtime: BoardRuntimeSnapshot,
+  { saveBoardToProjects }: { saveBoardToProjects?: SaveBoardToProjects } = {},
+): { ok: true; boardId: string; nextProjects: Projects } | { ok: false; reason: SaveRefusal | 'missing-save-adapter' } {
+  const check = checkBoardSaveTarget(projects, boardId, runtime);
+  if (!check.ok) return check;
+  if (typeof saveBoardToProjects !== 'function') return { ok: false, reason: 'missing-save-adapter' };
+  return {
+    ok: true,
+    boardId: check.boardId,
+    nextProjects: write(saveBoardToProjects, projects, check.boardId, runtime),
+  };
+}
+
+/** The canvas draws a board in four layers. Only when all show the same one is its content that board's. */
+export function saveCurrentBoardIfRendered(
+  projects: Projects,
+  boardId: string | null | undefined,
+  runtime: BoardRuntimeSnapshot,
+  options: { currentBoardId: string | null; saveBoardToProjects?: SaveBoardToProjects },
+): Projects {
+  const board = findBoard(projects, boardId)?.board;
+  if (!boardId || !board || refusalOf(board) || typeof options.saveBoardToProjects !== 'function') return projects;
+  const layers = [
+    options.currentBoardId,
+    runtime.boardId,
+    runtime.renderedBoardId,
+    runtime.flowActiveBoardId,
+    runtime.auxiliaryBoardId,
+  ];
+  return layers.every((layer) => layer === boardId)
+    ? write(options.saveBoardToProjects, projects, boardId, runtime)
+    : projects;
+}
+
+export function mergeBoardBodyIntoProjects(
+  projects: Projects,
+  boardId: string | null | undefined,
+  body: BoardBodyFields,
+): Projects {
+  if (!boardId) return projects;
+  const merge = (board: BoardRecord): BoardRecord => {
+    if (board.id !== boardId) return board;
+    const refusal = refusalOf(board);
+    if (refusal === 'board-schema-from-future') warnOfFutureBody(board);
+    return refusal ? board : { ...board, ...body, bodyLoaded: true, updatedAt: Date.now() };
+  };
+  return projects.map((project) => ({ ...project, boards: project.boards.map(merge) }));
+}
+
+/** As the other functions here take it. */
+export const saveBoardToProjects: SaveBoardToProjects = (
+  projects,
+  nodes,
+  edges,
+  drawStrokesMap,
+  boardId,
+  flowStrokes,
+  globalReferences,
+  objectAnalysis,
+) =>
+  mergeBoardBodyIntoProjects(projects, boardId, {
+    nodes,
+    edges,
+    drawStrokesMap: drawStrokesMap ?? {},
+    flowStrokes: flowStrokes ?? [],
+    globalReferences: globalReferences ?? [],
+    objectAnalysis: objectAnalysis ?? {},
+  });
+
+export interface SaveTarget {
+  shouldSave: boolean;
+  saveBoardId: string | null;
+  /** The canvas still holds another board's content. */
+  stale: boolean;
+}
+
+export function decideBoardSaveTarget(change: {
+  contentSourceBoardId?: string | null;
+  saveTargetBoardId?: string | null;
+  skipSourceBoardSave?: boolean;
+}): SaveTarget {
+  const { contentSourceBoardId, saveTargetBoardId, skipSourceBoardSave = false } = change;
+  const stale =
+    !skipSourceBoardSave &&
+    Boolean(saveTargetBoardId) &&
+    contentSourceBoardId !== undefined &&
+    contentSourceBoardId !== saveTargetBoardId;
+  if (skipSourceBoardSave || !saveTargetBoardId || stale) return { shouldSave: false, saveBoardId: null, stale };
+  return { shouldSave: true, saveBoardId: saveTargetBoardId, stale: false };
+}
+
+/** What became of the wish to drop this computer's copy of a board; null needs no word. */
+export function removeLocalCopyNotice(answer: { removed?: boolean; reason?: string }) {
+  if (answer.removed === true) return { type: 'success', key: 'board.saveConflict.removeLocalCopyDone' } as const;
+  if (answer.reason === 'board_live_on_server') return null;
+  return answer.reason === 'board_already_absent'
+    ? ({ type: 'info', key: 'board.saveConflict.removeLocalCopyAlreadyGone' } as const)
+    : ({ type: 'warning', key: 'board.saveConflict.removeLocalCopyFailed' } as const);
+}
+
+function refusalOf(board: BoardRecord): SaveRefusal | null {
+  if (isBoardReadOnly(board)) return 'board_read_only';
+  if (!isBoardBodyLoaded(board)) return 'board-body-not-loaded';
+  return isBoardSchemaFromFuture(board) ? 'board-schema-from-future' : null;
+}
+
+function write(save: SaveBoardToProjects, projects: Projects, boardId: string, runtime: BoardRuntimeSnapshot) {
+  const { nodes, edges, drawStrokesMap, flowStrokes, globalReferences, objectAnalysis } = runtime;
+  return save(
+    projects,
+    Array.isArray(nodes) ? nodes : [],
+    Array.isArray(edges) ? edges : [],
+    isRecord(drawStrokesMap) ? drawStrokesMap : {},
+    boardId,
+    flowStrokes,
+    globalReferences,
+    objectAnalysis,
+  );
+}
+
+function warnOfFutureBody(board: BoardRecord): void {
+  console.warn(
+    `[boardPersistence] skip save: board ${board.id} body schema v${board.schemaVersion} is newer than this app supports (v${BOARD_SNAPSHOT_SCHEMA_VERSION}). Update the app to edit this board.`,
+  );
+}

@@ -1,0 +1,81 @@
+/** One attempt to save a body to its row, and what its answer means for the next one. */
+import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
+import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
+import { BOARD_CANVAS_NOT_FOUND, saveBoardRowWithCas } from '../../../shared/board/boardSaveCas.ts';
+import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/boardSnapshotSchema.ts';
+import type { BoardWriteError } from '../../../shared/board/boardWriteError.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { isFlagOn } from '../../bridge/index.ts';
+
+export interface BodyPlace {
+  userId: string;
+  /** The folder that the row lies in. */
+  projectId: string;
+  boardId: string;
+  canvasId: string;
+}
+
+export type SaveOutcome =
+  | { kind: 'saved'; revision: number; updatedAt: string }
+  /** Somebody wrote the row since; whether its body is another one has to be read. */
+  | { kind: 'stale'; serverRevision: number | null }
+  | { kind: 'moved'; projectId: string }
+  /** The row, or this board of it, is deleted. */
+  | { kind: 'gone'; code: string }
+  /** Perhaps it was saved, perhaps not. */
+  | { kind: 'unreachable' }
+  /** The body is on its way into a shared document. */
+  | { kind: 'blocked' }
+  | { kind: 'refused'; code: string };
+
+const GONE = ['board_tombstoned', 'board_not_found', BOARD_CANVAS_NOT_FOUND];
+const BODY_WRITE_BLOCKED = 'board_collaboration_snapshot_body_write_blocked';
+/** States of the database and its gateway that pass: connection, resources, rollback, operator, internal, token. */
+const PASSING_STATES = /^(08|40|53|57|58|XX|PGRST0|PGRST3)/;
+
+export async function saveBody(
+  client: BoardDataClient,
+  place: BodyPlace,
+  body: { content: BoardContent; revision: number; lifecycleVersion: number | null },
+): Promise<SaveOutcome> {
+  const { content, revision, lifecycleVersion } = body;
+  try {
+    const receipt = await saveBoardRowWithCas(client, {
+      ...place,
+      expectedRevision: revision,
+      expectedLifecycleVersion: lifecycleVersion,
+      lifecycleFenceEnabled: isFlagOn('PERSONAL_BOARD_TRASH_UI_ENABLED'),
+      // Name, star and picture have writes of their own, and are left as they are.
+      row: {
+        canvas_id: place.canvasId,
+        node_count: content.nodes.length,
+        nodes_json: content.nodes,
+        edges_json: content.edges,
+        draw_strokes_map_json: content.drawStrokesMap,
+        flow_strokes_json: content.flowStrokes,
+        global_references_json: content.globalReferences,
+        object_analysis_json: content.objectAnalysis,
+        planning_json: content.planning,
+        schema_version: BOARD_SNAPSHOT_SCHEMA_VERSION,
+      },
+    });
+    return { kind: 'saved', revision: receipt.revision, updatedAt: receipt.updated_at };
+  } catch (error) {
+    return outcomeOf(error);
+  }
+}
+
+function outcomeOf(error: unknown): SaveOutcome {
+  const code = codeOf(error);
+  const { serverRevision, currentProjectId } = error as Partial<BoardWriteError>;
+  if (code === 'board_save_stale') {
+    return { kind: 'stale', serverRevision: normalizeBoardRevision(serverRevision) };
+  }
+  if (code === 'board_scope_mismatch' && currentProjectId) return { kind: 'moved', projectId: currentProjectId };
+  if (code && GONE.includes(code)) return { kind: 'gone', code };
+  if (messageOf(error) === BODY_WRITE_BLOCKED) return { kind: 'blocked' };
+  if (!code || code === 'board_save_unconfirmed' || PASSING_STATES.test(code)) return { kind: 'unreachable' };
+  // A refusal raised by a procedure says what it is in its message.
+  return { kind: 'refused', code: code === 'P0001' ? messageOf(error) : code };
+}

@@ -1,0 +1,31 @@
+export interface GatheredRun {
+  ask(): void;
+  cancel(): void;
+}
+
+/** One run for many requests: `delayMs` after the last of them, but no later than `longestMs` after the first. */
+export function createGatheredRun(run: () => void, times: { delayMs: number; longestMs: number }): GatheredRun {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let latest = 0;
+
+  function cancel(): void {
+    clearTimeout(timer);
+    timer = undefined;
+  }
+
+  return {
+    ask() {
+      const now = Date.now();
+      if (timer === undefined) latest = now + times.longestMs;
+      clearTimeout(timer);
+      timer = setTimeout(
+        () => {
+          timer = undefined;
+          run();
+        },
+        Math.max(0, Math.min(times.delayMs, latest - now)),
+      );
+    },
+    cancel,
+  };
+}

@@ -1,0 +1,135 @@
+/**
+ * Board bodies on this computer: each edit stands here before it travels, and a board that was open once can be opened
+ * again without a connection. What the server has not taken yet is never thrown away, also not by signing out.
+ */
+import type { BoardContent } from '../../../shared/board/model.ts';
+import type { BodyPrint } from './bodyPrints.ts';
+
+export interface BodyKey {
+  userId: string;
+  boardId: string;
+  canvasId: string;
+}
+
+/** All about a kept body but its content. */
+export interface KeptBodyMark extends BodyKey {
+  /** What the row was called and which folder it lay in, for a row that no list names any more. */
+  name: string;
+  projectId: string;
+  /** The server's revision that the body grew out of; null when the server never had it. */
+  revision: number | null;
+  lifecycleVersion: number | null;
+  /** What the server held then, and everything that this body has been since. */
+  ancestors: readonly BodyPrint[];
+  /** The server has not taken it yet. */
+  unsaved: boolean;
+  keptAt: number;
+}
+
+export interface KeptBodies {
+  keep(mark: KeptBodyMark, content: BoardContent): Promise<void>;
+  /** The content stays as it is. */
+  mark(mark: KeptBodyMark): Promise<void>;
+  read(key: BodyKey): Promise<{ mark: KeptBodyMark; content: BoardContent } | null>;
+  unsaved(userId: string): Promise<KeptBodyMark[]>;
+  drop(key: BodyKey): Promise<void>;
+}
+
+const DATABASE = 'tarvexbrd-boards';
+/** Saved bodies beyond these go, the oldest first. */
+const MOST_SAVED_BODIES = 40;
+
+export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = openOnce()): KeptBodies {
+  /** Resolves when the work has reached the disk: a killed program must not lose it. */
+  async function write(work: (marks: IDBObjectStore, contents: IDBObjectStore) => void): Promise<void> {
+    const database = await openDatabase();
+    const transaction = database.transaction(['marks', 'contents'], 'readwrite', { durability: 'strict' });
+    work(transaction.objectStore('marks'), transaction.objectStore('contents'));
+    await new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(transaction.error);
+    });
+  }
+
+  async function marksOf(userId: string): Promise<KeptBodyMark[]> {
+    const database = await openDatabase();
+    return answerOf(database.transaction('marks').objectStore('marks').getAll(marksOfUser(userId)));
+  }
+
+  return {
+    async keep(mark, content) {
+      await write((marks, contents) => {
+        marks.put(mark);
+        contents.put(content, keyOf(mark));
+      });
+    },
+    mark: (mark) =>
+      write((marks, contents) => {
+        marks.put(mark);
+        // In the same step, so that a body that is being edited again is never taken for a saved one.
+        marks.getAll(marksOfUser(mark.userId)).onsuccess = ({ target }) => {
+          for (const key of surplusOf((target as IDBRequest<KeptBodyMark[]>).result).map(keyOf)) {
+            marks.delete(key);
+            contents.delete(key);
+          }
+        };
+      }),
+    async read(key) {
+      const database = await openDatabase();
+      const transaction = database.transaction(['marks', 'contents']);
+      const [mark, content] = await Promise.all([
+        answerOf<KeptBodyMark | undefined>(transaction.objectStore('marks').get(keyOf(key))),
+        answerOf<BoardContent | undefined>(transaction.objectStore('contents').get(keyOf(key))),
+      ]);
+      return mark && content ? { mark, content } : null;
+    },
+    unsaved: async (userId) => (await marksOf(userId)).filter(({ unsaved }) => unsaved),
+    drop: (key) =>
+      write((marks, contents) => {
+        marks.delete(keyOf(key));
+        contents.delete(keyOf(key));
+      }),
+  };
+}
+
+function keyOf({ userId, boardId, canvasId }: BodyKey): [string, string, string] {
+  return [userId, boardId, canvasId];
+}
+
+function marksOfUser(userId: string): IDBKeyRange {
+  return IDBKeyRange.bound([userId], [userId, []]);
+}
+
+function surplusOf(marks: readonly KeptBodyMark[]): KeptBodyMark[] {
+  const saved = marks.filter(({ unsaved }) => !unsaved);
+  return saved.sort((a, b) => b.keptAt - a.keptAt).slice(MOST_SAVED_BODIES);
+}
+
+function openOnce(): () => Promise<IDBDatabase> {
+  let opening: Promise<IDBDatabase> | null = null;
+  return () => {
+    opening ??= openDatabase().catch((error) => {
+      opening = null;
+      throw error;
+    });
+    return opening;
+  };
+}
+
+function openDatabase(): Promise<IDBDatabase> {
+  const request = indexedDB.open(DATABASE, 1);
+  request.onupgradeneeded = () => {
+    request.result.createObjectStore('marks', { keyPath: ['userId', 'boardId', 'canvasId'] });
+    request.result.createObjectStore('contents');
+  };
+  return answerOf(request);
+}
+
+function answerOf<Answer>(request: IDBRequest<Answer>): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}
+
+export const keptBodies = createKeptBodies();

@@ -1,0 +1,185 @@
+import * as fc from 'fast-check';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { BOARD_ID } from '../../../shared/board/testBoards.ts';
+import { createTestKeeper, createTestRow, type Line, labelsOf, openTestBody, textBoard } from './testRow.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const soon = () => vi.advanceTimersByTimeAsync(60_000);
+
+describe('saving', () => {
+  it('gathers edits into one save, and tells each edit when it is safe', async () => {
+    const row = createTestRow();
+    const { body } = await openTestBody(row, createTestKeeper());
+    const first = body.change(textBoard('a'));
+    const second = body.change(textBoard('a', 'b'));
+    expect(body.state.getState()).toEqual({ status: 'saving' });
+    await soon();
+    await Promise.all([first.savedLocally, second.savedLocally]);
+    expect(await first.savedRemotely).toEqual({ revision: 2, acceptedSequence: null });
+    expect(row.saves).toBe(1);
+    expect(labelsOf(row.held.content)).toEqual(['a', 'b']);
+    expect(body.state.getState()).toEqual({ status: 'saved' });
+  });
+
+  it('does not call an edit saved that came while an older body travelled', async () => {
+    const row = createTestRow();
+    const answer = Promise.withResolvers<void>();
+    const { body } = await openTestBody(row, createTestKeeper(), {
+      save: async (sent) => {
+        const outcome = await row.save(sent);
+        await answer.promise;
+        return outcome;
+      },
+    });
+    body.change(textBoard('old'));
+    await soon();
+    let isSaved = false;
+    body.change(textBoard('new')).savedRemotely.then(() => {
+      isSaved = true;
+    });
+    answer.resolve();
+    await vi.advanceTimersByTimeAsync(100);
+    expect([isSaved, labelsOf(row.held.content)]).toEqual([false, ['old']]);
+    await soon();
+    expect([isSaved, labelsOf(row.held.content)]).toEqual([true, ['new']]);
+  });
+
+  it('goes on by itself when the server can be reached again', async () => {
+    const row = createTestRow();
+    row.line = 'down';
+    const { body } = await openTestBody(row, createTestKeeper());
+    body.change(textBoard('a'));
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(body.state.getState()).toEqual({ status: 'waiting', reason: 'offline' });
+    expect(body.isSafeHere()).toBe(true);
+    row.line = 'up';
+    await soon();
+    expect(labelsOf(row.held.content)).toEqual(['a']);
+  });
+
+  it('waits for its own change of the name instead of losing against it', async () => {
+    const row = createTestRow();
+    const { body, rows } = await openTestBody(row, createTestKeeper());
+    body.change(textBoard('a'));
+    await rows.turn(BOARD_ID, async () => {
+      await vi.advanceTimersByTimeAsync(3_000);
+      row.writeElsewhere();
+      rows.moveOn(BOARD_ID, 1, 2);
+    });
+    await soon();
+    expect([row.saves, body.state.getState().status]).toEqual([1, 'saved']);
+  });
+
+  it('stops asking when the answers of the server contradict each other', async () => {
+    const row = createTestRow();
+    const { body } = await openTestBody(row, createTestKeeper(), {
+      save: async () => {
+        row.saves += 1;
+        return { kind: 'stale', serverRevision: 1 };
+      },
+    });
+    body.change(textBoard('a'));
+    await vi.advanceTimersByTimeAsync(1_600);
+    expect(row.saves).toBeLessThan(10);
+    expect(body.state.getState()).toEqual({ status: 'waiting', reason: 'offline' });
+  });
+});
+
+describe('another version elsewhere', () => {
+  async function conflict() {
+    const row = createTestRow();
+    const kept = createTestKeeper();
+    const opened = await openTestBody(row, kept);
+    row.writeElsewhere(textBoard('theirs'));
+    opened.body.change(textBoard('mine'));
+    await soon();
+    return { row, kept, ...opened };
+  }
+
+  it('keeps the own one until the person has chosen', async () => {
+    const { row, kept, body, rows } = await conflict();
+    expect(body.state.getState()).toEqual({ status: 'newer-elsewhere' });
+    expect(rows.latchOf(BOARD_ID)).toEqual({ code: 'board_save_stale', serverRevision: 2 });
+    body.change(textBoard('mine', 'too'));
+    await soon();
+    expect(labelsOf(row.held.content)).toEqual(['theirs']);
+    expect([...kept.held.values()].map(({ mark, content }) => [mark.unsaved, labelsOf(content)])).toEqual([
+      [true, ['mine', 'too']],
+    ]);
+    const again = await openTestBody(row, kept);
+    await again.body.save();
+    expect(again.body.state.getState()).toEqual({ status: 'newer-elsewhere' });
+  });
+
+  it.each([
+    ['mine', ['mine'], 0],
+    ['theirs', ['theirs'], 1],
+  ] as const)('takes %s', async (choice, held, shownTimes) => {
+    const { row, body, shown, rows } = await conflict();
+    await body.resolveConflict(choice);
+    expect(labelsOf(row.held.content)).toEqual(held);
+    expect(labelsOf(body.content)).toEqual(held);
+    expect([shown.length, body.state.getState().status, rows.latchOf(BOARD_ID)]).toEqual([shownTimes, 'saved', null]);
+  });
+
+  it('is shown at once where nothing was edited', async () => {
+    const row = createTestRow();
+    const { body, rows, shown } = await openTestBody(row, createTestKeeper());
+    row.writeElsewhere(textBoard('theirs'));
+    rows.hearOf(BOARD_ID, 2);
+    await body.followRow();
+    expect(shown.map(labelsOf)).toEqual([['theirs']]);
+    body.change(textBoard('theirs', 'mine'));
+    await soon();
+    expect(labelsOf(row.held.content)).toEqual(['theirs', 'mine']);
+  });
+
+  it('joins with the own one where each side changed another part', async () => {
+    const row = createTestRow();
+    const { body } = await openTestBody(row, createTestKeeper());
+    row.writeElsewhere({ ...row.held.content, planning: { tasks: ['theirs'] } });
+    body.change(textBoard('mine'));
+    await soon();
+    expect([labelsOf(row.held.content), row.held.content.planning]).toEqual([['mine'], { tasks: ['theirs'] }]);
+  });
+});
+
+/** Whatever happens on the way, the newest edit arrives, and no own step is taken for somebody else's. */
+it('never loses the newest edit', async () => {
+  type Event = Line | 'edit' | 'undo' | 'rename' | 'crash' | 'wait';
+  const events = fc.array(
+    fc.constantFrom<Event>('up', 'down', 'lost', 'edit', 'edit', 'undo', 'rename', 'crash', 'wait'),
+    { maxLength: 24 },
+  );
+  await fc.assert(
+    fc.asyncProperty(events, async (story) => {
+      const row = createTestRow();
+      const kept = createTestKeeper();
+      let { body } = await openTestBody(row, kept);
+      const past = [body.content];
+      for (const [step, event] of story.entries()) {
+        if (event === 'edit') past.push(textBoard(`edit ${step}`));
+        if (event === 'undo' && past.length > 1) past.pop();
+        if (event === 'edit' || event === 'undo')
+          body.change(textBoard(...(labelsOf(past.at(-1) as never) as string[])));
+        else if (event === 'rename') row.writeElsewhere();
+        else if (event === 'wait') await vi.advanceTimersByTimeAsync(1_700);
+        else if (event === 'crash') {
+          await body.keepHere();
+          body.close();
+          if (row.line !== 'up') row.line = 'up';
+          ({ body } = await openTestBody(row, kept));
+          void body.save();
+        } else row.line = event;
+      }
+      row.line = 'up';
+      await body.save();
+      await vi.advanceTimersByTimeAsync(200_000);
+      expect(body.state.getState()).toEqual({ status: 'saved' });
+      expect(labelsOf(row.held.content)).toEqual(labelsOf(past.at(-1) as never));
+    }),
+    { numRuns: 300 },
+  );
+});

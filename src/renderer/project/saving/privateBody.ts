@@ -1,0 +1,299 @@
+/**
+ * The body of one open board that lives in its own row. Every edit is kept on this computer first and saved to the
+ * server a moment later, always as a step from the body that the server is known to hold.
+ */
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardRows } from './boardRows.ts';
+import { type BodyPrint, printOf, reconcileBody } from './bodyPrints.ts';
+import type { BodyPlace, SaveOutcome } from './bodySave.ts';
+import { createGatheredRun } from './gatheredRun.ts';
+import type { KeptBodies, KeptBodyMark } from './keptBodies.ts';
+import { createMilestone } from './milestone.ts';
+
+export type SavingState =
+  | { status: 'saved' }
+  | { status: 'saving' }
+  /** Kept on this computer; saving goes on by itself. */
+  | { status: 'waiting'; reason: 'offline' | 'sharing' }
+  /** Somebody saved another version. The person chooses; until then this one is kept here. */
+  | { status: 'newer-elsewhere' }
+  | { status: 'deleted-elsewhere' }
+  /** The server does not take this body; it is tried again with the next edit. */
+  | { status: 'refused'; code: string };
+
+export interface ServerBody {
+  content: BoardContent;
+  revision: number;
+  lifecycleVersion: number | null;
+}
+
+export type ServerRead = { kind: 'body'; body: ServerBody } | { kind: 'gone' } | { kind: 'unreachable' };
+
+/** What the body stands on when it is opened. */
+export interface OpenedBody extends Pick<KeptBodyMark, 'revision' | 'lifecycleVersion' | 'ancestors' | 'unsaved'> {
+  content: BoardContent;
+}
+
+export interface PrivateBodyOptions {
+  place: Omit<BodyPlace, 'projectId'>;
+  opened: OpenedBody;
+  rows: BoardRows;
+  kept: KeptBodies;
+  /** What the row is called now, and where it lies. */
+  row: () => { name: string; projectId: string };
+  /** False while nobody can say whether the row may be written. */
+  mayWrite: () => boolean;
+  save: (body: ServerBody) => Promise<SaveOutcome>;
+  read: () => Promise<ServerRead>;
+  onMoved: (projectId: string) => void;
+  onSaved: (saved: { content: BoardContent; revision: number; updatedAt: string }) => void;
+  /** Shows content that did not come from this window. */
+  onForeignContent: (content: BoardContent) => void;
+}
+
+export type PrivateBody = ReturnType<typeof createPrivateBody>;
+
+const KEEP_TIMES = { delayMs: 300, longestMs: 2_000 };
+const SAVE_TIMES = { delayMs: 1_500, longestMs: 10_000 };
+const FIRST_RETRY_MS = 2_000;
+const LONGEST_RETRY_MS = 60_000;
+const MOST_ANCESTORS = 24;
+/** More than this in one go means that the server's words contradict each other. */
+const MOST_STEPS = 5;
+
+export function createPrivateBody(options: PrivateBodyOptions) {
+  const { place, rows, kept } = options;
+  const { boardId } = place;
+  const state: StoreApi<SavingState> = createStore(() => ({ status: options.opened.unsaved ? 'saving' : 'saved' }));
+  const base = rows.stand(boardId, options.opened.revision);
+  let { content, lifecycleVersion, ancestors } = options.opened;
+  let keptContent: BoardContent | null = options.opened.unsaved ? content : null;
+  let savedContent: BoardContent | null = options.opened.unsaved ? null : content;
+  /** False while a save may have arrived that was never answered. */
+  let isFirstAncestorCurrent = !options.opened.unsaved;
+  let foreign: ServerBody | null = null;
+  let retries = 0;
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  let closed = false;
+
+  const keptHere = createMilestone<void>();
+  const savedThere = createMilestone<{ revision: number; acceptedSequence: null }>();
+  const keeping = createGatheredRun(() => void keepHere(), KEEP_TIMES);
+  const saving = createGatheredRun(() => void save(), SAVE_TIMES);
+
+  const show = (next: SavingState) => state.setState(next, true);
+  const isStopped = () => closed || ['newer-elsewhere', 'deleted-elsewhere'].includes(state.getState().status);
+  const markOf = (unsaved: boolean): KeptBodyMark => ({
+    ...place,
+    ...options.row(),
+    revision: base.revision,
+    lifecycleVersion,
+    ancestors,
+    unsaved,
+    keptAt: Date.now(),
+  });
+
+  /** Answers the content that it kept. Never fails: what this computer cannot keep may still reach the server. */
+  async function keepHere(): Promise<BoardContent> {
+    keeping.cancel();
+    const waiting = keptHere.take();
+    const wanted = content;
+    if (wanted !== keptContent && wanted !== savedContent) {
+      ancestors = withAncestor(ancestors, printOf(boardId, wanted));
+      try {
+        await kept.keep(markOf(true), wanted);
+      } catch (error) {
+        console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
+        waiting.missed();
+        return wanted;
+      }
+      keptContent = wanted;
+    }
+    waiting.reached();
+    return wanted;
+  }
+
+  async function save(): Promise<void> {
+    saving.cancel();
+    clearTimeout(retryTimer);
+    await rows.turn(boardId, async () => {
+      for (let step = 0; step < MOST_STEPS; step += 1) if (!(await takeStep())) return;
+      waitFor('offline');
+    });
+  }
+
+  /** Answers whether another step should follow at once. */
+  async function takeStep(): Promise<boolean> {
+    if (content === savedContent || isStopped()) return false;
+    if (!options.mayWrite()) return waitFor('sharing');
+    if (base.revision === null) return reconcile();
+    const waiting = savedThere.take();
+    // When the answer is lost, only what was kept before tells the own body from a foreign one.
+    const sent = await keepHere();
+    const print = printOf(boardId, sent);
+    if (isFirstAncestorCurrent && isSamePrint(print, ancestors[0])) {
+      waiting.reached({ revision: base.revision, acceptedSequence: null });
+      return settle(sent);
+    }
+
+    show({ status: 'saving' });
+    isFirstAncestorCurrent = false;
+    const outcome = await options.save({ content: sent, revision: base.revision, lifecycleVersion });
+    if (outcome.kind !== 'saved') {
+      waiting.missed();
+      return closed ? false : recover(outcome);
+    }
+    const { revision, updatedAt } = outcome;
+    rows.moveOn(boardId, base.revision, revision);
+    waiting.reached({ revision, acceptedSequence: null });
+    if (closed) return false;
+    ancestors = [print];
+    isFirstAncestorCurrent = true;
+    options.onSaved({ content: sent, revision, updatedAt });
+    return settle(sent);
+  }
+
+  /** The server holds this content; what was written since comes with the next gathered save. */
+  async function settle(held: BoardContent): Promise<false> {
+    retries = 0;
+    savedContent = held;
+    if (content !== held) {
+      saving.ask();
+      return false;
+    }
+    show({ status: 'saved' });
+    const mark = markOf(false);
+    const noted = held === keptContent ? kept.mark(mark) : kept.keep(mark, held);
+    await noted.catch((error) => console.warn('[board:autosave] a saved body stays marked:', messageOf(error)));
+    return false;
+  }
+
+  async function recover(outcome: Exclude<SaveOutcome, { kind: 'saved' }>): Promise<boolean> {
+    switch (outcome.kind) {
+      case 'stale':
+        return reconcile();
+      case 'moved':
+        options.onMoved(outcome.projectId);
+        return true;
+      case 'gone':
+        return stop('deleted-elsewhere', { code: outcome.code, serverRevision: null });
+      case 'blocked':
+        return waitFor('sharing');
+      case 'unreachable':
+        return waitFor('offline');
+      case 'refused':
+        show({ status: 'refused', code: outcome.code });
+        return false;
+    }
+  }
+
+  async function reconcile(): Promise<boolean> {
+    const read = await options.read();
+    if (closed) return false;
+    if (read.kind === 'unreachable') return waitFor('offline');
+    if (read.kind === 'gone') return stop('deleted-elsewhere', { code: 'board_not_found', serverRevision: null });
+    const { body } = read;
+    const reconciled = reconcileBody({ boardId, mine: content, theirs: body.content, ancestors });
+    if (reconciled.kind === 'conflict') {
+      foreign = body;
+      return stop('newer-elsewhere', { code: 'board_save_stale', serverRevision: body.revision });
+    }
+    standOn(body);
+    if (reconciled.kind === 'joined') showForeign(reconciled.content);
+    return true;
+  }
+
+  function standOn(body: ServerBody): void {
+    base.revision = body.revision;
+    lifecycleVersion = body.lifecycleVersion;
+    ancestors = [printOf(boardId, body.content)];
+    isFirstAncestorCurrent = true;
+    rows.hearOf(boardId, body.revision);
+  }
+
+  function showForeign(next: BoardContent): void {
+    content = next;
+    options.onForeignContent(next);
+  }
+
+  function waitFor(reason: 'offline' | 'sharing'): false {
+    show({ status: 'waiting', reason });
+    const delay = Math.min(FIRST_RETRY_MS * 2 ** retries, LONGEST_RETRY_MS);
+    retries += 1;
+    clearTimeout(retryTimer);
+    retryTimer = setTimeout(() => void save(), delay);
+    return false;
+  }
+
+  function stop(status: 'newer-elsewhere' | 'deleted-elsewhere', latch: Parameters<BoardRows['latch']>[1]): false {
+    rows.latch(boardId, latch);
+    show({ status });
+    return false;
+  }
+
+  /** After the person's choice. `mine` writes over the other version, which has to be seen before it can be chosen. */
+  async function resolveConflict(choice: 'mine' | 'theirs'): Promise<void> {
+    if (!foreign) return;
+    const theirs = foreign;
+    foreign = null;
+    rows.unlatch(boardId);
+    standOn(theirs);
+    show({ status: 'saving' });
+    if (choice === 'theirs') {
+      showForeign(theirs.content);
+      await settle(theirs.content);
+    } else await save();
+  }
+
+  return {
+    state,
+    get content() {
+      return content;
+    },
+    /** Nothing would be lost if this computer stopped now. */
+    isSafeHere: () => content === keptContent || content === savedContent,
+    /** Takes an edit. Nothing is waited for. */
+    change(next: BoardContent): CommitReceipt {
+      content = next;
+      if (state.getState().status === 'saved') show({ status: 'saving' });
+      keeping.ask();
+      if (!isStopped()) saving.ask();
+      return { savedLocally: keptHere.next(), savedRemotely: savedThere.next() };
+    },
+    keepHere,
+    save,
+    resolveConflict,
+    /** A list named another revision: shows the other body where this one has no edits of its own. */
+    async followRow(): Promise<void> {
+      await rows.turn(boardId, async () => {
+        const isBehind = (rows.revisionOf(boardId) ?? 0) > (base.revision ?? 0);
+        if (!isBehind || content !== savedContent || isStopped()) return;
+        const read = await options.read();
+        if (read.kind !== 'body' || closed || content !== savedContent) return;
+        const isOther = !isSamePrint(printOf(boardId, read.body.content), ancestors[0]);
+        standOn(read.body);
+        if (isOther) showForeign(read.body.content);
+        await settle(content);
+      });
+    },
+    close(): void {
+      closed = true;
+      keeping.cancel();
+      saving.cancel();
+      clearTimeout(retryTimer);
+      base.release();
+    },
+  };
+}
+
+/** The first one says what the server held and always stays. */
+function withAncestor(ancestors: readonly BodyPrint[], print: BodyPrint): BodyPrint[] {
+  const [first = print, ...later] = ancestors;
+  return [first, ...later.slice(1 - MOST_ANCESTORS), print];
+}
+
+function isSamePrint(print: BodyPrint, other: BodyPrint | undefined): boolean {
+  return print.canvas === other?.canvas && print.planning === other.planning;
+}

@@ -1,0 +1,110 @@
+/**
+ * Brings bodies to the server that only this computer holds: of boards that were closed, or open when the program was
+ * killed, before they could be saved. Open boards see to themselves.
+ */
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { createGatheredRun } from './gatheredRun.ts';
+import type { KeptBodyMark } from './keptBodies.ts';
+
+export interface BoardMirrorResult {
+  boardId: string;
+  status: 'pending' | 'saved' | 'unchanged-confirmed';
+  retryable: boolean;
+  reason: string | null;
+}
+
+export interface MirrorResult {
+  success: boolean;
+  boardResults: BoardMirrorResult[];
+  error?: string;
+}
+
+export type MirrorListener = (result: MirrorResult, run: { readonly transientRetry: boolean }) => void;
+
+export interface ProjectMirrorOptions {
+  /** Bodies that the server has not taken and that no open board looks after. */
+  owed: (userId: string) => Promise<KeptBodyMark[]>;
+  saveOwed: (mark: KeptBodyMark) => Promise<Omit<BoardMirrorResult, 'boardId'>>;
+  /** One after the other with the reading of lists, so that neither sees half of the other's work. */
+  inTurn: <Result>(task: () => Promise<Result>) => Promise<Result>;
+}
+
+const SCHEDULE_TIMES = { delayMs: 3_000, longestMs: 20_000 };
+const RETRY_DELAY_MS = 15_000;
+const MOST_ATTEMPTS = 40;
+
+export function createProjectMirror({ owed, saveOwed, inTurn }: ProjectMirrorOptions) {
+  const retries = new Map<string, { reason: string | null; attempt: number }>();
+  const listeners = new Set<MirrorListener>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const scheduled = createGatheredRun(() => void run(), SCHEDULE_TIMES);
+
+  async function mirror(userId: string, boardIds: readonly string[] | undefined): Promise<MirrorResult> {
+    try {
+      const marks = (await owed(userId)).filter(({ boardId }) => boardIds?.includes(boardId) ?? true);
+      const boardResults: BoardMirrorResult[] = [];
+      for (const mark of marks) boardResults.push({ boardId: mark.boardId, ...(await saveOwed(mark)) });
+      return { success: true, boardResults };
+    } catch (error) {
+      return { success: false, boardResults: [], error: messageOf(error) };
+    }
+  }
+
+  async function runProjectMirrorWithRetry(
+    { userId }: { userId: string },
+    context: AccountScope,
+    { retryBoardIds }: { retryBoardIds?: readonly string[] } = {},
+  ): Promise<MirrorResult> {
+    const result = await inTurn(() => mirror(userId, retryBoardIds));
+    if (!isAccountScopeCurrent(context)) return result;
+    for (const { boardId, status, retryable, reason } of result.boardResults) {
+      const attempt = retryBoardIds ? (retries.get(boardId)?.attempt ?? 0) : 0;
+      if (status === 'pending' && retryable && attempt < MOST_ATTEMPTS) retries.set(boardId, { reason, attempt });
+      else retries.delete(boardId);
+    }
+    clearTimeout(timer);
+    if (retries.size > 0) timer = setTimeout(() => retry(userId, context), RETRY_DELAY_MS);
+    tell(result, retryBoardIds !== undefined);
+    return result;
+  }
+
+  function retry(userId: string, context: AccountScope): void {
+    for (const entry of retries.values()) entry.attempt += 1;
+    void runProjectMirrorWithRetry({ userId }, context, { retryBoardIds: [...retries.keys()] });
+  }
+
+  function tell(result: MirrorResult, transientRetry: boolean): void {
+    for (const listener of [...listeners]) {
+      try {
+        listener(result, Object.freeze({ transientRetry }));
+      } catch {
+        // Whoever listens does not decide about the saving.
+      }
+    }
+  }
+
+  async function run(): Promise<MirrorResult> {
+    scheduled.cancel();
+    const context = captureAccountScope();
+    const { userId } = context;
+    return userId ? runProjectMirrorWithRetry({ userId }, context) : { success: true, boardResults: [] };
+  }
+
+  return {
+    runProjectMirrorWithRetry,
+    run,
+    schedule: scheduled.ask,
+    subscribe(listener: MirrorListener): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    stop(): void {
+      scheduled.cancel();
+      clearTimeout(timer);
+      retries.clear();
+    },
+  };
+}
+
+export type ProjectMirror = ReturnType<typeof createProjectMirror>;

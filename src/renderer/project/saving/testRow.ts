@@ -1,0 +1,84 @@
+/** For tests: one board row on a server that can fail, and a computer that keeps bodies. */
+import type { BoardContent } from '../../../shared/board/model.ts';
+import { BOARD_ID, board, node } from '../../../shared/board/testBoards.ts';
+import { createBoardRows } from './boardRows.ts';
+import { printOf } from './bodyPrints.ts';
+import type { SaveOutcome } from './bodySave.ts';
+import type { KeptBodies, KeptBodyMark } from './keptBodies.ts';
+import { createPrivateBody, type PrivateBodyOptions, type ServerBody, type ServerRead } from './privateBody.ts';
+
+/** "lost": the server acts, but its answer does not arrive. */
+export type Line = 'up' | 'down' | 'lost';
+
+export const textBoard = (...labels: string[]): BoardContent =>
+  board({ nodes: labels.map((label) => node(label, { data: { label } })) });
+export const labelsOf = ({ nodes }: BoardContent) => nodes.map(({ data }) => data.label);
+
+export function createTestRow(start: BoardContent = textBoard('start')) {
+  const held: ServerBody = { content: start, revision: 1, lifecycleVersion: 0 };
+  const row = {
+    held,
+    line: 'up' as Line,
+    saves: 0,
+    /** Another computer writes the row: its body, or only its name. */
+    writeElsewhere(content: BoardContent = held.content) {
+      Object.assign(held, { content, revision: held.revision + 1 });
+    },
+    async save({ content, revision }: ServerBody): Promise<SaveOutcome> {
+      row.saves += 1;
+      if (row.line === 'down') return { kind: 'unreachable' };
+      if (revision !== held.revision) return { kind: 'stale', serverRevision: held.revision };
+      row.writeElsewhere(content);
+      if (row.line === 'lost') return { kind: 'unreachable' };
+      return { kind: 'saved', revision: held.revision, updatedAt: '2026-12-26T00:00:00.000Z' };
+    },
+    async read(): Promise<ServerRead> {
+      return row.line === 'up' ? { kind: 'body', body: { ...held } } : { kind: 'unreachable' };
+    },
+  };
+  return row;
+}
+
+export type TestRow = ReturnType<typeof createTestRow>;
+
+export function createTestKeeper(): KeptBodies & { held: Map<string, { mark: KeptBodyMark; content: BoardContent }> } {
+  const held = new Map<string, { mark: KeptBodyMark; content: BoardContent }>();
+  return {
+    held,
+    keep: async (mark, content) => void held.set(mark.canvasId, { mark, content }),
+    async mark(mark) {
+      const kept = held.get(mark.canvasId);
+      if (kept) held.set(mark.canvasId, { ...kept, mark });
+    },
+    read: async ({ canvasId }) => held.get(canvasId) ?? null,
+    unsaved: async () => [...held.values()].map(({ mark }) => mark).filter(({ unsaved }) => unsaved),
+    drop: async ({ canvasId }) => void held.delete(canvasId),
+  };
+}
+
+const PLACE = { userId: 'user_1', boardId: BOARD_ID, canvasId: `cv1_${BOARD_ID}` };
+
+/** Opens the row as a window does: with what this computer still owes the server, else with what the server holds. */
+export async function openTestBody(row: TestRow, kept: KeptBodies, options: Partial<PrivateBodyOptions> = {}) {
+  const owed = await kept.read(PLACE);
+  const opened = owed?.mark.unsaved
+    ? { ...owed.mark, content: owed.content }
+    : { ...row.held, ancestors: [printOf(BOARD_ID, row.held.content)], unsaved: false };
+  const shown: BoardContent[] = [];
+  const rows = createBoardRows();
+  const body = createPrivateBody({
+    place: PLACE,
+    opened,
+    rows,
+    kept,
+    row: () => ({ name: 'Kitchen', projectId: 'proj_1' }),
+    mayWrite: () => true,
+    save: row.save,
+    read: row.read,
+    onMoved: () => {},
+    onSaved: () => {},
+    onForeignContent: (content) => void shown.push(content),
+    ...options,
+  });
+  return { body, rows, shown };
+}

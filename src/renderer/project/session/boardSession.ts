@@ -1,0 +1,112 @@
+/** One board that is open in this window, with everything that keeps its edits safe. */
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { BoardContent } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { HeldWork } from '../../app/closing/index.ts';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
+import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
+import type { OpenedCanvas, Opening } from './opening.ts';
+
+export interface BoardSession extends OpenedCanvas {
+  readonly boardId: string;
+  /** What the canvas shows and edits. */
+  readonly board: OpenBoard;
+  readonly saving: StoreApi<SavingState>;
+  /** Why the board can only be looked at. */
+  readonly viewOnly: 'shared' | 'newer-format' | null;
+  /** Between the own version and the one that somebody saved meanwhile. */
+  resolveConflict(choice: 'mine' | 'theirs'): Promise<void>;
+  /** False when this computer could not keep what is not saved yet. */
+  keepHere(): Promise<boolean>;
+  /** Tries at once what would be tried later. */
+  saveNow(): Promise<void>;
+  /** The row was read again: its body may be another one, or may be saved at last. */
+  followRow(): Promise<void>;
+  readonly work: HeldWork;
+  /** What is not saved by now stays on this computer. */
+  end(): void;
+}
+
+/** A line that is down must not hold the window; what is kept here is saved at the next start. */
+const CLOSING_PATIENCE_MS = 5_000;
+
+export function createBoardSession(
+  boardId: string,
+  canvas: OpenedCanvas,
+  opening: Exclude<Opening, { kind: 'closed' }>,
+  saving: Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'>,
+): BoardSession {
+  return opening.kind === 'view'
+    ? createViewSession(boardId, canvas, opening)
+    : createEditSession(boardId, canvas, { ...saving, opened: opening.body });
+}
+
+function createEditSession(
+  boardId: string,
+  canvas: OpenedCanvas,
+  options: Omit<PrivateBodyOptions, 'onForeignContent'>,
+): BoardSession {
+  const body = createPrivateBody({ ...options, onForeignContent: (content) => backEnd.adopt(content) });
+  const backEnd = createMemoryBackEnd({ boardId, body: options.opened.content, keep: body.change });
+  const board = createOpenBoard({ boardId, backEnd });
+  if (options.opened.unsaved) void body.save();
+
+  async function keepHere(): Promise<boolean> {
+    await body.keepHere();
+    return body.isSafeHere();
+  }
+
+  async function drain(): Promise<void> {
+    await keepHere();
+    await Promise.race([body.save(), new Promise((resolve) => setTimeout(resolve, CLOSING_PATIENCE_MS))]);
+    if (!body.isSafeHere()) throw codedError('close_local_write_failed');
+  }
+
+  return {
+    ...canvas,
+    boardId,
+    board,
+    saving: body.state,
+    viewOnly: null,
+    resolveConflict: body.resolveConflict,
+    keepHere,
+    saveNow: body.save,
+    async followRow() {
+      await (body.state.getState().status === 'waiting' ? body.save() : body.followRow());
+    },
+    work: { freeze: board.freeze, thaw: board.thaw, drain },
+    end() {
+      body.close();
+      board.close();
+      backEnd.dispose();
+    },
+  };
+}
+
+/** Boards of others, until the window can edit them together with their people. */
+function createViewSession(
+  boardId: string,
+  canvas: OpenedCanvas,
+  { content, reason }: { content: BoardContent; reason: 'shared' | 'newer-format' },
+): BoardSession {
+  const backEnd = createMemoryBackEnd({ boardId, body: content });
+  const board = createOpenBoard({ boardId, backEnd, readOnly: true });
+  const nothing = async () => {};
+  return {
+    ...canvas,
+    boardId,
+    board,
+    saving: createStore<SavingState>(() => ({ status: 'saved' })),
+    viewOnly: reason,
+    resolveConflict: nothing,
+    keepHere: async () => true,
+    saveNow: nothing,
+    followRow: nothing,
+    work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },
+    end() {
+      board.close();
+      backEnd.dispose();
+    },
+  };
+}

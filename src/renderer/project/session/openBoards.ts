@@ -1,0 +1,228 @@
+/**
+ * The boards that are open in this window. A board stays open as long as its tab, with its steps of undo, whichever page
+ * is shown meanwhile.
+ */
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
+import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
+import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
+import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
+import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../app/closing/index.ts';
+import {
+  type AccountScope,
+  captureAccountScope,
+  type InvokeMain,
+  invokeMain,
+  isAccountScopeCurrent,
+} from '../../bridge/index.ts';
+import { fetchServerBoard } from '../records/serverBoard.ts';
+import type { BoardRows } from '../saving/boardRows.ts';
+import { saveBody } from '../saving/bodySave.ts';
+import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
+import { createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
+import type { BoardMirrorResult } from '../saving/projectMirror.ts';
+import { decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
+import type { ProjectStore } from '../state/projectStore.ts';
+import { findBoard } from '../state/projectsState.ts';
+import { type BoardSession, createBoardSession } from './boardSession.ts';
+import { canvasOf, planOpening, type ServerAnswer } from './opening.ts';
+
+export type OpenAnswer =
+  { ok: true; session: BoardSession } | { ok: false; reason: 'gone' | 'unreachable' | 'account-changed' };
+
+export interface OpenBoardsOptions {
+  projects: ProjectStore;
+  rows: BoardRows;
+  kept: KeptBodies;
+  client: BoardDataClient;
+  registry: Pick<typeof boardSessions, 'open'>;
+  freeze: Pick<typeof boardSessionFreeze, 'freezeExactBoardSession' | 'registerForcePreserve'>;
+  invoke?: InvokeMain;
+}
+
+interface Held {
+  session: BoardSession;
+  identity: BoardSessionIdentity;
+  unregister(): void;
+}
+
+export type OpenBoards = ReturnType<typeof createOpenBoards>;
+
+export function createOpenBoards(options: OpenBoardsOptions) {
+  const { projects, rows, kept, client, registry, freeze, invoke = invokeMain } = options;
+  const held = new Map<string, Held>();
+  const opening = createSingleFlight<OpenAnswer>();
+  let epoch = 0;
+
+  const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
+
+  /** Another board of the same project takes the place of the open one. */
+  async function open(boardId: string, canvasId: string | null = null): Promise<OpenAnswer> {
+    const current = held.get(boardId);
+    if (current && (!canvasId || current.session.canvasId === canvasId)) return { ok: true, session: current.session };
+    if (current) await close(boardId);
+    return opening.run(`${boardId} ${canvasId}`, () => openAnew(boardId, canvasId));
+  }
+
+  async function openAnew(boardId: string, wantedCanvas: string | null): Promise<OpenAnswer> {
+    const scope = captureAccountScope();
+    const { userId } = scope;
+    const place = placeOf(boardId);
+    const { ownership } = resolveBoardAuthority(place ?? {});
+    const answer = await askServer(boardId, { scope, canvasId: wantedCanvas, ownership });
+    const canvas = canvasOf(answer.kind === 'board' ? answer.board : bareRow(boardId, wantedCanvas));
+    const own = userId && ownership === 'owned' ? { userId, boardId, canvasId: canvas.canvasId } : null;
+    const keptBody = own && (await kept.read(own).catch(() => null));
+    if (!isAccountScopeCurrent(scope)) return { ok: false, reason: 'account-changed' };
+
+    const plan = planOpening({ answer, kept: keptBody, isOwn: own !== null });
+    if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
+    if (answer.kind === 'board') rows.adoptBoardRevision(answer.board);
+    const session = createBoardSession(boardId, canvas, plan, savingOf(scope, canvas.canvasId, boardId));
+    epoch += 1;
+    const identity = identityOf(boardId, epoch);
+    held.set(boardId, { session, identity, unregister: registry.open(identity, session.work).close });
+    return { ok: true, session };
+  }
+
+  function savingOf(
+    scope: AccountScope,
+    canvasId: string,
+    boardId: string,
+  ): Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'> {
+    const place = { userId: scope.userId ?? '', boardId, canvasId };
+    const rowNow = () => {
+      const row = placeOf(boardId);
+      return { name: row?.board.name ?? '', projectId: row?.project.id ?? '' };
+    };
+    return {
+      place,
+      rows,
+      kept,
+      row: rowNow,
+      mayWrite: () => {
+        const row = placeOf(boardId);
+        return isAccountScopeCurrent(scope) && row !== null && !decideBoardShareBlocked(row.board).blocked;
+      },
+      save: (body) => saveBody(client, { ...place, projectId: rowNow().projectId }, body),
+      async read() {
+        const answer = await askServer(boardId, { scope, canvasId, ownership: 'owned' });
+        if (answer.kind !== 'board') return answer;
+        // Where this board is deleted, the server answers with the first one of the project.
+        if (canvasOf(answer.board).canvasId !== canvasId) return { kind: 'gone' };
+        const { revision = null, lifecycleVersion = null } = answer.board;
+        if (revision === null) return { kind: 'unreachable' };
+        return { kind: 'body', body: { content: toBoardContent(answer.board), revision, lifecycleVersion } };
+      },
+      onMoved: (projectId) => projects.moveBoard(boardId, projectId),
+      onSaved: ({ content, revision, updatedAt }) =>
+        projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length }),
+    };
+  }
+
+  async function askServer(
+    boardId: string,
+    question: { scope: AccountScope; canvasId: string | null; ownership: 'owned' | 'shared' | 'team' },
+  ): Promise<ServerAnswer> {
+    const { scope, canvasId, ownership } = question;
+    const access = {
+      ...(ownership === 'shared' && { allowShared: true }),
+      ...(ownership === 'team' && { allowTeam: true }),
+    };
+    const fetched = await fetchServerBoard(boardId, { invoke, access }, scope, canvasId);
+    if (fetched.ok) return { kind: 'board', board: fetched.board };
+    if (fetched.reason !== 'server_board_unavailable' || !scope.userId) return { kind: 'unreachable' };
+    // No row may also mean that nobody could be asked; only an answer about deleted rows proves that the server was.
+    const proof = await invoke('project:list-deleted-board-ids', {
+      expectedUserId: scope.userId,
+      boardIds: [boardId],
+    }).catch(() => null);
+    return { kind: proof?.success ? 'gone' : 'unreachable' };
+  }
+
+  /** Saves first. What cannot reach the server stays on this computer and goes there later. */
+  async function close(boardId: string): Promise<void> {
+    const open = held.get(boardId);
+    if (!open) return;
+    const batch = freeze.freezeExactBoardSession({ identity: open.identity });
+    try {
+      await batch.drained;
+    } catch (error) {
+      batch.release();
+      throw error;
+    }
+    end(open);
+  }
+
+  function end(open: Held): void {
+    if (held.get(open.session.boardId) === open) held.delete(open.session.boardId);
+    open.unregister();
+    open.session.end();
+  }
+
+  function isOpen({ boardId, canvasId }: KeptBodyMark): boolean {
+    return held.get(boardId)?.session.canvasId === canvasId;
+  }
+
+  /** A body that this computer still owes the server, without its board being opened. */
+  async function saveOwed(mark: KeptBodyMark): Promise<Omit<BoardMirrorResult, 'boardId'>> {
+    const { boardId, canvasId } = mark;
+    const owed = await kept.read(mark);
+    if (!owed?.mark.unsaved || isOpen(mark)) return { status: 'unchanged-confirmed', retryable: false, reason: null };
+    const body = createPrivateBody({
+      ...savingOf(captureAccountScope(), canvasId, boardId),
+      opened: { ...owed.mark, content: toBoardContent(owed.content) },
+      onForeignContent: () => {},
+    });
+    try {
+      await body.save();
+      const state = body.state.getState();
+      if (state.status === 'saved') return { status: 'saved', retryable: false, reason: null };
+      const reason = state.status === 'waiting' ? state.reason : state.status;
+      return { status: 'pending', retryable: state.status === 'waiting', reason };
+    } finally {
+      body.close();
+    }
+  }
+
+  freeze.registerForcePreserve({
+    async forcePreserve() {
+      const works = [...held.values()].map(({ session }) => session.keepHere());
+      const isKept = (await Promise.all(works)).every(Boolean);
+      return isKept ? { ok: true } : { ok: false, code: 'close_local_write_failed' };
+    },
+  });
+
+  return {
+    open,
+    close,
+    owed: async (userId: string) => (await kept.unsaved(userId)).filter((mark) => !isOpen(mark)),
+    saveOwed,
+    get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,
+    all: (): BoardSession[] => [...held.values()].map(({ session }) => session),
+    /** The account has left, or the row is deleted: nothing more is saved. */
+    drop(boardId: string): void {
+      const open = held.get(boardId);
+      if (open) end(open);
+    },
+  };
+}
+
+function identityOf(boardId: string, sessionEpoch: number): BoardSessionIdentity {
+  return {
+    boardId,
+    sessionEpoch,
+    documentId: null,
+    connectionGeneration: null,
+    sessionKey: null,
+    connectionId: null,
+    providerGeneration: null,
+    providerSessionKey: null,
+  };
+}
+
+/** What can be said of a row that nobody could read. */
+function bareRow(boardId: string, canvasId: string | null): BoardRecord {
+  return { id: boardId, name: '', canvasId: canvasId ?? primaryBoardCanvasId(boardId) };
+}

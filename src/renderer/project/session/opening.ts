@@ -1,0 +1,59 @@
+/** With which body a board opens: the server's, or what this computer still owes the server. */
+
+import { openBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
+import { isBoardSchemaFromFuture } from '../../../shared/board/boardSnapshotSchema.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
+import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
+import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import { printOf } from '../saving/bodyPrints.ts';
+import type { KeptBodyMark } from '../saving/keptBodies.ts';
+import type { OpenedBody } from '../saving/privateBody.ts';
+
+/** What the server said: a row with its body, that it holds none, or nothing. */
+export type ServerAnswer = { kind: 'board'; board: BoardRecord } | { kind: 'gone' } | { kind: 'unreachable' };
+
+export type Opening =
+  | { kind: 'edit'; body: OpenedBody }
+  | { kind: 'view'; content: BoardContent; reason: 'shared' | 'newer-format' }
+  | { kind: 'closed'; reason: 'gone' | 'unreachable' };
+
+export function planOpening({
+  answer,
+  kept,
+  isOwn,
+}: {
+  answer: ServerAnswer;
+  kept: { mark: KeptBodyMark; content: BoardContent } | null;
+  isOwn: boolean;
+}): Opening {
+  if (isOwn && kept?.mark.unsaved)
+    return { kind: 'edit', body: { ...kept.mark, content: toBoardContent(kept.content) } };
+  if (answer.kind === 'board') return openServerBoard(answer.board, isOwn);
+  // What this computer kept can be worked on. Whether the server has another one by now, the next save finds out.
+  if (isOwn && kept && answer.kind === 'unreachable') {
+    return { kind: 'edit', body: { ...kept.mark, content: toBoardContent(kept.content) } };
+  }
+  return { kind: 'closed', reason: answer.kind };
+}
+
+function openServerBoard(board: BoardRecord, isOwn: boolean): Opening {
+  const content = toBoardContent(board);
+  if (!isOwn) return { kind: 'view', content, reason: 'shared' };
+  if (isBoardSchemaFromFuture(board)) return { kind: 'view', content, reason: 'newer-format' };
+  const { revision = null, lifecycleVersion = null } = board;
+  return {
+    kind: 'edit',
+    body: { content, revision, lifecycleVersion, ancestors: [printOf(board.id, content)], unsaved: false },
+  };
+}
+
+export interface OpenedCanvas {
+  canvasId: string;
+  canvases: readonly BoardCanvasEntry[];
+}
+
+export function canvasOf(board: BoardRecord): OpenedCanvas {
+  const canvasId = openBoardCanvasId(board);
+  const alone = [{ id: canvasId, name: board.name, position: 0, backupOfCanvasId: null }];
+  return { canvasId, canvases: board.canvases?.length ? board.canvases : alone };
+}

@@ -1,0 +1,31 @@
+import { useCallback, useEffect, useState } from 'react';
+import { openBoards } from '../index.ts';
+import type { BoardSession } from './boardSession.ts';
+import type { OpenAnswer } from './openBoards.ts';
+
+export type BoardOpening =
+  | { status: 'opening' }
+  | { status: 'open'; session: BoardSession }
+  | { status: 'failed'; reason: Extract<OpenAnswer, { ok: false }>['reason']; retry: () => void };
+
+/** Opens a board for the page that shows it. Without a canvas it is the one that was open last, or the first. */
+export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
+  const [attempt, setAttempt] = useState(0);
+  const [answer, setAnswer] = useState<{ key: string; answer: OpenAnswer } | null>(null);
+  const key = `${boardId} ${canvasId} ${attempt}`;
+
+  useEffect(() => {
+    let isShown = true;
+    openBoards.open(boardId, canvasId).then((next) => {
+      if (isShown) setAnswer({ key, answer: next });
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [boardId, canvasId, key]);
+
+  const retry = useCallback(() => setAttempt((count) => count + 1), []);
+  if (answer?.key !== key) return { status: 'opening' };
+  if (answer.answer.ok) return { status: 'open', session: answer.answer.session };
+  return { status: 'failed', reason: answer.answer.reason, retry };
+}

@@ -1,0 +1,35 @@
+/** Whether a row's body may be written whole. Every doubt keeps the hold: a shared document may own the body by now. */
+import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
+import { readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+
+export const METADATA_UNAVAILABLE = 'sharing-metadata-unavailable';
+export const MODE_NOT_PRIVATE = 'sharing-mode-not-private';
+export const STATUS_UNRECOGNIZED = 'sharing-status-unrecognized';
+export const SERVER_BOARD_UNSTAMPED = 'server-board-unstamped';
+
+export interface SharingGate {
+  readonly blocked: boolean;
+  readonly status: unknown;
+  readonly sharingMode: unknown;
+  readonly reason: string | null;
+}
+
+export function decideBoardShareBlocked(board: LooseRecord): SharingGate {
+  const status = board.collaborationSharingMetadataStatus ?? board.collaboration_sharing_metadata_status ?? null;
+  const sharingMode = readBoardSharingMode(board);
+  const reason = holdOf(status, sharingMode, board);
+  return Object.freeze({ blocked: reason !== null, status, sharingMode, reason });
+}
+
+function holdOf(status: unknown, mode: unknown, board: LooseRecord): string | null {
+  if (status === 'unavailable') return METADATA_UNAVAILABLE;
+  if (status === 'confirmed') return mode === 'private' ? null : MODE_NOT_PRIVATE;
+  if (status !== null) return STATUS_UNRECOGNIZED;
+  return isServerBoard(board) ? SERVER_BOARD_UNSTAMPED : null;
+}
+
+/** Only a row that the server holds has a revision. */
+function isServerBoard(board: LooseRecord): boolean {
+  return normalizeBoardRevision(board.revision) !== null;
+}

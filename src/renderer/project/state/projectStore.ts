@@ -1,0 +1,106 @@
+/** The one place in this window that holds the account's projects. Every change is committed here, tabs first. */
+import { createStore } from 'zustand/vanilla';
+import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { replaceBoardInProjects } from '../records/boardRecord.ts';
+import { type ProjectsStorage, readBestLocalTabSession } from './projectsPayload.ts';
+import { findBoard, NO_PROJECTS, type ProjectsState } from './projectsState.ts';
+import type { TabSession, TabSessions } from './tabSession.ts';
+
+export interface ProjectsView extends ProjectsState {
+  status: 'loading' | 'ready' | 'failed';
+  /** What is shown is this computer's copy, because the server could not be asked. */
+  isOffline: boolean;
+}
+
+export interface CommitOptions {
+  /** False for a change that came from the server itself. */
+  scheduleSupabaseMirror?: boolean;
+}
+
+export interface ProjectStoreOptions {
+  tabSessions: TabSessions;
+  storage: ProjectsStorage;
+  /** Brings to the server what only this computer holds. */
+  mirror: { schedule(): void; run(): Promise<{ success: boolean; failed?: unknown; error?: unknown }> };
+}
+
+const NOTHING_YET: ProjectsView = { ...NO_PROJECTS, status: 'loading', isOffline: false };
+
+export type ProjectStore = ReturnType<typeof createProjectStore>;
+
+export function createProjectStore({ tabSessions, storage, mirror }: ProjectStoreOptions) {
+  const store = createStore<ProjectsView>(() => NOTHING_YET);
+
+  function saveProjectsState(state: ProjectsState, { scheduleSupabaseMirror = true }: CommitOptions = {}): void {
+    try {
+      const stored = readBestLocalTabSession(storage.loadFromStorage());
+      storage.writeDeferred(storage.buildProjectStoragePayload(state, stored));
+    } catch (error) {
+      console.error('[Storage] Save failed:', messageOf(error), '(the storage may be full)');
+    }
+    if (scheduleSupabaseMirror) mirror.schedule();
+  }
+
+  /** Tabs first and at once: a window that is killed comes back with them. */
+  function commitProjectState(change: Partial<ProjectsState>, options: CommitOptions = {}): void {
+    const next = { ...stateOf(store.getState()), ...change };
+    const session = tabSessions.buildTabSession(next.currentBoardId, next.openTabs, { reason: 'project-state' });
+    const { currentProjectId, currentBoardId, openTabs } = commitTabs(session);
+    const committed = { ...next, currentProjectId, currentBoardId, openTabs };
+    store.setState(committed);
+    saveProjectsState(committed, options);
+    storage.flush();
+    if (options.scheduleSupabaseMirror === false) return;
+    void mirror.run().then(({ success, failed, error }) => {
+      if (!success) console.warn('[project-state] immediate Supabase mirror failed:', failed ?? error);
+    });
+  }
+
+  function commitTabs(session: TabSession): TabSession {
+    tabSessions.commitTabSessionSync(session);
+    void tabSessions.persistBackendTabSession(session);
+    return session;
+  }
+
+  /** What the screens show changes at once; storage follows when it has time. */
+  function setProjects(projects: readonly ProjectRecord[]): void {
+    store.setState({ projects });
+    saveProjectsState(stateOf(store.getState()), { scheduleSupabaseMirror: false });
+  }
+
+  return {
+    store,
+    saveProjectsState,
+    commitProjectState,
+    commitTabs,
+    setProjects,
+    /** Does nothing for a row that is no longer listed. */
+    patchBoard(patch: Partial<BoardRecord> & { id: string }): void {
+      const { found, projects } = replaceBoardInProjects(store.getState().projects, patch);
+      if (found) setProjects(projects);
+    },
+    /** The row lies in another folder now. */
+    moveBoard(boardId: string, projectId: string): void {
+      const { projects } = store.getState();
+      const moved = findBoard(projects, boardId);
+      if (!moved || moved.project.id === projectId || !projects.some(({ id }) => id === projectId)) return;
+      const board = { ...moved.board, projectId, boardFolderId: projectId };
+      setProjects(
+        projects.map((project) => {
+          const boards = project.boards.filter(({ id }) => id !== boardId);
+          if (project.id === projectId) return { ...project, boards: [board, ...boards] };
+          return project === moved.project ? { ...project, boards } : project;
+        }),
+      );
+    },
+    forget(): void {
+      storage.clear();
+      store.setState(NOTHING_YET, true);
+    },
+  };
+}
+
+function stateOf({ status: _, isOffline: __, ...state }: ProjectsView): ProjectsState {
+  return state;
+}

@@ -1,0 +1,122 @@
+/**
+ * The account's folders, rows and tabs in this page's storage, so that the next start has something to show before the
+ * server answers. Bodies are not in it: they are large, and `keptBodies` holds them.
+ */
+import { isRecord } from '../../../shared/ai/looseValues.ts';
+import { stripBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
+import type { ProjectRecord } from '../../../shared/board/records.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { createGatheredRun } from '../saving/gatheredRun.ts';
+import { normalizeProjectsState, type ProjectsState } from './projectsState.ts';
+import { normalizeStoredTabSession, type TabSession } from './tabSession.ts';
+
+export interface ProjectsPayload extends ProjectsState {
+  userId: string;
+  /** The newest one that was known when this was written. */
+  tabSession: TabSession | null;
+}
+
+export type PayloadWrite =
+  { ok: true } | { ok: false; code: string; reason: 'account' | 'serialize' | 'write'; error?: string };
+
+const STORAGE_KEY = 'tarvexbrd.projects';
+const WRITE_TIMES = { delayMs: 800, longestMs: 5_000 };
+
+export function createProjectsStorage({
+  storage = () => localStorage,
+}: {
+  storage?: () => Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+} = {}) {
+  let waiting: { payload: ProjectsPayload; scope: AccountScope } | null = null;
+  const writing = createGatheredRun(flush, WRITE_TIMES);
+
+  /** Nothing, also when what is stored belongs to somebody else or cannot be read. */
+  function loadFromStorage(): ProjectsPayload | null {
+    const { userId } = captureAccountScope();
+    if (waiting?.payload.userId === userId) return waiting.payload;
+    try {
+      const stored: unknown = JSON.parse(storage().getItem(STORAGE_KEY) ?? 'null');
+      const state = isRecord(stored) && stored.userId === userId ? normalizeProjectsState(stored) : null;
+      return state && { ...state, userId: String(userId), tabSession: tabSessionOf(stored) };
+    } catch (error) {
+      console.warn('[Storage] the stored projects could not be read:', messageOf(error));
+      return null;
+    }
+  }
+
+  function buildProjectStoragePayload(state: ProjectsState, session: TabSession | null): ProjectsPayload {
+    const { userId } = captureAccountScope();
+    return { ...state, projects: state.projects.map(withoutBodies), userId: String(userId), tabSession: session };
+  }
+
+  function writeProjectLocalPayloadNow(payload: ProjectsPayload): PayloadWrite {
+    if (payload.userId !== captureAccountScope().userId) {
+      return { ok: false, code: 'close_account_scope_changed', reason: 'account' };
+    }
+    let text: string;
+    try {
+      text = JSON.stringify(payload);
+    } catch (error) {
+      return { ok: false, code: 'close_local_serialize_failed', reason: 'serialize', error: messageOf(error) };
+    }
+    try {
+      storage().setItem(STORAGE_KEY, text);
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, code: 'close_local_write_failed', reason: 'write', error: messageOf(error) };
+    }
+  }
+
+  function discardPendingProjectLocalPayload(): void {
+    writing.cancel();
+    waiting = null;
+  }
+
+  function flush(): void {
+    const payload = waiting && isAccountScopeCurrent(waiting.scope) ? waiting.payload : null;
+    discardPendingProjectLocalPayload();
+    const written = payload && writeProjectLocalPayloadNow(payload);
+    if (written && !written.ok) console.error('[Storage] Save failed:', written.error, '(the storage may be full)');
+  }
+
+  return {
+    loadFromStorage,
+    buildProjectStoragePayload,
+    writeProjectLocalPayloadNow,
+    discardPendingProjectLocalPayload,
+    /** Writes what waits, if anything does. */
+    flush,
+    /** Soon; a newer payload takes the place of one that still waits. */
+    writeDeferred(payload: ProjectsPayload): void {
+      waiting = { payload, scope: captureAccountScope() };
+      writing.ask();
+    },
+    writeProjectsStateForClose(state: ProjectsState, session: TabSession | null): PayloadWrite {
+      const written = writeProjectLocalPayloadNow(buildProjectStoragePayload(state, session));
+      if (written.ok) discardPendingProjectLocalPayload();
+      return written;
+    },
+    clear(): void {
+      discardPendingProjectLocalPayload();
+      storage().removeItem(STORAGE_KEY);
+    },
+  };
+}
+
+export type ProjectsStorage = ReturnType<typeof createProjectsStorage>;
+
+export const projectsStorage = createProjectsStorage();
+
+/** The payload's own record or its tabs, whichever is newer. */
+export function readBestLocalTabSession(payload: ProjectsPayload | null): TabSession | null {
+  return payload?.tabSession ?? normalizeStoredTabSession(payload);
+}
+
+function tabSessionOf(stored: unknown): TabSession | null {
+  return isRecord(stored) ? normalizeStoredTabSession(stored.tabSession) : null;
+}
+
+function withoutBodies(project: ProjectRecord): ProjectRecord {
+  return { ...project, boards: project.boards.map((board) => ({ ...stripBoardBodyFields(board), bodyLoaded: false })) };
+}
