@@ -1,8 +1,9 @@
-import { useEffect } from 'react';
+import { Suspense, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
 import { Button } from '../ui/index.ts';
+import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
 import { windowClose } from './closing/index.ts';
 import { ClosingVeil } from './frame/ClosingVeil.tsx';
 import { TopBar } from './frame/TopBar.tsx';
@@ -45,7 +46,10 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
           <PageHost />
         </main>
       </div>
-      {locked && <SignInAgain user={user} />}
+      <Suspense fallback={null}>
+        <SignupSurveyPrompt user={user} />
+        {locked && <SignInAgain user={user} />}
+      </Suspense>
       <ClosingVeil />
     </>
   );

@@ -1,11 +1,13 @@
-import { LogOut, Scale } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { LogOut, Scale, Settings } from 'lucide-react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { languageSetting } from '../../locales/language.ts';
 import { themeSetting } from '../../ui/appearance.ts';
 import { ActionMenu, Avatar, addToast, type MenuGroup } from '../../ui/index.ts';
+import { readProfileName, useAccountName } from '../account/accountName.ts';
+import { openPage } from '../pages/navigation.ts';
 import { signOut } from '../session/signOut.ts';
 import styles from './TopBar.module.css';
 
@@ -13,7 +15,9 @@ const LANGUAGE_NAMES = { ko: '한국어', en: 'English' } as const;
 
 export function AccountMenu({ user }: { user: SessionUser }) {
   const { t } = useTranslation();
-  const name = useDisplayName(user);
+  const name = useAccountName(user);
+  // Once for each account: the bar lives as long as it does.
+  useEffect(() => void readProfileName(), []);
 
   const groups = (): MenuGroup[] => [
     {
@@ -39,7 +43,10 @@ export function AccountMenu({ user }: { user: SessionUser }) {
     },
     {
       heading: user.email ?? name,
-      entries: [{ label: t('account.signOut'), icon: LogOut, run: () => void signOut() }],
+      entries: [
+        { label: t('pages.account'), icon: Settings, run: () => openPage('account') },
+        { label: t('account.signOut'), icon: LogOut, run: () => void signOut() },
+      ],
     },
   ];
 
@@ -50,24 +57,6 @@ export function AccountMenu({ user }: { user: SessionUser }) {
       </button>
     </ActionMenu>
   );
-}
-
-/** The name that others see; the address until it is known, and where there is none. The bar lives as long as one sign-in. */
-function useDisplayName(user: SessionUser): string {
-  const [displayName, setDisplayName] = useState<string | null>(null);
-  useEffect(() => {
-    let shown = true;
-    invokeMain('auth:get-display-name').then(
-      (answer) => shown && answer.ok && setDisplayName(answer.displayName),
-      () => {
-        // The address does as well.
-      },
-    );
-    return () => {
-      shown = false;
-    };
-  }, []);
-  return displayName || user.email || user.id;
 }
 
 async function openLicences(failure: string): Promise<void> {

@@ -6,8 +6,8 @@ import { SignInForm, SocialSignInForm } from './SignInForm.tsx';
 import type { SignIn } from './signIn.ts';
 
 /** The sign-in area: one view at a time. */
-export function AuthViews({ auth, account = null }: { auth: SignIn; account?: string | null }) {
-  const view = authViewModel(useStore(auth.store), account);
+export function AuthViews({ auth, ...facts }: { auth: SignIn } & Pick<AuthViewModel, 'account' | 'occasion'>) {
+  const view = authViewModel(useStore(auth.store), facts);
   const View = viewOf(view);
   return <View auth={auth} view={view} />;
 }

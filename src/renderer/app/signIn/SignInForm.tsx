@@ -21,6 +21,7 @@ export function SignInForm({ auth, view }: AuthViewProps) {
   return (
     <AuthView
       title={t(isFixed ? 'again.title' : title)}
+      detail={view.occasion}
       error={view.error}
       onSubmit={() => void (isNew ? auth.signUp : auth.signIn)(email, password)}
     >
@@ -77,7 +78,7 @@ export function SignInForm({ auth, view }: AuthViewProps) {
 export function SocialSignInForm({ auth, view }: AuthViewProps) {
   const { t } = useTranslation('auth');
   return (
-    <AuthView title={t('again.title')} error={view.error} onSubmit={() => {}}>
+    <AuthView title={t('again.title')} detail={view.occasion} error={view.error} onSubmit={() => {}}>
       <SocialButtons auth={auth} view={view} />
     </AuthView>
   );

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ReauthRequired, SessionUser } from '../../../shared/channels/auth.ts';
@@ -7,6 +7,7 @@ import { BrandMark } from '../frame/BrandMark.tsx';
 import { RoomDrawing } from '../frame/RoomDrawing.tsx';
 import { signOut } from '../session/signOut.ts';
 import { AuthViews } from './AuthViews.tsx';
+import type { AuthViewModel } from './authViewModel.ts';
 import { LocalOutboxNotice } from './LocalOutboxNotice.tsx';
 import styles from './SignInScreen.module.css';
 import { signIn } from './signInLinks.ts';
@@ -14,17 +15,12 @@ import { signIn } from './signInLinks.ts';
 /** Nobody is signed in. */
 export function SignInScreen({ reauth }: { reauth: ReauthRequired | null }) {
   const { t } = useTranslation('auth');
+  const occasion = reauth && t(reauth.reason === 'session_restore_failed' ? 'again.offline' : 'again.expired');
   return (
     <div className={styles.screen}>
       <main className={styles.form}>
         <BrandMark size={32} />
-        <SignInArea>
-          {reauth && (
-            <p className={styles.notice}>
-              {t(reauth.reason === 'session_restore_failed' ? 'again.offline' : 'again.expired')}
-            </p>
-          )}
-        </SignInArea>
+        <SignInArea account={null} occasion={occasion} />
       </main>
       <div className={styles.picture}>
         <RoomDrawing />
@@ -40,12 +36,13 @@ export function SignInScreen({ reauth }: { reauth: ReauthRequired | null }) {
 export function SignInAgain({ user }: { user: SessionUser }) {
   const { t } = useTranslation('auth');
   const card = useRef<HTMLDialogElement>(null);
-  useEffect(() => card.current?.showModal(), []);
+  useEffect(() => {
+    card.current?.showModal();
+    card.current?.querySelector<HTMLInputElement>('input[type=password]')?.focus();
+  }, []);
   return (
     <dialog ref={card} className={styles.card} closedby="none" aria-label={t('again.title')}>
-      <SignInArea account={user.email ?? ''}>
-        <p className={styles.notice}>{t('again.kept')}</p>
-      </SignInArea>
+      <SignInArea account={user.email ?? ''} occasion={t('again.kept')} />
       <LeaveWork />
     </dialog>
   );
@@ -73,13 +70,12 @@ function LeaveWork() {
   );
 }
 
-function SignInArea({ account = null, children }: { account?: string | null; children: ReactNode }) {
-  const { mode, email } = useStore(signIn.store);
+function SignInArea({ account, occasion }: Pick<AuthViewModel, 'account' | 'occasion'>) {
+  const { email } = useStore(signIn.store);
   useEffect(() => signIn.reset, []);
   return (
     <div className={styles.view}>
-      {mode === 'sign-in' && children}
-      <AuthViews auth={signIn} account={account} />
+      <AuthViews auth={signIn} account={account} occasion={occasion} />
       <LocalOutboxNotice email={account ?? email} />
     </div>
   );

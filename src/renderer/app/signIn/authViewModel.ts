@@ -15,15 +15,21 @@ export interface AuthViewModel extends SignInState {
   isUnconfirmed: boolean;
   /** Who has to sign in again: nobody else may take their place in this window. Empty for one without an address. */
   account: string | null;
+  /** Why the sign-in screen is there at all, where the person did not ask for it. */
+  occasion: string | null;
 }
 
-export function authViewModel(state: SignInState, account: string | null): AuthViewModel {
+export function authViewModel(
+  state: SignInState,
+  { account, occasion }: Pick<AuthViewModel, 'account' | 'occasion'>,
+): AuthViewModel {
   const { refusal, browserTrip } = state;
   const text = refusal && describeAuthError(refusal, { provider: browserTrip });
   const field = refusal && fieldOfAuthError(refusal);
   return {
     ...state,
     account,
+    occasion,
     error: field ? null : text,
     fieldErrors: field && text ? { [field]: text } : {},
     isUnconfirmed: refusalTextOf(refusal?.error ?? '')?.text === 'errors.unconfirmed',

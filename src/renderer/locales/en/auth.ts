@@ -60,8 +60,7 @@ const auth: typeof korean = {
     title: 'Please sign in again',
     kept: 'Your sign-in has expired. Your work is still here and goes on as soon as you are back.',
     expired: 'Your sign-in has expired. Please sign in again.',
-    offline:
-      'The server could not be reached to check your sign-in. Sign in again, or restart the program once you are connected.',
+    offline: 'The server could not be reached. Sign in again, or restart the program once you are connected.',
     otherAccount: 'Use another account',
     leaveMessage: 'Work that is not saved yet will be lost. Leave anyway?',
     leave: 'Leave',

@@ -10,6 +10,7 @@ const common: typeof korean = {
   },
   pages: {
     home: 'Home',
+    account: 'Account settings',
     backHome: 'Back to home',
     unknown: 'There is no such screen.',
   },
@@ -37,6 +38,7 @@ const common: typeof korean = {
     licencesFailed: 'The licence file could not be opened.',
     signOut: 'Sign out',
     signOutFailed: 'You are still signed in.',
+    sharedProjects: { members: 'Other people work in it, too.' },
   },
   closing: 'Saving and closing…',
   session: {

@@ -8,6 +8,7 @@ const common = {
   },
   pages: {
     home: '홈',
+    account: '계정 설정',
     backHome: '홈으로',
     unknown: '찾는 화면이 없어요.',
   },
@@ -35,6 +36,7 @@ const common = {
     licencesFailed: '라이선스 파일을 열지 못했어요.',
     signOut: '로그아웃',
     signOutFailed: '아직 로그아웃하지 못했어요.',
+    sharedProjects: { members: '다른 사람이 함께 쓰고 있어요.' },
   },
   closing: '저장하고 닫는 중이에요…',
   session: {

@@ -1,0 +1,65 @@
+import { useTranslation } from 'react-i18next';
+import type { SessionUser } from '../../../shared/channels/auth.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { Button, Tabs } from '../../ui/index.ts';
+import { openPage } from '../pages/navigation.ts';
+import type { PageProps } from '../pages/pageRegistry.ts';
+import { accountOf, useSession } from '../session/session.ts';
+import { signOut } from '../session/signOut.ts';
+import { AccountSelfDeleteSection } from './AccountSelfDeleteSection.tsx';
+import styles from './account.module.css';
+import { HelpGuideRow } from './HelpGuideRow.tsx';
+import { NameRow } from './NameRow.tsx';
+import { PasswordRow } from './PasswordRow.tsx';
+import { SettingsRow } from './SettingsRow.tsx';
+import { SurveyRow } from './SurveyRow.tsx';
+import { SupportSection } from './support/SupportSection.tsx';
+import { useLoaded } from './useLoaded.ts';
+
+const SECTIONS = ['settings', 'support'] as const;
+
+/** The account of whoever is signed in. */
+export default function AccountPage({ params }: PageProps) {
+  // The texts of the sign-in come along: a refusal may be one of its own.
+  const { t } = useTranslation(['account', 'auth']);
+  const user = accountOf(useSession());
+  const section = SECTIONS.find((known) => known === params.section) ?? 'settings';
+  if (!user) return null;
+  return (
+    <div className={styles.page}>
+      <h1 className={styles.title}>{t('title')}</h1>
+      <Tabs value={section} onChange={(next) => openPage('account', { section: next ?? 'settings' })}>
+        <Tabs.List>
+          {SECTIONS.map((name) => (
+            <Tabs.Tab key={name} value={name}>
+              {t(`sections.${name}`)}
+            </Tabs.Tab>
+          ))}
+        </Tabs.List>
+      </Tabs>
+      <div className={styles.section}>
+        {section === 'settings' ? <AccountSettings user={user} /> : <SupportSection />}
+      </div>
+    </div>
+  );
+}
+
+function AccountSettings({ user }: { user: SessionUser }) {
+  const { t } = useTranslation('account');
+  const [ways] = useLoaded(() => invokeMain('auth:get-reauth-state'));
+  return (
+    <>
+      <NameRow user={user} />
+      {user.email && <SettingsRow label={t('email')}>{user.email}</SettingsRow>}
+      {ways.status === 'ready' && ways.value.ok && <PasswordRow ways={ways.value} />}
+      <HelpGuideRow />
+      <SurveyRow userId={user.id} />
+      <SettingsRow
+        label={t('signOut.label')}
+        hint={t('signOut.hint')}
+        action={<Button onClick={() => void signOut()}>{t('signOut.submit')}</Button>}
+      />
+      <AccountSelfDeleteSection />
+    </>
+  );
+}

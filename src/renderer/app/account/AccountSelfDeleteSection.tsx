@@ -1,0 +1,119 @@
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ReauthState } from '../../../shared/channels/auth.ts';
+import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../shared/constants/accountSelfDelete.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { addToast, Button, Dialog, TextField } from '../../ui/index.ts';
+import styles from './account.module.css';
+import { accountErrorText } from './describeAccountError.ts';
+import { readOwnedProjects } from './ownedProjects.ts';
+import { ProveIdentity } from './ProveIdentity.tsx';
+import { SettingsRow } from './SettingsRow.tsx';
+import { type OwnedProject, SharedProjectRow } from './SharedProjectRow.tsx';
+import { useSending } from './useSending.ts';
+
+/** Shown only where the server takes deletions. */
+export function AccountSelfDeleteSection() {
+  const { t } = useTranslation('account');
+  const [enabled, setEnabled] = useState(false);
+  const [open, setOpen] = useState(false);
+  useEffect(() => {
+    invokeMain('auth:get-self-delete-availability').then(
+      (availability) => setEnabled(availability.enabled === true),
+      () => setEnabled(false),
+    );
+  }, []);
+  if (!enabled) return null;
+  return (
+    <SettingsRow
+      label={t('deletion.label')}
+      hint={t('deletion.hint')}
+      action={<Button onClick={() => setOpen(true)}>{t('deletion.open')}</Button>}
+    >
+      {open && <DeleteAccount onClose={() => setOpen(false)} />}
+    </SettingsRow>
+  );
+}
+
+function DeleteAccount({ onClose }: { onClose: () => void }) {
+  const { t } = useTranslation(['account', 'common']);
+  const [projects, setProjects] = useState<OwnedProject[]>([]);
+  const [typed, setTyped] = useState('');
+  const [ways, setWays] = useState<ReauthState | null>(null);
+  const { sending, failure, send } = useSending();
+  /** Kept while nobody knows what became of the request: the server then takes a repeat for the same one. */
+  const requestKey = useRef(crypto.randomUUID());
+  useEffect(() => {
+    readOwnedProjects().then(setProjects, () => setProjects([]));
+  }, []);
+
+  const proveFirst = async () => {
+    let proven = false;
+    await send(async () => {
+      const state = await invokeMain('auth:get-reauth-state');
+      if (!state.ok) return state;
+      proven = !state.required;
+      setWays(proven ? null : state);
+      return null;
+    });
+    if (proven) await requestDeletion();
+  };
+  const requestDeletion = async () => {
+    setWays(null);
+    const taken = await send(async () => {
+      const request = { confirmation: ACCOUNT_SELF_DELETE_CONFIRMATION, idempotencyKey: requestKey.current };
+      const answer = await invokeMain('auth:request-self-delete', request);
+      if (answer.ok) return null;
+      if (!answer.retryWithSameIdempotencyKey) requestKey.current = crypto.randomUUID();
+      return answer;
+    });
+    // The window is already on its way to the sign-in screen.
+    if (taken) addToast({ type: 'success', message: t('deletion.done') });
+  };
+
+  const confirmed = typed.trim().toUpperCase() === ACCOUNT_SELF_DELETE_CONFIRMATION;
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={ways ? t('prove.title') : t('deletion.title')}
+      actions={
+        <>
+          <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
+          {!ways && (
+            <Button variant="danger" busy={sending} disabled={!confirmed} onClick={() => void proveFirst()}>
+              {t('deletion.submit')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {ways ? (
+        <ProveIdentity ways={ways} onProven={() => void requestDeletion()} />
+      ) : (
+        <div className={styles.form}>
+          <p>{t('deletion.detail')}</p>
+          {projects.length > 0 && (
+            <ul className={styles.projects}>
+              {projects.map((project) => (
+                <SharedProjectRow key={project.id} project={project} />
+              ))}
+            </ul>
+          )}
+          {failure && (
+            <p className={styles.failure} role="alert">
+              {accountErrorText(failure)}
+            </p>
+          )}
+          <TextField
+            label={t('deletion.confirm', { phrase: ACCOUNT_SELF_DELETE_CONFIRMATION })}
+            autoComplete="off"
+            spellCheck={false}
+            value={typed}
+            onChange={setTyped}
+          />
+        </div>
+      )}
+    </Dialog>
+  );
+}

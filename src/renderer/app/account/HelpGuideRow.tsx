@@ -1,0 +1,29 @@
+import { useContext } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, Switch } from '../../ui/index.ts';
+import { openPage } from '../pages/navigation.ts';
+import { type HelpGuide, HelpGuideContext } from './helpGuide.ts';
+import { SettingsRow } from './SettingsRow.tsx';
+
+export function HelpGuideRow() {
+  const guide = useContext(HelpGuideContext);
+  return guide && <Row guide={guide} />;
+}
+
+function Row({ guide }: { guide: HelpGuide }) {
+  const { t } = useTranslation('help');
+  const restart = () => {
+    guide.restart();
+    openPage('home');
+  };
+  return (
+    <SettingsRow label={t('settings.rowTitle')} action={<Button onClick={restart}>{t('settings.restart')}</Button>}>
+      <Switch
+        size="sm"
+        aria-label={t('settings.rowTitle')}
+        checked={guide.on}
+        onChange={(event) => guide.setOn(event.currentTarget.checked)}
+      />
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,56 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SessionUser } from '../../../shared/channels/auth.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { Button, TextField } from '../../ui/index.ts';
+import { rememberProfileName, useAccountName } from './accountName.ts';
+import { accountErrorText } from './describeAccountError.ts';
+import { SettingsRow } from './SettingsRow.tsx';
+import { useSending } from './useSending.ts';
+
+/** The name under which others see the account. */
+export function NameRow({ user }: { user: SessionUser }) {
+  const { t } = useTranslation('account');
+  const shownName = useAccountName(user);
+  const [typed, setTyped] = useState<string | null>(null);
+  const { sending, failure, send } = useSending();
+  const name = typed ?? shownName;
+
+  const save = () =>
+    send(async () => {
+      const answer = await invokeMain('auth:update-display-name', { displayName: name });
+      if (!answer.ok) return answer;
+      rememberProfileName(answer.displayName);
+      setTyped(null);
+      return null;
+    });
+
+  const isChanged = typed !== null && typed.trim() !== shownName;
+  return (
+    <SettingsRow
+      label={t('name.label')}
+      action={
+        <Button type="submit" form="account-name" busy={sending} disabled={!isChanged}>
+          {t('save')}
+        </Button>
+      }
+    >
+      <form
+        id="account-name"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (isChanged) void save();
+        }}
+      >
+        <TextField
+          aria-label={t('name.label')}
+          maxLength={120}
+          value={name}
+          hint={t('name.hint')}
+          error={failure && accountErrorText(failure)}
+          onChange={setTyped}
+        />
+      </form>
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,86 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ReauthState, SocialProvider } from '../../../shared/channels/auth.ts';
+import { invokeMain, useMainEvent } from '../../bridge/index.ts';
+import { Button, PasswordField } from '../../ui/index.ts';
+import { describeAuthError } from '../signIn/describeAuthError.ts';
+import styles from './account.module.css';
+import { accountErrorText } from './describeAccountError.ts';
+import { useSending } from './useSending.ts';
+
+/** The signed-in user proves who they are once more, with the password or through the browser. */
+export function ProveIdentity({ ways, onProven }: { ways: ReauthState; onProven: () => void }) {
+  const { t } = useTranslation(['account', 'auth']);
+  const [password, setPassword] = useState('');
+  const [trip, setTrip] = useState<SocialProvider | null>(null);
+  const [linkFailure, setLinkFailure] = useState<string | null>(null);
+  const { sending, failure, send } = useSending();
+
+  useMainEvent('auth:oauth-complete', (result) => {
+    if (!result.passwordRecovery && result.reauth) onProven();
+  });
+  useMainEvent('auth:oauth-error', (refusal) => {
+    if (!trip) return;
+    setTrip(null);
+    setLinkFailure(describeAuthError(refusal, { provider: trip }));
+  });
+
+  const provePassword = async () => {
+    setLinkFailure(null);
+    const proven = await send(async () => {
+      const answer = await invokeMain('auth:reauthenticate-password', { password });
+      return answer.ok ? null : answer;
+    });
+    if (proven) onProven();
+  };
+  const goToBrowser = async (provider: SocialProvider) => {
+    setLinkFailure(null);
+    const gone = await send(async () => {
+      const answer = await invokeMain('auth:reauthenticate-oauth', { provider });
+      return answer.ok ? null : answer;
+    });
+    setTrip(gone ? provider : null);
+  };
+
+  const text = linkFailure ?? (failure && accountErrorText(failure));
+  return (
+    <form
+      className={styles.form}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void provePassword();
+      }}
+    >
+      <p>{t('prove.detail')}</p>
+      {text && ways.method !== 'password' && (
+        <p className={styles.failure} role="alert">
+          {text}
+        </p>
+      )}
+      {ways.method === 'password' && (
+        <div className={styles.side}>
+          <PasswordField
+            aria-label={t('prove.password')}
+            placeholder={t('prove.password')}
+            className={styles.wide}
+            autoComplete="current-password"
+            data-autofocus
+            value={password}
+            error={text}
+            onChange={setPassword}
+          />
+          <Button type="submit" variant="primary" busy={sending} disabled={!password}>
+            {t('prove.submit')}
+          </Button>
+        </div>
+      )}
+      {ways.method === 'unsupported' && <p>{t('prove.unsupported')}</p>}
+      {ways.providers.map((provider) => (
+        <Button key={provider} fullWidth disabled={sending} onClick={() => void goToBrowser(provider)}>
+          {t(`auth:social.${provider}`)}
+        </Button>
+      ))}
+      {trip && <p role="status">{t('prove.waiting')}</p>}
+    </form>
+  );
+}

@@ -1,0 +1,25 @@
+import { useTranslation } from 'react-i18next';
+import { Avatar } from '../../ui/index.ts';
+import styles from './account.module.css';
+
+export interface OwnedProject {
+  id: string;
+  name: string;
+  /** Other people are members of it. */
+  members: boolean;
+}
+
+export function SharedProjectRow({ project }: { project: OwnedProject }) {
+  const { t } = useTranslation();
+  return (
+    <li className={styles.project}>
+      <span aria-hidden>
+        <Avatar name={project.name} />
+      </span>
+      <div>
+        <p>{project.name}</p>
+        {project.members && <p className={styles.hint}>{t('account.sharedProjects.members')}</p>}
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,60 @@
+// @vitest-environment jsdom
+import { beforeAll, expect, test } from 'vitest';
+import { i18n, startTexts } from '../../locales/index.ts';
+import { languageSetting } from '../../locales/language.ts';
+import { accountDisplayName } from './accountName.ts';
+import { accountErrorText } from './describeAccountError.ts';
+import { createRequestKeys } from './support/requestKey.ts';
+
+beforeAll(async () => {
+  languageSetting.choose('en');
+  await startTexts();
+  await i18n.loadNamespaces(['auth', 'account']);
+});
+
+test.each([
+  [{ user_metadata: { displayName: ' ', full_name: 'Kim Ha-neul' }, email: 'a@example.com' }, 'Kim Ha-neul'],
+  [{ user_metadata: { name: 5 }, email: 'a@example.com' }, 'a@example.com'],
+  [null, 'Somebody'],
+])('%j is shown as %s', (user, shown) => {
+  expect(accountDisplayName(user as never, 'Somebody')).toBe(shown);
+});
+
+/** Every refusal that the account's channels know. */
+const REFUSALS = `
+  auth_main_window_only auth_transition_in_progress password_recovery_in_progress password_too_short account_banned
+  password_recovery_signout_required account_switch_requires_signout social_signin_not_started reauth_account_mismatch
+  auth_email_link_invalid_or_expired not_authenticated invalid_input reauth_rate_limited invalid_current_password
+  reauth_unavailable auth_account_changed auth_session_changed update_failed invalid_email invalid_password
+  password_recovery_session_required password_recovery_mfa_code_invalid password_recovery_mfa_unavailable
+  password_recovery_mfa_required password_recovery_same_password password_recovery_update_failed
+  auth_required auth_unavailable display_name_invalid profile_not_found account_self_delete_cutover_disabled
+  account_self_delete_request_invalid account_self_delete_session_termination_failed
+  account_self_delete_request_uncertain account_self_delete_client_input_invalid account_self_delete_request_failed
+  support_inquiry_client_input_invalid support_inquiry_auth_required support_inquiry_response_invalid
+  support_inquiry_closed support_inquiry_not_found auth_session_expired auth_session_unavailable http_503`;
+const WORDS = [
+  'Invalid login credentials',
+  'Email not confirmed',
+  'Unable to validate email address: invalid format',
+  'New password should be different from the old password.',
+  'Password should be at least 6 characters.',
+  'AAL2 session is required to update email or password when MFA is enabled.',
+  'For security purposes, you can only request this after 32 seconds.',
+  'Request rate limit reached',
+  'fetch failed',
+  'No OAuth URL returned',
+  'Failed to restore session from OAuth tokens',
+];
+test.each([...REFUSALS.trim().split(/\s+/), ...WORDS])('%s is put in words of its own', (refusal) => {
+  const text = accountErrorText({ error: refusal, retryAfterSeconds: 30 });
+  expect(text).toMatch(/^[A-Z].*\.$/);
+  expect(text).not.toContain(refusal);
+  expect(text).not.toContain(i18n.t('auth:errors.signInFailed'));
+});
+
+test('what is sent again keeps its key, and what was changed gets another', () => {
+  let made = 0;
+  const keyOf = createRequestKeys(() => `key-${++made}` as never);
+  expect([keyOf({ body: 'a' }), keyOf({ body: 'a' }), keyOf({ body: 'b' })]).toEqual(['key-1', 'key-1', 'key-2']);
+});

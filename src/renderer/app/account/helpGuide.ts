@@ -1,0 +1,10 @@
+import { createContext } from 'react';
+
+/** The help guide of the window, as the pieces beside it steer it. Without one they show nothing of it. */
+export interface HelpGuide {
+  on: boolean;
+  setOn(on: boolean): void;
+  restart(): void;
+}
+
+export const HelpGuideContext = createContext<HelpGuide | null>(null);

@@ -1,0 +1,83 @@
+import { useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  SUPPORT_INQUIRY_CATEGORIES,
+  SUPPORT_MESSAGE_MAX_LENGTH,
+  SUPPORT_SUBJECT_MAX_LENGTH,
+  type SupportInquiry,
+} from '../../../../shared/support/supportInquiryContract.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { Button, Select, TextArea, TextField } from '../../../ui/index.ts';
+import styles from '../account.module.css';
+import { accountErrorText } from '../describeAccountError.ts';
+import { useSending } from '../useSending.ts';
+import { BackButton } from './BackButton.tsx';
+import { createRequestKeys } from './requestKey.ts';
+
+interface NewInquiryProps {
+  onSent: (inquiryId: string) => void;
+  onBack: () => void;
+}
+
+export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
+  const { t } = useTranslation('account');
+  const [category, setCategory] = useState<SupportInquiry['category']>('product_issue');
+  const [subject, setSubject] = useState('');
+  const [body, setBody] = useState('');
+  const { sending, failure, send } = useSending();
+  const keyOf = useRef(createRequestKeys()).current;
+
+  const submit = async () => {
+    const content = { category, subject: subject.trim(), body: body.trim() };
+    let inquiryId = '';
+    const sent = await send(async () => {
+      const receipt = await invokeMain('support-inquiry:create', { ...content, requestKey: keyOf(content) });
+      inquiryId = receipt.inquiry.id;
+      return null;
+    });
+    if (sent) onSent(inquiryId);
+  };
+
+  return (
+    <form
+      className={styles.form}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <BackButton onClick={onBack} />
+      {failure && (
+        <p className={styles.failure} role="alert">
+          {accountErrorText(failure)}
+        </p>
+      )}
+      <Select
+        label={t('support.category')}
+        data={SUPPORT_INQUIRY_CATEGORIES.map((value) => ({ value, label: t(`support.categories.${value}`) }))}
+        value={category}
+        allowDeselect={false}
+        onChange={(value) => value && setCategory(value)}
+      />
+      <TextField
+        label={t('support.subject')}
+        maxLength={SUPPORT_SUBJECT_MAX_LENGTH}
+        data-autofocus
+        value={subject}
+        onChange={setSubject}
+      />
+      <TextArea
+        label={t('support.body')}
+        minRows={7}
+        maxLength={SUPPORT_MESSAGE_MAX_LENGTH}
+        value={body}
+        onChange={setBody}
+      />
+      <div className={styles.actions}>
+        <Button type="submit" variant="primary" busy={sending} disabled={!subject.trim() || !body.trim()}>
+          {t('support.send')}
+        </Button>
+      </div>
+    </form>
+  );
+}

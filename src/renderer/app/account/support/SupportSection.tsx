@@ -1,0 +1,73 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SupportInquiry } from '../../../../shared/support/supportInquiryContract.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { Badge, Button, ListState, Message } from '../../../ui/index.ts';
+import { accountErrorText } from '../describeAccountError.ts';
+import { useLoaded } from '../useLoaded.ts';
+import { InquiryConversation } from './InquiryConversation.tsx';
+import { NewInquiry } from './NewInquiry.tsx';
+import styles from './support.module.css';
+import { timeText } from './timeText.ts';
+
+type Place = { at: 'list' } | { at: 'new' } | { at: 'inquiry'; inquiryId: string };
+
+const STATUS_TONES = {
+  new: 'neutral',
+  in_review: 'accent',
+  awaiting_user: 'warning',
+  resolved: 'success',
+  closed: 'neutral',
+} as const satisfies Record<SupportInquiry['status'], string>;
+
+/** The account's inquiries to the support, one conversation each. */
+export function SupportSection() {
+  const [place, setPlace] = useState<Place>({ at: 'list' });
+  const backToList = () => setPlace({ at: 'list' });
+  const openInquiry = (inquiryId: string) => setPlace({ at: 'inquiry', inquiryId });
+  if (place.at === 'new') return <NewInquiry onSent={openInquiry} onBack={backToList} />;
+  if (place.at === 'inquiry') return <InquiryConversation inquiryId={place.inquiryId} onBack={backToList} />;
+  return <InquiryList onOpen={openInquiry} onNew={() => setPlace({ at: 'new' })} />;
+}
+
+function InquiryList({ onOpen, onNew }: { onOpen: (inquiryId: string) => void; onNew: () => void }) {
+  const { t, i18n } = useTranslation('account');
+  const [loaded, reload] = useLoaded(async () => (await invokeMain('support-inquiry:list')).inquiries);
+  const inquiries = loaded.status === 'ready' ? loaded.value : [];
+  const ask = (
+    <Button icon={Plus} variant="primary" onClick={onNew}>
+      {t('support.ask')}
+    </Button>
+  );
+  return (
+    <>
+      {inquiries.length > 0 && <div className={styles.head}>{ask}</div>}
+      <ListState
+        status={loaded.status}
+        isEmpty={inquiries.length === 0}
+        empty={
+          <Message title={t('support.empty')} detail={t('support.emptyDetail')}>
+            {ask}
+          </Message>
+        }
+        failure={loaded.status === 'failed' ? accountErrorText(loaded) : undefined}
+        onRetry={() => void reload()}
+      >
+        <ul className={styles.list}>
+          {inquiries.map(({ id, subject, category, status, updatedAt }) => (
+            <li key={id}>
+              <button type="button" className={styles.inquiry} onClick={() => onOpen(id)}>
+                <span className={styles.subject}>{subject}</span>
+                <Badge tone={STATUS_TONES[status]}>{t(`support.statuses.${status}`)}</Badge>
+                <span className={styles.facts}>
+                  {t(`support.categories.${category}`)} · {timeText(updatedAt, i18n.language)}
+                </span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      </ListState>
+    </>
+  );
+}

@@ -1,0 +1,62 @@
+const survey = {
+  progress: '{{steps}}개 중 {{step}}번째 질문',
+  skip: '건너뛰기',
+  back: '이전',
+  next: '다음',
+  finish: '완료',
+  notSaved: '설문 답변을 저장하지 못했어요.',
+  role: {
+    question: '어떤 일을 하시나요?',
+    options: {
+      interior_design: '인테리어 디자인',
+      architecture: '건축',
+      construction: '시공',
+      product_planning: '제품 기획',
+      student: '학생',
+      home: '우리 집 꾸미기',
+      other: '그 밖에',
+    },
+  },
+  teamSize: {
+    question: '몇 명이 함께 일하나요?',
+    options: {
+      solo: '혼자',
+      team_2_5: '2~5명',
+      team_6_20: '6~20명',
+      team_21_plus: '21명 이상',
+    },
+  },
+  goals: {
+    question: '무엇을 하고 싶으세요?',
+    hint: '{{count}}개까지 고를 수 있어요.',
+    options: {
+      image_generation: '이미지 만들기',
+      collab_board: '보드에서 함께 일하기',
+      vr_publishing: 'VR 투어 만들기',
+      project_management: '프로젝트 관리',
+      material_simulation: '자재 입혀 보기',
+      ai_video: 'AI 영상 만들기',
+    },
+  },
+  source: {
+    question: '어디에서 알게 되셨나요?',
+    options: {
+      instagram: 'Instagram',
+      referral: '지인 추천',
+      partner: '협력사',
+      search: '검색',
+      youtube: 'YouTube',
+      ads: '광고',
+      school_event: '학교나 행사',
+      other: '그 밖에',
+    },
+  },
+};
+
+export default survey;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    survey: typeof survey;
+  }
+}
