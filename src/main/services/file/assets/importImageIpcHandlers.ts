@@ -9,12 +9,9 @@ export function registerImportImageHandlers(channels: AppChannels): void {
 }
 
 /** A failure is a code: its text could tell of this computer. */
-export async function prepareImportImage({
-  bytes,
-  mode,
-}: PrepareImportImageRequest): Promise<PrepareImportImageAnswer> {
+export async function prepareImportImage(request: PrepareImportImageRequest): Promise<PrepareImportImageAnswer> {
   try {
-    const { buffer, ...facts } = await normalizeImportImage(bytes, { mode });
+    const { buffer, ...facts } = await normalizeImportImage(request.bytes, { mode: request.mode });
     return { ok: true, bytes: buffer, ...facts };
   } catch (error) {
     const code = codeOf(error) ?? '';

@@ -1,0 +1,50 @@
+import sharp from 'sharp';
+import { expect, it, vi } from 'vitest';
+import { encodeForStorage, normalizeImportedImageForStorage } from './imageStorageEncoder.ts';
+import { picturePretendingToBe, plainPicture } from './testPictures.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+const opaque = () => plainPicture().png().toBuffer();
+const transparent = () => plainPicture({ alpha: 0.5 }).png().toBuffer();
+const turnedPhotograph = () => plainPicture().withMetadata({ orientation: 6 }).jpeg().toBuffer();
+
+it.each([
+  ['a mask', 'mask', opaque, 'image/png', { format: 'webp', ext: 'webp', converted: true }],
+  ['a material', 'pbr', opaque, 'image/png', { format: 'png', ext: 'png', converted: false }],
+  [
+    'a photograph without its background',
+    'bgRemove',
+    turnedPhotograph,
+    'image/jpeg',
+    { format: 'png', converted: true },
+  ],
+  ['something else', 'other', opaque, 'image/png', { format: 'jpeg', ext: 'jpg', mime: 'image/jpeg' }],
+  ['something transparent', 'other', transparent, 'image/png', { format: 'webp', hasAlpha: true }],
+  [
+    'a video',
+    'mask',
+    async () => Buffer.from('no picture'),
+    'video/mp4',
+    { format: 'mp4', mime: 'video/mp4', converted: false },
+  ],
+  ['a huge picture', 'mask', () => picturePretendingToBe(20_000), 'image/png', { mime: 'image/png', converted: false }],
+])('stores %s in the form of its role', async (_case, role, source, mimeType, expected) => {
+  const bytes = await source();
+  const stored = await encodeForStorage(bytes, { role, mimeType });
+  expect(stored).toMatchObject(expected);
+  if (!stored.converted) expect(stored.buffer).toBe(bytes);
+});
+
+it('turns a picture upright, since nothing in the new file would say how it lies', async () => {
+  const { buffer } = await encodeForStorage(await turnedPhotograph(), { role: 'bgRemove', mimeType: 'image/jpeg' });
+  expect(await sharp(buffer).metadata()).toMatchObject({ width: 20, height: 40 });
+});
+
+it('leaves an imported file as it is, except where a board could not show it', async () => {
+  const gif = await plainPicture().gif().toBuffer();
+  expect(await normalizeImportedImageForStorage(gif, ' Image/GIF ')).toMatchObject({ mime: 'image/png', ext: 'png' });
+  expect(await normalizeImportedImageForStorage(await opaque(), 'image/png')).toBeNull();
+  expect(await normalizeImportedImageForStorage(Buffer.from('BM, as only a window reads it'), 'image/bmp')).toBeNull();
+  expect(await normalizeImportedImageForStorage(Buffer.from('%PDF'), 'application/pdf')).toBeNull();
+});

@@ -1,0 +1,38 @@
+/** For tests: small pictures with one peculiarity each. */
+import { crc32 } from 'node:zlib';
+import sharp from 'sharp';
+
+export const RED = { r: 200, g: 60, b: 30 };
+
+export function plainPicture({ width = 40, height = 20, alpha = 1 } = {}) {
+  const background = alpha === 1 ? RED : { ...RED, alpha };
+  return sharp({ create: { width, height, channels: alpha === 1 ? 3 : 4, background } });
+}
+
+/** Hardly compresses. */
+export function noisePicture(width = 300, height = 200) {
+  return sharp({
+    create: { width, height, channels: 3, background: RED, noise: { type: 'gaussian', mean: 128, sigma: 60 } },
+  });
+}
+
+/** A few bytes that say they are a square of so many pixels. */
+export async function picturePretendingToBe(side: number): Promise<Buffer> {
+  const png = await plainPicture({ width: 1, height: 1 }).png().toBuffer();
+  const header = 12;
+  png.writeUInt32BE(side, header + 4);
+  png.writeUInt32BE(side, header + 8);
+  png.writeUInt32BE(crc32(png.subarray(header, header + 17)), header + 17);
+  return png;
+}
+
+export function drawing(content = '', size = 'width="100" height="50"'): Buffer {
+  return Buffer.from(
+    `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${content}<rect width="100%" height="100%" fill="red"/></svg>`,
+  );
+}
+
+/** The colour of the first pixel, as a screen shows it. */
+export async function colourOf(picture: Uint8Array): Promise<number[]> {
+  return [...(await sharp(picture).toColourspace('srgb').removeAlpha().raw().toBuffer()).subarray(0, 3)];
+}
