@@ -43,6 +43,8 @@ export interface DesktopOptions {
   headless?: boolean;
   /** How long a page may take to answer before it counts as hung. */
   pagePatienceMs?: number;
+  /** Where new releases come from, and whose signature they must carry. */
+  updates?: { feed: string; publicKey: string } | null;
   /** Lets a test controller in. Never set in a packaged build. */
   testing?: boolean;
 }
@@ -129,7 +131,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
       bridge,
     });
     [browser] = await Promise.all([launchBrowser('browser', headless), secrets.prepare()]);
-    await windows.connect(browser);
+    await Promise.all([browser.admitted, windows.connect(browser)]);
     control?.tellStarted(browser.debuggingPortFile);
   }
 
@@ -155,13 +157,13 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     shell: scripted?.shell ?? createShell(),
     get updater() {
       updater ??= createUpdater({
-        // Known only once the configuration has been read.
-        feed: (packaged && env.TARVEXBRD_UPDATE_FEED) || null,
-        publicKey: env.TARVEXBRD_UPDATE_KEY ?? null,
+        feed: options.updates?.feed ?? null,
+        publicKey: options.updates?.publicKey ?? null,
         version,
         installFolder: options.resourcesPath,
         cacheFolder: join(String(application.userDataFolder), 'updates'),
         launch: { command: launcher, args: launchArgs },
+        installerScript: join(options.resourcesPath, 'dist', 'main', 'installer.js'),
       });
       return updater;
     },

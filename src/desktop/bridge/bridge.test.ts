@@ -43,12 +43,14 @@ test('carries calls with their answers', async () => {
 });
 
 test('carries 50 megabytes each way', async () => {
-  const length = await window.page.evaluate(`(async () => {
-    const sent = new Uint8Array(${MEGABYTES_50}).fill(7);
+  const answer = await window.page.evaluate(`(async () => {
+    const sent = new Uint8Array(${MEGABYTES_50});
+    sent[0] = 1;
+    sent[sent.length - 1] = 2;
     const [{ received }] = await transport.invoke('echo', { received: sent });
-    return received.every((byte) => byte === 7) ? received.length : -1;
+    return [received.length, received[0], received.at(-1), received.buffer.byteLength];
   })()`);
-  expect(length).toBe(MEGABYTES_50);
+  expect(answer).toEqual([MEGABYTES_50, 1, 2, MEGABYTES_50]);
 });
 
 test.each([

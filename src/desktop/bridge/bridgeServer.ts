@@ -48,7 +48,7 @@ export function createBridgeServer({ channels, guard }: { channels: Channels; gu
   }
 
   async function receive(entry: Entry, socket: WebSocket, event: ChannelEvent, frame: Buffer) {
-    const message = codec.decode(frame) as FromPage;
+    const message = codec.decode(frame, { shared: true }) as FromPage;
     if (message[0] === 'send') {
       channels.tell(message[1], event, message[2]);
       return;
@@ -57,15 +57,16 @@ export function createBridgeServer({ channels, guard }: { channels: Channels; gu
     const answer =
       kind === 'invoke' ? channels.invoke(message[2], event, message[3]) : entry.window.pathsOf(message[2]);
     const reply = await answer.then((value): ToPage => ['answer', id, value as Data], failureOf(id));
-    socket.send(encodeReply(id, reply));
+    const pieces = encodeReply(id, reply);
+    pieces.forEach((piece, index) => void socket.send(piece, { fin: index === pieces.length - 1 }));
   }
 
-  function encodeReply(id: number, reply: ToPage): Uint8Array {
+  function encodeReply(id: number, reply: ToPage): Uint8Array[] {
     try {
-      return codec.encode(reply);
+      return codec.encodePieces(reply);
     } catch (error) {
       // An answer that can't travel is the handler's failure, and the page must hear of it.
-      return codec.encode(failureOf(id)(error));
+      return codec.encodePieces(failureOf(id)(error));
     }
   }
 
@@ -96,8 +97,6 @@ export function createBridgeServer({ channels, guard }: { channels: Channels; gu
       }
       sockets.handleUpgrade(request, raw, head, (socket) => {
         const event = eventOf(entry, request);
-        // The page has loaded anew; what is left of the one before speaks no longer.
-        entry.socket?.terminate();
         entry.socket = socket;
         socket.on('message', (frame: Buffer) => {
           // What can't be read did not come from our script.
@@ -118,7 +117,7 @@ export function createBridgeServer({ channels, guard }: { channels: Channels; gu
         return;
       }
       const [channel, args] = codec.decode(await buffer(request)) as [string, Data[]];
-      response.end(encodeReply(0, answerAtOnce(channel, eventOf(entry, request), args)));
+      response.end(Buffer.concat(encodeReply(0, answerAtOnce(channel, eventOf(entry, request), args))));
     },
   };
 

@@ -8,7 +8,10 @@ interface Special {
 
 export interface Codec {
   encode(value: unknown): Uint8Array<ArrayBuffer>;
-  decode(frame: Uint8Array): unknown;
+  /** The same frame in pieces, without a copy of the bytes in it. */
+  encodePieces(value: unknown): Uint8Array[];
+  /** Bytes get memory of their own, unless `shared` lets them stay a part of the frame. */
+  decode(frame: Uint8Array, options?: { shared?: boolean }): unknown;
 }
 
 /**
@@ -17,7 +20,8 @@ export interface Codec {
  */
 export function createCodec(): Codec {
   const { parse, stringify } = JSON;
-  const text = { encoder: new TextEncoder(), decoder: new TextDecoder() };
+  const encoder = new TextEncoder();
+  const decoder = new TextDecoder();
   const constants: { [name: string]: unknown } = {
     undefined: undefined,
     NaN: Number.NaN,
@@ -74,34 +78,39 @@ export function createCodec(): Codec {
     target[name] = special;
   }
 
+  function encodePieces(value: unknown): Uint8Array[] {
+    const specials: Special[] = [];
+    const chunks: Uint8Array[] = [];
+    const plain = extract(value, [], specials, chunks);
+    const text = encoder.encode(stringify([plain, specials]));
+    const head = new Uint8Array(lengthSize + text.length);
+    new DataView(head.buffer).setUint32(0, text.length);
+    head.set(text, lengthSize);
+    return [head, ...chunks];
+  }
+
   return {
+    encodePieces,
     encode(value) {
-      const specials: Special[] = [];
-      const chunks: Uint8Array[] = [];
-      const plain = extract(value, [], specials, chunks);
-      const head = text.encoder.encode(stringify([plain, specials]));
-      const size = chunks.reduce((sum, { length }) => sum + length, lengthSize + head.length);
-      const frame = new Uint8Array(size);
-      new DataView(frame.buffer).setUint32(0, head.length);
-      frame.set(head, lengthSize);
-      let offset = lengthSize + head.length;
-      for (const chunk of chunks) {
-        frame.set(chunk, offset);
-        offset += chunk.length;
+      const pieces = encodePieces(value);
+      const frame = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0));
+      let offset = 0;
+      for (const piece of pieces) {
+        frame.set(piece, offset);
+        offset += piece.length;
       }
       return frame;
     },
-    decode(frame) {
+    decode(frame, { shared = false } = {}) {
       const headEnd = lengthSize + new DataView(frame.buffer, frame.byteOffset, frame.byteLength).getUint32(0);
-      const [value, specials] = parse(text.decoder.decode(frame.subarray(lengthSize, headEnd))) as [unknown, Special[]];
+      const [value, specials] = parse(decoder.decode(frame.subarray(lengthSize, headEnd))) as [unknown, Special[]];
       const root = { value };
       let offset = headEnd;
       for (const { path, bytes, constant } of specials) {
-        // A copy of its own, so that nobody finds the rest of the frame behind it.
-        const special =
-          bytes === undefined ? constants[`${constant}`] : new Uint8Array(frame.subarray(offset, offset + bytes));
-        restore(root, path, special);
-        offset += bytes ?? 0;
+        const part = frame.subarray(offset, offset + (bytes ?? 0));
+        const found = shared ? part : new Uint8Array(part);
+        restore(root, path, bytes === undefined ? constants[`${constant}`] : found);
+        offset += part.length;
       }
       return root.value;
     },

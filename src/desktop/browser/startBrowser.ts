@@ -10,6 +10,8 @@ import { locateBrowser, requireDisplay } from './locateBrowser.ts';
 const SECRET_LIFETIME_SECONDS = 365 * 24 * 60 * 60;
 
 export interface StartedBrowser extends Browser {
+  /** Settles when the page server knows it. */
+  readonly admitted: Promise<unknown>;
   /** Holds the port of the second door, when there is one. */
   readonly debuggingPortFile: string;
 }
@@ -42,14 +44,14 @@ export async function startBrowser({
   // The browser forgets cookies without an end together with its last window, and another window may follow.
   const expires = Date.now() / 1000 + SECRET_LIFETIME_SECONDS;
   const owned = { ...cookie, expires, httpOnly: true, sameSite: 'Strict' } as const;
-  await browser.protocol.send('Storage.setCookies', {
+  const admitted = browser.protocol.send('Storage.setCookies', {
     // The second is for pages that keep their storage apart.
     cookies: [
       { ...owned, url: PAGES_ORIGIN },
       { ...owned, url: PAGES_ORIGIN, domain: `.${PAGES_HOST}` },
     ],
   });
-  return { ...browser, debuggingPortFile: join(profile.folder, 'DevToolsActivePort') };
+  return { ...browser, admitted, debuggingPortFile: join(profile.folder, 'DevToolsActivePort') };
 }
 
 function keyFingerprint(certificateFile: string): string {

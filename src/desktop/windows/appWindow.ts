@@ -1,18 +1,19 @@
 /** A window of the program: joins the browser's window, its page and the bridge behind one object. */
-
 import { bridgeScript } from '../bridge/bridgeScript.ts';
 import type { BridgeServer } from '../bridge/bridgeServer.ts';
-import type { AppWindow, Off, PageEvents, TitleBar, WindowEvents, WindowOptions } from '../contract.ts';
+import type { AppWindow, Off, PageEvents, WindowEvents, WindowOptions } from '../contract.ts';
 import { createEvents, isPrevented } from '../events.ts';
 import { partitionOrigin } from '../pages/requestGuard.ts';
 import { dismiss, type Protocol, type Session } from '../protocol.ts';
 import { readFilePaths } from './filePaths.ts';
-import { answerLeaveQuestions } from './leaveQuestions.ts';
+import { createInputHold, type InputHold } from './inputHold.ts';
 import type { NativeWindow, NativeWindows } from './nativeWindows.ts';
-import type { NavigationGate, NavigationRequest } from './navigationGate.ts';
+import type { NavigationGate } from './navigationGate.ts';
 import { createPage } from './page.ts';
-import { createPageLoads, type PageLoads } from './pageLoads.ts';
-import { NOTICE_BINDING, type PageNotice, WATCH_WORLD, watchScript } from './pageWatch.ts';
+import type { PageLoads } from './pageLoads.ts';
+import { titleBarExpression, titleExpression } from './pageTitle.ts';
+import type { PageNotice } from './pageWatch.ts';
+import { preparePage } from './preparePage.ts';
 import { createTopFrame } from './topFrame.ts';
 import { createWatchdog } from './watchdog.ts';
 import { createWindowFrame } from './windowFrame.ts';
@@ -20,17 +21,16 @@ import { createWindowFrame } from './windowFrame.ts';
 /** A window as the host sees it. */
 export interface WindowHost {
   readonly window: AppWindow;
-  readonly targetId: string | null;
   /** Null until the browser's window is open. */
-  readonly session: Session | null;
+  readonly native: NativeWindow | null;
   readonly focused: boolean;
-  /** The window takes no input until it is released; a click on it leads to the window that stands in its way. */
-  hold(inFront?: AppWindow): Off;
+  readonly hold: InputHold['hold'];
   /** The page asked for another window. */
   openWindow(url: string): void;
-  /** Its browser window has closed by itself. */
-  lost(): void;
+  /** The page's process has ended. */
   crashed(reason: string, exitCode: number | null): void;
+  /** The browser's window has gone. */
+  lost(): void;
 }
 
 export interface WindowParts {
@@ -52,7 +52,6 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   const events = createEvents<WindowEvents>();
   const pageEvents = createEvents<PageEvents>();
   const topFrame = createTopFrame();
-  const holders = new Set<{ inFront: AppWindow | undefined }>();
   let native: (NativeWindow & { loads: PageLoads }) | null = null;
   let opening: ReturnType<typeof open> | null = null;
   let destroyed = false;
@@ -65,31 +64,33 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     opening ??= open();
     return opening;
   };
+  const tellPage = (expression: string) => {
+    if (native && !destroyed) dismiss(native.session.send('Runtime.evaluate', { expression }));
+  };
+  const input = createInputHold((ignore) => {
+    if (native && !destroyed) dismiss(native.session.send('Input.setIgnoreInputEvents', { ignore }));
+  });
   const frame = createWindowFrame({ protocol, native: openOnce, headless, options });
   const watchdog = createWatchdog({
     ask: async () => native?.session.send('Runtime.evaluate', { expression: '0' }),
     onChange: (event) => events.emit(event),
     patienceMs: parts.pagePatienceMs,
   });
-
   const page = createPage({
     id: parts.id,
     events: pageEvents,
     topFrame,
     frame,
+    watchdog,
     native: openOnce,
     isDestroyed: () => destroyed,
     addressOf: (path, query) => parts.addressOf(path, query, partitionOrigin(options.partition)),
     send: (channel, args) => bridgeEnd?.send(channel, args),
-    openDevTools() {
-      if (native) dismiss(protocol.send('Target.openDevTools', { targetId: native.targetId }));
+    openDevTools({ targetId }) {
+      dismiss(protocol.send('Target.openDevTools', { targetId }));
     },
     setWindowOpenHandler(handler) {
       openWindow = handler;
-    },
-    pauseWatchdog() {
-      watchdog.stop();
-      return watchdog.start;
     },
   });
   const bridgeEnd = options.prePageScript
@@ -104,77 +105,61 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     // Whoever waits for the first picture shows the window with it: opened in its place it flickers less.
     const hidden = !frame.visible && !events.hasListener('ready-to-show');
     const { start, ...found } = await natives.open({ size: options, hidden });
-    const opened = { ...found, loads: prepare(found.session, found.targetId) };
-    native = opened;
-    if (hidden) await frame.conceal(opened);
+    const loads = preparePage(found.session, found.targetId, {
+      events: pageEvents,
+      topFrame,
+      gate,
+      script: bridgeEnd && bridgeScript(bridgeEnd.token, options.prePageScript ?? ''),
+      isEnding: () => destroyed,
+      onClose: requestClose,
+      onNotice: takeNotice,
+    });
+    native = { ...found, loads };
+    watchBlockingDialogs(found.session);
+    if (hidden) await frame.conceal(native);
     await start();
-    if (destroyed) dismiss(protocol.send('Target.closeTarget', { targetId: found.targetId }));
-    else await frame.place(opened);
-    return opened;
+    if (destroyed) closeNative();
+    frame.place(native);
+    if (options.title) tellPage(titleExpression(options.title));
+    if (input.held) dismiss(found.session.send('Input.setIgnoreInputEvents', { ignore: true }));
+    return native;
   }
 
-  /** Everything that must be in force before the page runs its first script. */
-  function prepare(session: Session, targetId: string): PageLoads {
-    const loads = createPageLoads(session, targetId, { events: pageEvents, topFrame });
-    const admits = (request: NavigationRequest) => {
-      if (request.mainFrame && !request.redirected && loads.isOwn(request.url)) return true;
-      const event = request.redirected ? 'will-redirect' : 'will-navigate';
-      return !isPrevented(({ prevent }) => pageEvents.emit(event, { ...request, prevent }));
-    };
-    gate.guard(targetId, admits);
-    session.on('Page.frameAttached', ({ frameId }) => gate.addFrame(frameId, targetId));
-    answerLeaveQuestions(session, targetId, { admits, isEnding: () => destroyed, onClose: requestClose });
+  /** The page stands still behind a dialog of the browser, and does not hang. */
+  function watchBlockingDialogs(session: Session) {
     session.on('Page.javascriptDialogOpening', watchdog.stop);
     session.on('Page.javascriptDialogClosed', watchdog.start);
+  }
 
-    session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === NOTICE_BINDING && !destroyed) takeNotice(JSON.parse(payload));
-    });
-    session.on('Runtime.consoleAPICalled', ({ args }) => {
-      // What a page logs would stay in its memory for us to look at.
-      if (args.some(({ objectId }) => objectId)) {
-        dismiss(session.send('Runtime.releaseObjectGroup', { objectGroup: 'console' }));
-      }
-    });
-    dismiss(session.send('Runtime.addBinding', { name: NOTICE_BINDING, executionContextName: WATCH_WORLD }));
-    const watch = { source: watchScript(), worldName: WATCH_WORLD };
-    dismiss(session.send('Page.addScriptToEvaluateOnNewDocument', watch));
-    if (bridgeEnd) {
-      const source = bridgeScript(bridgeEnd.token, options.prePageScript ?? '');
-      dismiss(session.send('Page.addScriptToEvaluateOnNewDocument', { source }));
-    }
-    return loads;
+  function closeNative() {
+    if (!native) return;
+    gate.forget(native.targetId);
+    dismiss(protocol.send('Target.closeTarget', { targetId: native.targetId }));
   }
 
   function takeNotice(notice: PageNotice) {
-    switch (notice.kind) {
-      case 'focus':
-      case 'blur':
-        takeFocus(notice.kind);
-        break;
-      case 'placement':
-        frame.refresh();
-        break;
-      case 'key':
-        // The page has seen the key already, and the browser never acts on those that are its own.
-        pageEvents.emit('key-down', { ...notice, prevent() {} });
-        break;
-      case 'link':
-        openWindow(notice.url);
+    if (notice.kind === 'placement') frame.refresh();
+    if (notice.kind === 'link') openWindow(notice.url);
+    // The page has seen the key already, and the browser never acts on those that are its own.
+    if (notice.kind === 'key') pageEvents.emit('key-down', { ...notice, prevent() {} });
+    // A concealed page only believes that it has the focus.
+    if (notice.kind === 'focus' && frame.visible) takeFocus();
+    if (notice.kind === 'blur' && focused) {
+      focused = false;
+      events.emit('blur');
     }
   }
 
-  function takeFocus(kind: 'focus' | 'blur') {
-    // A concealed page only believes that it has the focus.
-    if (!frame.visible) return;
-    const inFront = [...holders].findLast((holder) => holder.inFront)?.inFront;
-    if (kind === 'focus' && inFront) {
-      inFront.focus();
-      return;
+  function takeFocus() {
+    if (input.inFront) input.inFront.focus();
+    else if (!focused) {
+      focused = true;
+      events.emit('focus');
     }
-    if (focused === (kind === 'focus')) return;
-    focused = kind === 'focus';
-    events.emit(kind);
+  }
+
+  function holdParent() {
+    if (options.modal && parent) releaseParent = parent.hold(window);
   }
 
   function requestClose() {
@@ -190,49 +175,10 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     releaseParent();
     bridgeEnd?.close();
     topFrame.end();
-    if (native) {
-      gate.forget(native.targetId);
-      dismiss(protocol.send('Target.closeTarget', { targetId: native.targetId }));
-    }
+    closeNative();
     pageEvents.emit('destroyed');
     events.emit('closed');
     parts.onClosed();
-  }
-
-  pageEvents.on('did-finish-load', () => {
-    watchdog.start();
-    if (titleBar) showTitleBar(titleBar);
-  });
-  const announceReady = () => {
-    for (const off of readyListeners) off();
-    events.emit('ready-to-show');
-  };
-  const readyListeners = [pageEvents.on('did-finish-load', announceReady)];
-  pageEvents.on('gone', watchdog.stop);
-  parent?.window.once('closed', destroy);
-
-  function hold(inFront?: AppWindow): Off {
-    const holder = { inFront };
-    holders.add(holder);
-    blockInput();
-    return () => {
-      holders.delete(holder);
-      blockInput();
-    };
-  }
-
-  function blockInput() {
-    if (!native || destroyed) return;
-    dismiss(native.session.send('Input.setIgnoreInputEvents', { ignore: holders.size > 0 }));
-  }
-
-  /** The frame is the system's; a browser that colours it takes the colour from the page. */
-  function showTitleBar({ color }: TitleBar) {
-    const expression = `(() => {
-      const meta = document.querySelector('meta[name=theme-color]') ?? document.createElement('meta');
-      document.head.append(Object.assign(meta, { name: 'theme-color', content: ${JSON.stringify(color)} }));
-    })()`;
-    if (native && !destroyed) dismiss(native.session.send('Runtime.evaluate', { expression }));
   }
 
   const window: AppWindow = {
@@ -251,7 +197,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
       return frame.maximized;
     },
     show() {
-      if (options.modal && parent && !frame.visible) releaseParent = parent.hold(window);
+      if (!frame.visible) holdParent();
       frame.show();
     },
     hide() {
@@ -267,35 +213,38 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     destroy,
     bounds: frame.bounds,
     setBounds: frame.setBounds,
-    setTitle(title) {
-      dismiss(page.evaluate(`document.title = ${JSON.stringify(title)}`));
-    },
+    setTitle: (title) => tellPage(titleExpression(title)),
     setTitleBar(next) {
       titleBar = next;
-      showTitleBar(next);
+      tellPage(titleBarExpression(next));
     },
     on: events.on,
     once: events.once,
   };
+
+  pageEvents.once('did-finish-load', () => events.emit('ready-to-show'));
+  pageEvents.on('did-finish-load', () => {
+    watchdog.start();
+    if (titleBar) tellPage(titleBarExpression(titleBar));
+  });
+  pageEvents.on('gone', watchdog.stop);
+  parent?.window.once('closed', destroy);
   if (frame.visible) {
-    if (options.modal && parent) releaseParent = parent.hold(window);
+    holdParent();
     dismiss(openOnce());
   }
 
   return {
     window,
-    get targetId() {
-      return native?.targetId ?? null;
-    },
-    get session() {
-      return native?.session ?? null;
+    get native() {
+      return native;
     },
     get focused() {
       return focused;
     },
-    hold,
+    hold: input.hold,
     openWindow: (url) => openWindow(url),
-    lost: destroy,
     crashed: (reason, exitCode) => pageEvents.emit('gone', { reason, exitCode }),
+    lost: destroy,
   };
 }

@@ -4,6 +4,11 @@ import type { NavigationRequest } from './navigationGate.ts';
 /** These pass the navigation gate later. */
 const IS_FETCHED = /^https?:/;
 
+export interface LeaveQuestions {
+  /** A navigation that starts while an answer is on its way is lost. */
+  settled(): Promise<unknown>;
+}
+
 /**
  * Every way out of a page first asks the page whether it may be left, and here the program answers: navigations as
  * `admits` says, and a close never, because the window decides about that by itself.
@@ -12,7 +17,8 @@ export function answerLeaveQuestions(
   session: Session,
   targetId: string,
   { admits, isEnding, onClose }: { admits(request: NavigationRequest): boolean; isEnding(): boolean; onClose(): void },
-) {
+): LeaveQuestions {
+  let answered: Promise<unknown> = Promise.resolve();
   /** Navigations that will ask next, by the frame that leaves its page. */
   const announced = new Map<string, string>();
   /** What a page starts by itself is announced again once it was allowed. */
@@ -40,7 +46,10 @@ export function answerLeaveQuestions(
     announced.delete(leaving);
     if (mayLeave) allowed.add(leaving);
     // At once, or the browser shows its own question.
-    dismiss(session.send('Page.handleJavaScriptDialog', { accept: mayLeave }));
+    answered = session.send('Page.handleJavaScriptDialog', { accept: mayLeave });
+    dismiss(answered);
     if (url === undefined && !mayLeave) onClose();
   });
+
+  return { settled: () => answered.catch(() => {}) };
 }

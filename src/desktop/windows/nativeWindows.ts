@@ -16,6 +16,7 @@ export interface NativeWindow {
 type Size = Pick<Rect, 'width' | 'height'>;
 
 export interface NativeWindows {
+  readonly ready: Promise<unknown>;
   /** The page of the new window does nothing before `start`, which resolves when it can be spoken to. */
   open(opening: {
     size: Size;
@@ -42,7 +43,7 @@ export function isBlankPage(url: string): boolean {
   return url === '' || url.startsWith(EMPTY_PAGE) || url.startsWith(PAGES_ORIGIN + BLANK_PATH);
 }
 
-export async function createNativeWindows({
+export function createNativeWindows({
   browser: { protocol, openWindow },
   headless,
   onPopup,
@@ -51,7 +52,7 @@ export async function createNativeWindows({
   headless: boolean;
   /** A page tried to open a window. */
   onPopup(openerTargetId: string, url: string): void;
-}): Promise<NativeWindows> {
+}): NativeWindows {
   const pages = new Map<string, Session>();
   /** What each page last asked `window.open` for. It stands still until the window is there. */
   const askedFor = new Map<string, string>();
@@ -84,13 +85,6 @@ export async function createNativeWindows({
     pages.delete(targetId);
     askedFor.delete(targetId);
   });
-  await protocol.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-    filter: [{ type: 'page' }],
-  });
-
   /** A page that answers: one that hangs would open the window some time later. */
   async function findOpener(): Promise<Session | null> {
     const answers = [...pages.values()].map((session) =>
@@ -120,6 +114,12 @@ export async function createNativeWindows({
   }
 
   return {
+    ready: protocol.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    }),
     async open({ size, hidden }) {
       const attached = first ?? requestWindow(size, hidden);
       first = null;

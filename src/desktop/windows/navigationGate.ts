@@ -11,6 +11,8 @@ export interface NavigationRequest {
 }
 
 export interface NavigationGate {
+  /** Rejects when the browser lets nobody guard it. */
+  readonly ready: Promise<unknown>;
   /** Asks `admits` before the page of this target, or a frame in it, goes anywhere. */
   guard(targetId: string, admits: (request: NavigationRequest) => boolean): void;
   /** The page of this target has a new inner frame. */
@@ -21,7 +23,7 @@ export interface NavigationGate {
 const FRAME_PATIENCE_MS = 1_000;
 
 /** Stops every document on its way into any frame until its page has been asked. */
-export async function createNavigationGate(protocol: Protocol): Promise<NavigationGate> {
+export function createNavigationGate(protocol: Protocol): NavigationGate {
   const pages = new Map<string, (request: NavigationRequest) => boolean>();
   const innerFrames = new Map<string, string>();
 
@@ -45,9 +47,9 @@ export async function createNavigationGate(protocol: Protocol): Promise<Navigati
         // The page has gone, and its request with it.
       });
   });
-  await protocol.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
 
   return {
+    ready: protocol.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
     guard: (targetId, decide) => void pages.set(targetId, decide),
     addFrame: (frameId, targetId) => void innerFrames.set(frameId, targetId),
     forget(targetId) {

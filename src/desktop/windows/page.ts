@@ -1,10 +1,11 @@
-import type { Data, Off, Page, PageEvents } from '../contract.ts';
+import type { Data, Page, PageEvents } from '../contract.ts';
 import type { Events } from '../events.ts';
 import { dismiss } from '../protocol.ts';
 import { printToPdf } from '../system/printToPdf.ts';
 import type { NativeWindow } from './nativeWindows.ts';
 import type { PageLoads } from './pageLoads.ts';
 import type { TopFrame } from './topFrame.ts';
+import type { Watchdog } from './watchdog.ts';
 import type { WindowFrame } from './windowFrame.ts';
 
 export interface PageParts {
@@ -12,15 +13,14 @@ export interface PageParts {
   events: Events<PageEvents>;
   topFrame: TopFrame;
   frame: WindowFrame;
+  watchdog: Watchdog;
   /** Opens the browser's window when it is first needed. */
   native(): Promise<NativeWindow & { loads: PageLoads }>;
   isDestroyed(): boolean;
   addressOf(path: string, query?: Record<string, string>): string;
   send(channel: string, args: Data[]): void;
-  openDevTools(): void;
+  openDevTools(native: NativeWindow): void;
   setWindowOpenHandler(handler: (url: string) => void): void;
-  /** The page stands still while something of the browser is open above it. */
-  pauseWatchdog(): Off;
 }
 
 export function createPage(parts: PageParts): Page {
@@ -54,12 +54,13 @@ export function createPage(parts: PageParts): Page {
     focus: () => parts.frame.focus(),
     send: (channel, ...args) => parts.send(channel, args),
     evaluate,
-    openDevTools: () => parts.openDevTools(),
-    setWindowOpenHandler: (handler) => parts.setWindowOpenHandler(handler),
+    openDevTools: () => dismiss(native().then(parts.openDevTools)),
+    setWindowOpenHandler: parts.setWindowOpenHandler,
     printToPdf: async (options) => printToPdf((await native()).session, options),
     async print() {
-      const resume = parts.pauseWatchdog();
-      await evaluate('print()').finally(resume);
+      // The page stands still until the user has printed.
+      parts.watchdog.stop();
+      await evaluate('print()').finally(parts.watchdog.start);
     },
     on: events.on,
     once: events.once,

@@ -18,7 +18,16 @@ export interface PageLoads {
 export function createPageLoads(
   session: Session,
   targetId: string,
-  { events, topFrame }: { events: Events<PageEvents>; topFrame: TopFrame },
+  {
+    events,
+    topFrame,
+    untilMovable,
+  }: {
+    events: Events<PageEvents>;
+    topFrame: TopFrame;
+    /** Settles when the page can be sent elsewhere. */
+    untilMovable(): Promise<unknown>;
+  },
 ): PageLoads {
   let ownAddress: string | null = null;
   /** The document whose load has finished last. */
@@ -52,6 +61,7 @@ export function createPageLoads(
   });
 
   async function load(address: string) {
+    await untilMovable();
     ownAddress = address;
     const { loaderId, errorText } = await session.send('Page.navigate', { url: address }).finally(() => {
       ownAddress = null;
@@ -85,6 +95,7 @@ export function createPageLoads(
     load,
     async reload() {
       await ending;
+      await untilMovable();
       if (isGone) await load(topFrame.current.url);
       else await session.send('Page.reload');
     },

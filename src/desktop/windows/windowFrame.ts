@@ -19,7 +19,7 @@ export interface WindowFrame {
   /** Takes a window that has just opened off the screen. */
   conceal(native: NativeWindow): Promise<void>;
   /** Gives a window that has just opened its size and its place. */
-  place(native: NativeWindow): Promise<void>;
+  place(native: NativeWindow): void;
   /** Somebody moved, sized, minimised or restored it. */
   refresh(): void;
   end(): void;
@@ -116,9 +116,9 @@ export function createWindowFrame({
       );
     },
     conceal,
-    async place({ session }) {
+    place({ session }) {
       if (headless) return;
-      await session.send('Runtime.evaluate', { expression: placeExpression(options), userGesture: true });
+      dismiss(session.send('Runtime.evaluate', { expression: placeExpression(options), userGesture: true }));
     },
     refresh() {
       clearTimeout(correction);

@@ -129,8 +129,10 @@ test.each([
   window.page.setWindowOpenHandler(asked);
   await window.page.evaluate(`void ${script}`);
   await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('https://elsewhere.invalid/a'));
-  const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
-  expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
+  await vi.waitFor(async () => {
+    const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
+    expect(targetInfos.filter(({ openerId }) => openerId)).toEqual([]);
+  });
   window.destroy();
 });
 

@@ -27,7 +27,7 @@ export function createWindows({
   let lastId = 0;
 
   function hostOf(targetId: string): WindowHost | undefined {
-    return [...hosts.values()].find((host) => host.targetId === targetId);
+    return [...hosts.values()].find((host) => host.native?.targetId === targetId);
   }
 
   return {
@@ -38,9 +38,11 @@ export function createWindows({
         hostOf(targetId)?.crashed(status, errorCode);
       });
       protocol.on('Target.targetDestroyed', ({ targetId }) => hostOf(targetId)?.lost());
-      await protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
-      const gate = await createNavigationGate(protocol);
-      connected = { protocol, gate, natives: await createNativeWindows({ browser, headless, onPopup }) };
+      const discovering = protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+      const gate = createNavigationGate(protocol);
+      const natives = createNativeWindows({ browser, headless, onPopup });
+      await Promise.all([discovering, gate.ready, natives.ready]);
+      connected = { protocol, gate, natives };
       browser.ended.then(() => {
         connected = null;
         if (hosts.size === 0) onAllClosed();
@@ -74,7 +76,7 @@ export function createWindows({
     fromPage: (page) => [...hosts.keys()].find((window) => window.page === page) ?? null,
     on: events.on,
     sessionOf(window) {
-      const session = hosts.get(window)?.session;
+      const session = hosts.get(window)?.native?.session;
       if (!session) throw new Error('The window is not open.');
       return session;
     },

@@ -1,0 +1,51 @@
+import type { PageEvents } from '../contract.ts';
+import { type Events, isPrevented } from '../events.ts';
+import { dismiss, type Session } from '../protocol.ts';
+import { answerLeaveQuestions } from './leaveQuestions.ts';
+import type { NavigationGate, NavigationRequest } from './navigationGate.ts';
+import { createPageLoads, type PageLoads } from './pageLoads.ts';
+import { NOTICE_BINDING, type PageNotice, WATCH_WORLD, watchScript } from './pageWatch.ts';
+import type { TopFrame } from './topFrame.ts';
+
+export interface PagePreparation {
+  events: Events<PageEvents>;
+  topFrame: TopFrame;
+  gate: NavigationGate;
+  /** Runs before any script of the page. */
+  script: string | null;
+  /** The window closes whatever the page says. */
+  isEnding(): boolean;
+  onClose(): void;
+  onNotice(notice: PageNotice): void;
+}
+
+/** Puts in force what must hold before the page of a new window runs its first script. */
+export function preparePage(session: Session, targetId: string, parts: PagePreparation): PageLoads {
+  const { events, topFrame, gate, isEnding, onClose, onNotice, script } = parts;
+  const questions = answerLeaveQuestions(session, targetId, { admits, isEnding, onClose });
+  const loads = createPageLoads(session, targetId, { events, topFrame, untilMovable: questions.settled });
+
+  function admits(request: NavigationRequest): boolean {
+    if (request.mainFrame && !request.redirected && loads.isOwn(request.url)) return true;
+    const event = request.redirected ? 'will-redirect' : 'will-navigate';
+    return !isPrevented(({ prevent }) => events.emit(event, { ...request, prevent }));
+  }
+
+  gate.guard(targetId, admits);
+  session.on('Page.frameAttached', ({ frameId }) => gate.addFrame(frameId, targetId));
+
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === NOTICE_BINDING && !isEnding()) onNotice(JSON.parse(payload));
+  });
+  session.on('Runtime.consoleAPICalled', ({ args }) => {
+    // What a page logs would stay in its memory for us to look at.
+    if (args.some(({ objectId }) => objectId)) {
+      dismiss(session.send('Runtime.releaseObjectGroup', { objectGroup: 'console' }));
+    }
+  });
+  dismiss(session.send('Runtime.addBinding', { name: NOTICE_BINDING, executionContextName: WATCH_WORLD }));
+  const watch = { source: watchScript(), worldName: WATCH_WORLD };
+  dismiss(session.send('Page.addScriptToEvaluateOnNewDocument', watch));
+  if (script) dismiss(session.send('Page.addScriptToEvaluateOnNewDocument', { source: script }));
+  return loads;
+}
