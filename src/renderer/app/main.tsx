@@ -50,6 +50,9 @@ function windowPage(query: URLSearchParams): ComponentType {
   if (import.meta.env.DEV && query.get('mode') === 'kit') {
     return lazy(async () => ({ default: (await import('../ui/gallery/KitGallery.tsx')).KitGallery }));
   }
+  if (import.meta.env.DEV && query.get('mode') === 'board-lab') {
+    return lazy(async () => ({ default: (await import('../board/lab/BoardLab.tsx')).BoardLab }));
+  }
   if (!hasDesktopBridge()) return () => <LoneMessage title={i18n.t('common:window.noBridge')} />;
   const role = windowRoleOf(query);
   const load = role && WINDOWS[role];

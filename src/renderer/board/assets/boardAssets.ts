@@ -6,6 +6,8 @@ export interface BoardAssets {
    */
   loadAsset(assetId: string, size: PictureSize): Promise<string | null>;
   saveImage(image: Blob): Promise<SavedImage>;
+  /** A picture that was copied from a web page; pages themselves cannot read other sites. */
+  fetchImage?(url: string): Promise<Blob>;
 }
 
 export interface SavedImage {

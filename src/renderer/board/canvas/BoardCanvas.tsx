@@ -1,31 +1,42 @@
-import { ReactFlow } from '@xyflow/react';
-import '@xyflow/react/dist/base.css';
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { themeSetting } from '../../ui/appearance.ts';
-import { BoardNodeView } from '../nodes/BoardNodeView.tsx';
-import { paintNode } from '../nodes/paintNode.ts';
+import { followClipboard } from '../clipboard/boardClipboard.ts';
+import { createHand } from '../gestures/hand.ts';
+import { followKeys } from '../keyboard/followKeys.ts';
+import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
+import { toolOf } from '../tools/tools.ts';
 import styles from './BoardCanvas.module.css';
 import { CanvasContext } from './CanvasContext.ts';
 import type { BoardCanvasCore } from './canvas.ts';
-import { createFarView } from './far/farView.ts';
-import { createFlowNodes } from './flowNodes.ts';
-import { createMounting } from './mounting.ts';
-import { MAX_ZOOM, MIN_ZOOM } from './viewportControl.ts';
+import { FlowLayer } from './FlowLayer.tsx';
+import { FarLayer } from './far/FarLayer.tsx';
+import { GridBackdrop } from './GridBackdrop.tsx';
+import { followView } from './mounting.ts';
+import { followOpening, followPress } from './pressInput.ts';
+import { SelectionAnnouncement } from './SelectionAnnouncement.tsx';
+import { ZoomStyleVariables } from './ZoomStyleVariables.tsx';
 
-const NODE_TYPES = { board: BoardNodeView };
+interface BoardCanvasProps {
+  canvas: BoardCanvasCore;
+  /** What floats over the board. */
+  children?: ReactNode;
+}
 
-export function BoardCanvas({ canvas }: { canvas: BoardCanvasCore }) {
+/** The endless canvas itself. It fills its parent. */
+export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
+  const { t } = useTranslation('canvas');
   const frame = useRef<HTMLDivElement>(null);
-  const surface = useRef<HTMLCanvasElement>(null);
-  const flowNodes = useMemo(createFlowNodes, []);
-  const { scene, mounted, draft } = useStore(canvas.state);
-  const nodes = useMemo(() => flowNodes({ scene, mounted, draft }), [flowNodes, scene, mounted, draft]);
-  const farView = useRef<ReturnType<typeof createFarView>>(null);
+  const [context] = useState(() => ({
+    canvas,
+    hand: createHand({ canvas, gestureOf: (tool) => toolOf(tool)?.gesture ?? null }),
+  }));
+  const tool = useStore(canvas.state, (state) => state.tool);
+  const isMoving = useStore(canvas.state, (state) => state.isMoving);
 
   useLayoutEffect(() => {
     const element = frame.current;
-    if (!element || !surface.current) return;
+    if (!element) return;
     const measure = () => {
       const { x, y, width, height } = element.getBoundingClientRect();
       canvas.viewport.setFrame({ x, y, width, height });
@@ -33,52 +44,46 @@ export function BoardCanvas({ canvas }: { canvas: BoardCanvasCore }) {
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
-    const far = createFarView({ surface: surface.current, canvas, pictures: canvas.pictures, paintNode });
-    farView.current = far;
-    const mounting = createMounting(canvas);
-    mounting.onMoving((moving) => {
-      element.toggleAttribute('data-moving', moving);
-      if (!moving) far.rest();
-    });
-    const releaseTheme = themeSetting.subscribe(() => requestAnimationFrame(far.readColours));
-    return () => {
-      observer.disconnect();
-      mounting.dispose();
-      far.dispose();
-      releaseTheme();
-      farView.current = null;
-    };
+    return () => observer.disconnect();
   }, [canvas]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: drawn again whenever one of these changes
-  useLayoutEffect(() => farView.current?.redraw(), [scene, mounted, draft?.moving?.ids]);
-
-  useEffect(() => () => canvas.viewport.attach(null), [canvas]);
+  useEffect(() => {
+    const element = frame.current;
+    if (!element) return;
+    const releases = [
+      followView(canvas),
+      context.hand.attach(element),
+      followPress(canvas, element),
+      followOpening(canvas, element),
+      followKeys(canvas, element),
+      followClipboard(canvas, element),
+    ];
+    return () => {
+      for (const release of releases) release();
+      canvas.viewport.attach(null);
+    };
+  }, [canvas, context]);
 
   return (
-    <CanvasContext value={canvas}>
-      <div ref={frame} className={styles.canvas}>
-        <canvas ref={surface} className={styles.far} aria-hidden />
-        <ReactFlow
-          nodes={nodes}
-          nodeTypes={NODE_TYPES}
-          onInit={(flow) => canvas.viewport.attach(flow)}
-          onViewportChange={canvas.viewport.follow}
-          defaultViewport={canvas.viewport.get()}
-          minZoom={MIN_ZOOM}
-          maxZoom={MAX_ZOOM}
-          nodesDraggable={false}
-          nodesConnectable={false}
-          nodesFocusable={false}
-          elementsSelectable={false}
-          elevateNodesOnSelect={false}
-          zIndexMode="manual"
-          deleteKeyCode={null}
-          selectionKeyCode={null}
-          multiSelectionKeyCode={null}
-          zoomOnDoubleClick={false}
-          proOptions={{ hideAttribution: true }}
-        />
+    <CanvasContext value={context}>
+      <div
+        ref={frame}
+        className={styles.canvas}
+        style={{ cursor: toolOf(tool)?.cursor }}
+        role="application"
+        aria-label={t('label')}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the board takes the keys of everything on it
+        tabIndex={0}
+        data-board-canvas
+        data-moving={isMoving || undefined}
+      >
+        <GridBackdrop />
+        <FarLayer />
+        <FlowLayer />
+        <SelectionOverlay />
+        <ZoomStyleVariables target={frame} />
+        <SelectionAnnouncement />
+        {children}
       </div>
     </CanvasContext>
   );

@@ -1,14 +1,24 @@
-import { createContext, useContext } from 'react';
+import { createContext, useContext, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
+import type { Hand } from '../gestures/hand.ts';
 import type { BoardView } from '../store/openBoard.ts';
 import type { BoardCanvasCore, CanvasState } from './canvas.ts';
+import type { Viewport } from './viewportControl.ts';
 
-export const CanvasContext = createContext<BoardCanvasCore | null>(null);
+export const CanvasContext = createContext<{ canvas: BoardCanvasCore; hand: Hand } | null>(null);
+
+function useContextOfCanvas() {
+  const context = useContext(CanvasContext);
+  if (!context) throw new Error('This part of the board stands outside a canvas');
+  return context;
+}
 
 export function useCanvas(): BoardCanvasCore {
-  const canvas = useContext(CanvasContext);
-  if (!canvas) throw new Error('This part of the board stands outside a canvas');
-  return canvas;
+  return useContextOfCanvas().canvas;
+}
+
+export function useHand(): Hand {
+  return useContextOfCanvas().hand;
 }
 
 export function useCanvasState<Value>(read: (state: CanvasState) => Value): Value {
@@ -17,4 +27,10 @@ export function useCanvasState<Value>(read: (state: CanvasState) => Value): Valu
 
 export function useBoardView<Value>(read: (view: BoardView) => Value): Value {
   return useStore(useCanvas().board.store, read);
+}
+
+/** Renders with every frame of a moving view: only for the little that floats over the board. */
+export function useViewport(): Viewport {
+  const { viewport } = useCanvas();
+  return useSyncExternalStore(viewport.subscribe, viewport.get);
 }

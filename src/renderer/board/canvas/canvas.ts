@@ -1,10 +1,20 @@
 /** One canvas on one open board: what is selected, edited and moved right now, and what is drawn how. */
 import { createStore } from 'zustand/vanilla';
+import {
+  type DraggingParticipant,
+  type LiveDragState,
+  mergeRemoteDrags,
+} from '../../../shared/board/geometry/liveDrags.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
+import type { BoardContent, BoardEnvelope, CommitResult, FlowStroke, Point } from '../../../shared/board/model.ts';
+import { normalizeTableSelection, type TableSelection } from '../../../shared/board/table/tableModel.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
-import type { OpenBoard } from '../store/openBoard.ts';
+import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
+import { tableOfNode } from '../nodes/table/tableOfNode.ts';
+import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import { createFarPictures } from './far/farPictures.ts';
-import { createScene, type Scene } from './scene.ts';
+import { createScene, EMPTY_SCENE, type Scene } from './scene.ts';
 import { createViewportControl } from './viewportControl.ts';
 
 export interface Selection {
@@ -15,11 +25,21 @@ export interface Selection {
 
 /** Things under the hand: shown at once, committed when they are let go. */
 export interface Draft {
-  /** Nodes and strokes that travel together. */
+  /** Nodes, with what lies in them, and strokes that travel together. */
   moving?: { ids: ReadonlySet<string>; x: number; y: number };
   /** Nodes whose size changes with their place, on the board itself. */
   rects?: ReadonlyMap<string, Rect>;
+  guides?: readonly SnapGuide[];
+  /** The area that is being selected or drawn up. */
+  area?: Rect;
+  /** The line that is being drawn. */
+  stroke?: FlowStroke;
+  /** The edge that is being drawn from one node to the next. */
+  connection?: { source: string; target: string | null; to: Point };
 }
+
+/** Why the toolbar of the selection is out of the way. */
+export type ToolbarHideReason = 'gesture' | 'panning';
 
 export interface CanvasState {
   scene: Scene;
@@ -27,34 +47,63 @@ export interface CanvasState {
   draft: Draft | null;
   /** The node whose text is being written. */
   editing: string | null;
+  tool: string;
+  /** The chosen cells of the one selected table. */
+  cells: { nodeId: string; selection: TableSelection } | null;
   /** Nodes drawn whole; all others in view are drawn simply. */
   mounted: ReadonlySet<string>;
+  /** The zoom at which the view last came to rest: pictures and small details are made for it. */
+  restZoom: number;
+  /** The view is being pushed or zoomed. */
+  isMoving: boolean;
+  toolbarHidden: ReadonlySet<ToolbarHideReason>;
+  /** Where a menu is open in the window: that of the selection, or that of the board. */
+  menus: Readonly<Record<MenuKind, Point | null>>;
 }
 
+export type MenuKind = 'contextMenu' | 'canvasMenu';
+
+export const SELECT_TOOL = 'select';
 export const NOTHING: Selection = { nodes: new Set(), edges: new Set(), strokes: new Set() };
 
 export interface CanvasOptions {
   board: OpenBoard;
   assets: BoardAssets;
+  /** Shows others on a shared board what the hand does before it is committed. */
+  publishDrag?: (drag: LiveDragState) => void;
+  /** Whose pictures the board shows; without it they are the account's own. */
+  assetContext?: () => AssetImportContext | null;
 }
 
 export type BoardCanvasCore = ReturnType<typeof createCanvas>;
 
-export function createCanvas({ board, assets }: CanvasOptions) {
+export function createCanvas({ board, assets, publishDrag, assetContext = () => null }: CanvasOptions) {
   const viewport = createViewportControl();
   const pictures = createFarPictures(assets);
+  let participants: readonly DraggingParticipant[] = [];
   const state = createStore<CanvasState>(() => ({
-    scene: createScene(board.store.getState().content.nodes),
+    scene: sceneOf(board.store.getState().content, EMPTY_SCENE),
     selection: NOTHING,
     draft: null,
     editing: null,
+    tool: SELECT_TOOL,
+    cells: null,
     mounted: new Set(),
+    restZoom: 1,
+    isMoving: false,
+    toolbarHidden: new Set(),
+    menus: { contextMenu: null, canvasMenu: null },
   }));
 
-  const release = board.store.subscribe(({ content }, before) => {
+  function sceneOf({ nodes }: BoardContent, before: Scene): Scene {
+    return createScene(mergeRemoteDrags(nodes, participants), before);
+  }
+
+  const release = board.store.subscribe(({ content, editable }, before) => {
+    if (!editable && before.editable) state.setState({ draft: null, editing: null });
     if (content === before.content) return;
     const { scene, selection, editing } = state.getState();
-    const next = content.nodes === before.content.nodes ? scene : createScene(content.nodes, scene);
+    const next = content.nodes === before.content.nodes ? scene : sceneOf(content, scene);
     state.setState({
       scene: next,
       selection: {
@@ -66,14 +115,69 @@ export function createCanvas({ board, assets }: CanvasOptions) {
     });
   });
 
+  function hideToolbar(reason: ToolbarHideReason): void {
+    if (state.getState().toolbarHidden.has(reason)) return;
+    state.setState(({ toolbarHidden }) => ({ toolbarHidden: new Set([...toolbarHidden, reason]) }));
+  }
+
+  function clearBoardToolbarHideReasons(): void {
+    if (state.getState().toolbarHidden.size) state.setState({ toolbarHidden: new Set() });
+  }
+
   return {
     board,
     assets,
     pictures,
     viewport,
     state,
-    select(selection: Partial<Selection>): void {
-      state.setState({ selection: { ...NOTHING, ...selection } });
+    publishDrag,
+    assetContext,
+    assetScope: () => snapshotAssetImportScope(assetContext()),
+    content: (): BoardContent => board.store.getState().content,
+    isEditable: (): boolean => board.store.getState().editable,
+
+    /** What a tool or an action changes, as one step of undo. */
+    edit(edits: readonly BoardEdit[], undo?: BoardEnvelope['undo']): CommitResult {
+      const result = board.edit(edits, undo);
+      if (!result.ok) console.warn('[board-mutation] refused:', result.reason);
+      return result;
+    },
+    select(selection: Partial<{ [Kind in keyof Selection]: Iterable<string> }>): void {
+      const { nodes = [], edges = [], strokes = [] } = selection;
+      const next = { nodes: new Set(nodes), edges: new Set(edges), strokes: new Set(strokes) };
+      state.setState(({ cells }) => ({ selection: next, cells: cells && next.nodes.has(cells.nodeId) ? cells : null }));
+    },
+    selectCells(nodeId: string, wanted: Partial<TableSelection>): void {
+      const item = state.getState().scene.byId.get(nodeId);
+      const table = item && tableOfNode(item.node);
+      if (table) state.setState({ cells: { nodeId, selection: normalizeTableSelection(wanted, table) } });
+    },
+    setDraft(draft: Draft | null): void {
+      state.setState({ draft });
+    },
+    setTool(tool: string): void {
+      state.setState({ tool, editing: null });
+    },
+    /** Opens the text of a node, or with null closes what is open. */
+    write(nodeId: string | null): void {
+      const isLocked = nodeId !== null && state.getState().scene.byId.get(nodeId)?.node.data.locked === true;
+      if (nodeId !== null && (isLocked || !board.store.getState().editable)) return;
+      state.setState({ editing: nodeId });
+    },
+    showMenu(kind: MenuKind, place: Point | null): void {
+      state.setState({ menus: { contextMenu: null, canvasMenu: null, [kind]: place } });
+    },
+    hideToolbar,
+    /** The middle button pushes the board with every tool. */
+    setMiddlePanning(isPanning: boolean): void {
+      if (isPanning) hideToolbar('panning');
+      else clearBoardToolbarHideReasons();
+    },
+    clearBoardToolbarHideReasons,
+    /** The others on a shared board, with what they are dragging. */
+    setParticipants(next: readonly DraggingParticipant[]): void {
+      participants = next;
+      state.setState(({ scene }) => ({ scene: sceneOf(board.store.getState().content, scene) }));
     },
     dispose(): void {
       release();

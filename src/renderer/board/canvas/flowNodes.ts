@@ -1,7 +1,7 @@
 /** The nodes that are drawn whole, as the flow library wants them. What has not changed stays the same object. */
-import { type Node, Position } from '@xyflow/react';
+import type { Edge, Node } from '@xyflow/react';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
-import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
 import type { CanvasState } from './canvas.ts';
 import type { SceneItem } from './scene.ts';
 
@@ -38,20 +38,25 @@ function isAt({ position, width, height }: FlowNode, place: Rect): boolean {
   return position.x === place.x && position.y === place.y && width === place.width && height === place.height;
 }
 
-/** Measured beforehand, with its handles: the library then never has to ask the page for sizes. */
 function flowNodeOf({ id, node }: SceneItem, { x, y, width, height }: Rect): FlowNode {
-  const handle = { width: 1, height: 1, x: width / 2, y: height / 2 };
-  return {
-    id,
-    type: 'board',
-    data: node,
-    position: { x, y },
-    width,
-    height,
-    measured: { width, height },
-    handles: [
-      { ...handle, type: 'source', position: Position.Right },
-      { ...handle, type: 'target', position: Position.Left },
-    ],
-  };
+  // Measured beforehand, so that a node is seen in the very frame in which it is built.
+  return { id, type: 'board', data: node, position: { x, y }, width, height, measured: { width, height } };
+}
+
+/** Edges whose two nodes are drawn whole; the far view draws the others. */
+export function flowEdgesOf(
+  edges: readonly BoardEdge[],
+  mounted: ReadonlySet<string>,
+  selected: ReadonlySet<string>,
+): Edge[] {
+  return edges
+    .filter(({ source, target }) => mounted.has(source) && mounted.has(target))
+    .map(({ id, source, target, style }) => ({
+      id,
+      source,
+      target,
+      type: 'board',
+      selected: selected.has(id),
+      ...(style && typeof style === 'object' && { style: style as Edge['style'] }),
+    }));
 }

@@ -10,35 +10,23 @@ import type { ViewportControl } from './viewportControl.ts';
 
 /** More whole nodes than this cost more than they show. */
 const MOST_MOUNTED = 260;
+/** Once nodes are drawn whole they stay so a little longer, or the view would flicker at the border. */
+const MOST_KEPT = 320;
 const MOUNTED_A_FRAME = 24;
 /** How long the view has to rest before it counts as standing. */
 const REST_MS = 140;
 /** Drawn ahead on every side, as a share of what is visible. */
 const AHEAD = 0.3;
 
-export interface Mounting {
-  /** Told when the view begins to move and when it rests. */
-  onMoving(listener: (moving: boolean) => void): void;
-  dispose(): void;
-}
-
-export function createMounting({
-  state,
-  viewport,
-}: {
+export interface View {
   state: StoreApi<CanvasState>;
   viewport: ViewportControl;
-}): Mounting {
-  const listeners: ((moving: boolean) => void)[] = [];
+}
+
+/** Answers the function that ends it. */
+export function followView({ state, viewport }: View): () => void {
   let resting: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;
-  let moving = false;
-
-  function setMoving(next: boolean): void {
-    if (moving === next) return;
-    moving = next;
-    for (const listener of listeners) listener(moving);
-  }
 
   function mountNext(): void {
     frame = 0;
@@ -50,36 +38,35 @@ export function createMounting({
   }
 
   function schedule(): void {
-    if (!frame && !moving) frame = requestAnimationFrame(mountNext);
+    if (!state.getState().isMoving) frame ||= requestAnimationFrame(mountNext);
+  }
+
+  function rest(): void {
+    state.setState({ isMoving: false, restZoom: viewport.get().zoom });
+    schedule();
   }
 
   const releaseViewport = viewport.subscribe(() => {
-    setMoving(true);
+    if (!state.getState().isMoving) state.setState({ isMoving: true });
     clearTimeout(resting);
-    resting = setTimeout(() => {
-      setMoving(false);
-      schedule();
-    }, REST_MS);
+    resting = setTimeout(rest, REST_MS);
   });
   const releaseScene = state.subscribe(({ scene }, before) => {
     if (scene !== before.scene) schedule();
   });
   schedule();
 
-  return {
-    onMoving: (listener) => void listeners.push(listener),
-    dispose() {
-      releaseViewport();
-      releaseScene();
-      clearTimeout(resting);
-      cancelAnimationFrame(frame);
-    },
+  return () => {
+    releaseViewport();
+    releaseScene();
+    clearTimeout(resting);
+    cancelAnimationFrame(frame);
   };
 }
 
 /** One step towards what should be drawn whole; the very same set when nothing is left to do. */
 export function nextMounted(scene: Scene, visible: Rect, mounted: ReadonlySet<string>): ReadonlySet<string> {
-  const wanted = wantedNodes(scene, visible);
+  const wanted = wantedNodes(scene, visible, mounted.size ? MOST_KEPT : MOST_MOUNTED);
   const staying = [...mounted].filter((id) => wanted.has(id));
   const missing = [...wanted].filter((id) => !mounted.has(id)).slice(0, MOUNTED_A_FRAME);
   if (!missing.length && staying.length === mounted.size) return mounted;
@@ -87,14 +74,14 @@ export function nextMounted(scene: Scene, visible: Rect, mounted: ReadonlySet<st
 }
 
 /** What is visible comes first, then what lies ahead. */
-function wantedNodes(scene: Scene, visible: Rect): ReadonlySet<string> {
+function wantedNodes(scene: Scene, visible: Rect, most: number): ReadonlySet<string> {
   const ahead = grown(visible, visible.width * AHEAD, visible.height * AHEAD);
   const near: SceneItem[] = [];
   const around: SceneItem[] = [];
   for (const item of scene.items) {
     if (overlaps(item, visible)) near.push(item);
     else if (overlaps(item, ahead)) around.push(item);
-    if (near.length > MOST_MOUNTED) return new Set();
+    if (near.length > most) return new Set();
   }
-  return new Set([...near, ...around.slice(0, MOST_MOUNTED - near.length)].map(({ id }) => id));
+  return new Set([...near, ...around.slice(0, most - near.length)].map(({ id }) => id));
 }

@@ -4,6 +4,7 @@ import type { Point, Size } from '../../../shared/board/model.ts';
 
 export const MIN_ZOOM = 0.02;
 export const MAX_ZOOM = 8;
+const REVEAL_MARGIN = 72;
 
 export interface Viewport extends Point {
   zoom: number;
@@ -57,6 +58,7 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
     follow,
     attach(next: ViewportMover | null): void {
       mover = next;
+      next?.setViewport(viewport);
     },
     /** Where the canvas lies in the window. */
     setFrame(next: Rect): void {
@@ -88,6 +90,17 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
     zoomTo(zoom: number, { at, ...options }: MoveOptions & { at?: Point } = {}): void {
       const anchor = at ? { x: at.x - frame.x, y: at.y - frame.y } : { x: frame.width / 2, y: frame.height / 2 };
       set(zoomedAbout(viewport, clampZoom(zoom), anchor), options);
+    },
+    /** Moves no further than needed to show the rectangle, and not at all when it is in view. */
+    reveal({ x, y, width, height }: Rect): void {
+      const { zoom } = viewport;
+      const shift = (start: number, length: number, offset: number, room: number) => {
+        const [from, to] = [start * zoom + offset, (start + length) * zoom + offset];
+        if (from < REVEAL_MARGIN) return REVEAL_MARGIN - from;
+        return to > room - REVEAL_MARGIN ? Math.max(room - REVEAL_MARGIN - to, REVEAL_MARGIN - from) : 0;
+      };
+      const [dx, dy] = [shift(x, width, viewport.x, frame.width), shift(y, height, viewport.y, frame.height)];
+      if (dx || dy) set({ x: viewport.x + dx, y: viewport.y + dy, zoom });
     },
     fit(content: Rect, options: FitOptions = {}): void {
       if (frame.width > 0) set(fittingViewport(content, frame, options), options);

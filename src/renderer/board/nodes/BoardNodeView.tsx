@@ -2,13 +2,26 @@ import type { NodeProps } from '@xyflow/react';
 import { memo } from 'react';
 import type { FlowNode } from '../canvas/flowNodes.ts';
 import styles from './BoardNodeView.module.css';
-import { PictureView } from './picture/PictureView.tsx';
+import { nodeViewOf } from './nodeViews.ts';
 
-export const BoardNodeView = memo(
-  function BoardNodeView({ data: node }: NodeProps<FlowNode>) {
-    const { data } = node;
-    if (typeof data.assetId === 'string') return <PictureView node={node} />;
-    return <div className={styles.simple}>{String(data.textHtml ?? data.label ?? '')}</div>;
-  },
-  (before, next) => before.data === next.data && before.width === next.width && before.height === next.height,
-);
+export const BoardNodeView = memo(function BoardNodeView({ data: node, width = 0, height = 0 }: NodeProps<FlowNode>) {
+  const { View } = nodeViewOf(node.type);
+  const { opacity } = node.data;
+  return (
+    <div className={styles.node} style={typeof opacity === 'number' ? { opacity } : undefined}>
+      <View node={node} size={{ width, height }} />
+      {/* Where the flow library fastens the edges; they run from border to border by themselves. */}
+      <i className={`source target ${styles.end}`} data-handlepos="right" />
+    </div>
+  );
+}, isSameContent);
+
+/** A node that only moved is not drawn again. */
+function isSameContent(before: NodeProps<FlowNode>, next: NodeProps<FlowNode>): boolean {
+  return (
+    before.data.data === next.data.data &&
+    before.data.type === next.data.type &&
+    before.width === next.width &&
+    before.height === next.height
+  );
+}

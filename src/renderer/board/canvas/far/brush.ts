@@ -56,8 +56,9 @@ export function drawCovering({ surface }: Brush, picture: ImageBitmap, { x, y, w
   );
 }
 
-/** Smaller letters are drawn as lines: nobody can read them, and letters cost the most. */
+/** Smaller letters are drawn as lines, because nobody can read them and letters cost the most; the smallest not at all. */
 const SMALLEST_LETTERS = 5;
+const SMALLEST_MARKS = 1.5;
 
 export interface FarText {
   text: string;
@@ -65,57 +66,61 @@ export interface FarText {
   colour: string;
   weight?: number;
   align?: 'left' | 'center' | 'right';
+  /** In the middle of the height instead of at the top. */
+  centred?: boolean;
 }
 
 /** Words wrapped into the rectangle, as far as they can be read from here. */
 export function drawText(
-  { surface, scale }: Brush,
-  { text, fontSize, colour, weight = 400, align = 'left' }: FarText,
+  brush: Brush,
+  { text, fontSize, colour, weight = 400, align = 'left', centred }: FarText,
   rect: Rect,
 ): void {
-  if (!text || fontSize * scale < 1.5) return;
-  const lineHeight = fontSize * 1.4;
+  const { surface, scale } = brush;
+  if (!text || fontSize * scale < SMALLEST_MARKS) return;
   surface.fillStyle = colour;
-  if (fontSize * scale < SMALLEST_LETTERS) {
-    surface.globalAlpha *= 0.5;
-    const lines = Math.min(
-      Math.ceil((text.length * fontSize * 0.55) / rect.width),
-      Math.floor(rect.height / lineHeight) || 1,
-    );
-    const last = Math.min(rect.width, text.length * fontSize * 0.55 - (lines - 1) * rect.width);
-    for (let line = 0; line < lines; line += 1) {
-      const width = line === lines - 1 ? last : rect.width;
-      const x =
-        align === 'center'
-          ? rect.x + (rect.width - width) / 2
-          : align === 'right'
-            ? rect.x + rect.width - width
-            : rect.x;
-      surface.fillRect(x, rect.y + line * lineHeight + fontSize * 0.45, width, fontSize * 0.5);
-    }
-    return;
+  const isReadable = fontSize * scale >= SMALLEST_LETTERS;
+  if (isReadable) surface.font = `${weight} ${fontSize}px "Pretendard Variable", sans-serif`;
+  const lines = isReadable ? wrapped(surface, text, rect.width) : guessedLines(text, fontSize, rect.width);
+  const lineHeight = fontSize * 1.4;
+  const top = centred ? rect.y + Math.max(0, (rect.height - lines.length * lineHeight) / 2) : rect.y;
+  const fitting = lines.slice(0, Math.max(1, Math.ceil(rect.height / lineHeight)));
+  for (const [index, line] of fitting.entries()) {
+    const middle = top + (index + 0.5) * lineHeight;
+    const free = rect.width - line.width;
+    const x = rect.x + (align === 'center' ? free / 2 : align === 'right' ? free : 0);
+    if (isReadable) surface.fillText(line.text, x, middle);
+    else surface.fillRect(x, middle - fontSize * 0.2, line.width, fontSize * 0.4);
   }
-  surface.font = `${weight} ${fontSize}px "Pretendard Variable", sans-serif`;
-  surface.textAlign = align;
-  surface.textBaseline = 'middle';
-  const x = align === 'center' ? rect.x + rect.width / 2 : align === 'right' ? rect.x + rect.width : rect.x;
-  wrapped(surface, text, rect.width).forEach((line, index) => {
-    const y = rect.y + (index + 0.5) * lineHeight;
-    if (y < rect.y + rect.height + lineHeight) surface.fillText(line, x, y);
-  });
 }
 
-function wrapped(surface: CanvasRenderingContext2D, text: string, width: number): string[] {
-  return text.split('\n').flatMap((paragraph) => {
-    const lines: string[] = [];
+interface Line {
+  text: string;
+  width: number;
+}
+
+/** Korean letters are as wide as they are high, others half as wide. */
+function guessedLines(text: string, fontSize: number, width: number): Line[] {
+  const length = Math.min(text.length, 400) * fontSize * 0.7;
+  const count = Math.ceil(length / width);
+  return Array.from({ length: count }, (_, index) => ({ text: '', width: Math.min(width, length - index * width) }));
+}
+
+function wrapped(surface: CanvasRenderingContext2D, text: string, width: number): Line[] {
+  surface.textAlign = 'left';
+  surface.textBaseline = 'middle';
+  const lines: Line[] = [];
+  const add = (line: string) => lines.push({ text: line, width: surface.measureText(line).width });
+  for (const paragraph of text.split('\n')) {
     let line = '';
     for (const word of paragraph.split(' ')) {
       const longer = line ? `${line} ${word}` : word;
       if (line && surface.measureText(longer).width > width) {
-        lines.push(line);
+        add(line);
         line = word;
       } else line = longer;
     }
-    return [...lines, line];
-  });
+    add(line);
+  }
+  return lines;
 }

@@ -1,0 +1,304 @@
+/**
+ * Everything that can be done on a board, once: the toolbar of the selection, the menus and the keyboard all read this
+ * table.
+ */
+import {
+  AlignCenterHorizontal,
+  AlignCenterVertical,
+  AlignEndHorizontal,
+  AlignEndVertical,
+  AlignHorizontalDistributeCenter,
+  AlignStartHorizontal,
+  AlignStartVertical,
+  AlignVerticalDistributeCenter,
+  BringToFront,
+  ClipboardPaste,
+  Copy,
+  CopyPlus,
+  Group,
+  Lock,
+  type LucideIcon,
+  MoveDown,
+  MoveUp,
+  Pencil,
+  Redo2,
+  RotateCw,
+  Scissors,
+  SendToBack,
+  Spline,
+  SquareDashedMousePointer,
+  Trash2,
+  Undo2,
+  Ungroup,
+} from 'lucide-react';
+import type { TextKey } from '../../locales/index.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import type { SceneItem } from '../canvas/scene.ts';
+import { isLocked, selectedItems } from '../canvas/selection.ts';
+import { copyInPlace } from '../clipboard/copies.ts';
+import { nodeViewOf } from '../nodes/nodeViews.ts';
+import { openNode } from '../nodes/openNode.ts';
+import * as edits from './selectionEdits.ts';
+
+export interface ActionContext {
+  canvas: BoardCanvasCore;
+  items: readonly SceneItem[];
+  strokes: number;
+  edges: number;
+  /** Everything selected is locked. */
+  locked: boolean;
+  editable: boolean;
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+export type ActionGroup = 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'tail' | 'clipboard';
+
+export interface BoardAction {
+  id: string;
+  group: ActionGroup;
+  icon: LucideIcon;
+  label: TextKey | ((context: ActionContext) => TextKey);
+  /** The first is shown; "Mod" is the command key on a Mac and Ctrl elsewhere. */
+  shortcut?: string | readonly string[];
+  danger?: boolean;
+  /** Why it is not possible just now. */
+  reason?: (context: ActionContext) => TextKey | null;
+  enabled?: (context: ActionContext) => boolean;
+  pressed?: (context: ActionContext) => boolean;
+  visible?: (context: ActionContext) => boolean;
+  run: (context: ActionContext) => void;
+}
+
+export function actionContextOf(canvas: BoardCanvasCore): ActionContext {
+  const { scene, selection } = canvas.state.getState();
+  const { editable, canUndo, canRedo } = canvas.board.store.getState();
+  const items = selectedItems(scene, selection);
+  return {
+    canvas,
+    items,
+    strokes: selection.strokes.size,
+    edges: selection.edges.size,
+    locked: items.length > 0 && items.every(({ node }) => isLocked(node)),
+    editable,
+    canUndo,
+    canRedo,
+  };
+}
+
+const isFree = ({ editable, locked }: ActionContext) => editable && !locked;
+const hasNodes = (count: number) => (context: ActionContext) => isFree(context) && context.items.length >= count;
+const hasAny = ({ items, strokes, edges }: ActionContext) => items.length + strokes + edges > 0;
+
+/** The end of every toolbar. */
+export function nodeToolbarActions({ lock = true } = {}): BoardAction[] {
+  const remove: BoardAction = {
+    id: 'delete',
+    group: 'tail',
+    icon: Trash2,
+    label: 'canvas:delete',
+    shortcut: ['Delete', 'Backspace'],
+    danger: true,
+    reason: ({ locked }) => (locked ? 'canvas:nodeToolbar.unlockFirst' : null),
+    enabled: (context) => isFree(context) && hasAny(context),
+    run: ({ canvas }) => edits.removeSelection(canvas),
+  };
+  const toggleLock: BoardAction = {
+    id: 'lock',
+    group: 'tail',
+    icon: Lock,
+    label: ({ locked }) => (locked ? 'canvas:nodeToolbar.unlock' : 'canvas:nodeToolbar.lock'),
+    shortcut: 'Mod+Shift+L',
+    enabled: ({ editable }) => editable,
+    pressed: ({ locked }) => locked,
+    visible: ({ items }) => items.length > 0,
+    run: ({ canvas }) => edits.toggleLock(canvas),
+  };
+  return lock ? [toggleLock, remove] : [remove];
+}
+
+export const BOARD_ACTIONS: readonly BoardAction[] = [
+  {
+    id: 'undo',
+    group: 'history',
+    icon: Undo2,
+    label: 'canvas:actions.undo',
+    shortcut: 'Mod+Z',
+    enabled: ({ editable, canUndo }) => editable && canUndo,
+    run: ({ canvas }) => void canvas.board.undo(),
+  },
+  {
+    id: 'redo',
+    group: 'history',
+    icon: Redo2,
+    label: 'canvas:actions.redo',
+    shortcut: ['Mod+Shift+Z', 'Mod+Y'],
+    enabled: ({ editable, canRedo }) => editable && canRedo,
+    run: ({ canvas }) => void canvas.board.redo(),
+  },
+  {
+    id: 'write',
+    group: 'edit',
+    icon: Pencil,
+    label: 'canvas:actions.write',
+    shortcut: ['Enter', 'F2'],
+    visible: (context) => hasNodes(1)(context) && context.items.length === 1 && canOpen(context.items[0] as SceneItem),
+    run: ({ canvas, items: [item] }) => item && openNode(canvas, item),
+  },
+  {
+    id: 'cut',
+    group: 'clipboard',
+    icon: Scissors,
+    label: 'canvas:actions.cut',
+    shortcut: 'Mod+X',
+    visible: hasAny,
+    enabled: isFree,
+    run: () => void document.execCommand('cut'),
+  },
+  {
+    id: 'copy',
+    group: 'clipboard',
+    icon: Copy,
+    label: 'canvas:actions.copy',
+    shortcut: 'Mod+C',
+    visible: hasAny,
+    run: () => void document.execCommand('copy'),
+  },
+  {
+    id: 'paste',
+    group: 'clipboard',
+    icon: ClipboardPaste,
+    label: 'canvas:actions.paste',
+    shortcut: 'Mod+V',
+    enabled: ({ editable }) => editable,
+    run: () => void document.execCommand('paste'),
+  },
+  {
+    id: 'duplicate',
+    group: 'clipboard',
+    icon: CopyPlus,
+    label: 'canvas:actions.duplicate',
+    shortcut: 'Mod+D',
+    visible: ({ items, strokes }) => items.length + strokes > 0,
+    enabled: ({ editable }) => editable,
+    run: ({ canvas }) => copyInPlace(canvas, { x: 24, y: 24 }),
+  },
+  {
+    id: 'selectAll',
+    group: 'edit',
+    icon: SquareDashedMousePointer,
+    label: 'canvas:actions.selectAll',
+    shortcut: 'Mod+A',
+    run: ({ canvas }) => {
+      const { nodes, flowStrokes } = canvas.content();
+      canvas.select({
+        nodes: nodes.filter((node) => !isLocked(node)).map(({ id }) => id),
+        strokes: flowStrokes.map(({ id }) => id),
+      });
+    },
+  },
+  {
+    id: 'turn',
+    group: 'arrange',
+    icon: RotateCw,
+    label: 'canvas:actions.turn',
+    shortcut: 'Mod+R',
+    visible: (context) => hasNodes(1)(context) && context.items.every(({ node }) => edits.canTurn(node)),
+    run: ({ canvas }) => edits.turnSelection(canvas),
+  },
+  {
+    id: 'connect',
+    group: 'arrange',
+    icon: Spline,
+    label: 'canvas:actions.connect',
+    shortcut: 'Mod+L',
+    visible: (context) => hasNodes(2)(context) && context.items.length === 2,
+    run: ({ canvas }) => edits.connectSelection(canvas),
+  },
+  {
+    id: 'joinStrokes',
+    group: 'arrange',
+    icon: Group,
+    label: 'canvas:actions.joinStrokes',
+    shortcut: 'Mod+G',
+    visible: ({ editable, strokes, items }) => editable && strokes > 0 && items.length === 0,
+    run: ({ canvas }) => edits.joinStrokes(canvas),
+  },
+  {
+    id: 'partDrawings',
+    group: 'arrange',
+    icon: Ungroup,
+    label: 'canvas:actions.partDrawings',
+    shortcut: 'Mod+Shift+G',
+    visible: (context) => hasNodes(1)(context) && context.items.every(({ node }) => node.type === 'drawNode'),
+    run: ({ canvas }) => edits.partDrawings(canvas),
+  },
+  ...(
+    [
+      ['front', BringToFront, 'Mod+Shift+]'],
+      ['forward', MoveUp, 'Mod+]'],
+      ['backward', MoveDown, 'Mod+['],
+      ['back', SendToBack, 'Mod+Shift+['],
+    ] as const
+  ).map(
+    ([move, icon, shortcut]): BoardAction => ({
+      id: `layer-${move}`,
+      group: 'layer',
+      icon,
+      label: `canvas:layers.${move}`,
+      shortcut,
+      visible: hasNodes(1),
+      run: ({ canvas }) => edits.changeSelectionLayer(canvas, move),
+    }),
+  ),
+  ...(
+    [
+      ['left', AlignStartVertical, 'Alt+A'],
+      ['center', AlignCenterVertical, 'Alt+H'],
+      ['right', AlignEndVertical, 'Alt+D'],
+      ['top', AlignStartHorizontal, 'Alt+W'],
+      ['middle', AlignCenterHorizontal, 'Alt+V'],
+      ['bottom', AlignEndHorizontal, 'Alt+S'],
+    ] as const
+  ).map(
+    ([edge, icon, shortcut]): BoardAction => ({
+      id: `align-${edge}`,
+      group: 'align',
+      icon,
+      label: `canvas:align.${edge}`,
+      shortcut,
+      visible: hasNodes(2),
+      run: ({ canvas }) => edits.alignSelection(canvas, edge),
+    }),
+  ),
+  ...(
+    [
+      ['x', AlignHorizontalDistributeCenter, 'Alt+Shift+H', 'canvas:align.distributeX'],
+      ['y', AlignVerticalDistributeCenter, 'Alt+Shift+V', 'canvas:align.distributeY'],
+    ] as const
+  ).map(
+    ([axis, icon, shortcut, label]): BoardAction => ({
+      id: `distribute-${axis}`,
+      group: 'align',
+      icon,
+      label,
+      shortcut,
+      visible: hasNodes(3),
+      run: ({ canvas }) => edits.distributeSelection(canvas, axis),
+    }),
+  ),
+  ...nodeToolbarActions(),
+];
+
+export function isActionOffered(action: BoardAction, context: ActionContext): boolean {
+  return action.visible?.(context) ?? true;
+}
+
+export function isActionPossible(action: BoardAction, context: ActionContext): boolean {
+  return isActionOffered(action, context) && (action.enabled?.(context) ?? true);
+}
+
+function canOpen({ node }: SceneItem): boolean {
+  const view = nodeViewOf(node.type);
+  return Boolean(view.open || view.isWritable?.(node));
+}

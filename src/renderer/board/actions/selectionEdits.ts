@@ -1,0 +1,159 @@
+/** What can be done with a selection, each as one step of undo. */
+import {
+  type AlignEdge,
+  alignNodeToBounds,
+  distributeNodes,
+  orderNodePair,
+  quarterTurnBounds,
+} from '../../../shared/board/geometry/arranging.ts';
+import { changeLayerOrder, type LayerMove } from '../../../shared/board/geometry/layerOrder.ts';
+import { measureSelectionBounds } from '../../../shared/board/geometry/measures.ts';
+import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
+import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { layerOf, type SceneItem } from '../canvas/scene.ts';
+import { canvasNodeOf, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
+import { connectNodes } from '../gestures/connectGesture.ts';
+import { moveEdits } from '../gestures/moveGesture.ts';
+import { createDrawNode, strokesOfDrawing } from '../nodes/drawing/drawings.ts';
+import { turnsOf } from '../nodes/picture/pictureOf.ts';
+import type { BoardEdit } from '../store/openBoard.ts';
+
+export function removeSelection(canvas: BoardCanvasCore): void {
+  const { scene, selection } = canvas.state.getState();
+  const nodes = selectedItems(scene, selection).filter(({ node }) => !isLocked(node));
+  const edits: BoardEdit[] = [
+    { type: 'nodes.remove', ids: nodes.map(({ id }) => id) },
+    { type: 'edges.remove', ids: [...selection.edges] },
+    { type: 'strokes.remove', ids: [...selection.strokes] },
+  ];
+  const filled = edits.filter((edit) => 'ids' in edit && edit.ids.length > 0);
+  if (filled.length) canvas.edit(filled);
+}
+
+/** The selected nodes take these data; what is locked stays as it is. */
+export function changeData(
+  canvas: BoardCanvasCore,
+  dataOf: (item: SceneItem) => PlainRecord | null,
+  merge?: string,
+): void {
+  const { scene, selection } = canvas.state.getState();
+  const patches = selectedItems(scene, selection).flatMap((item): RecordPatch[] => {
+    const data = isLocked(item.node) ? null : dataOf(item);
+    return data ? [{ id: item.id, set: { data } }] : [];
+  });
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], merge ? { merge } : undefined);
+}
+
+export function toggleLock(canvas: BoardCanvasCore): void {
+  const { scene, selection } = canvas.state.getState();
+  const items = selectedItems(scene, selection);
+  const locked = !items.every(({ node }) => isLocked(node));
+  const patches = items.map(({ id }) => ({ id, set: { data: { locked } } }));
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
+}
+
+export function alignSelection(canvas: BoardCanvasCore, edge: AlignEdge): void {
+  const nodes = movable(canvas).map(canvasNodeOf);
+  const bounds = measureSelectionBounds(nodes);
+  if (!bounds) return;
+  moveNodes(
+    canvas,
+    new Map(
+      nodes.flatMap((node) => {
+        const aligned = alignNodeToBounds(node, bounds, edge);
+        return aligned ? [[node.id, aligned.position] as const] : [];
+      }),
+    ),
+  );
+}
+
+export function distributeSelection(canvas: BoardCanvasCore, axis: 'x' | 'y'): void {
+  moveNodes(canvas, distributeNodes(movable(canvas).map(canvasNodeOf), axis));
+}
+
+/** With the arrow keys; held down, all of it is one step of undo. */
+export function nudgeSelection(canvas: BoardCanvasCore, travel: Point): void {
+  const edits = moveEdits(canvas, movable(canvas), travel);
+  if (edits.length) canvas.edit(edits, { merge: 'nudge' });
+}
+
+export function growSelection(canvas: BoardCanvasCore, { x, y }: Point): void {
+  const patches = movable(canvas).map(({ id, node, width, height }) => {
+    const { minSize } = nodeKindOf(node.type) ?? { minSize: { width: 1, height: 1 } };
+    const ratio = nodeKindOf(node.type)?.media ? height / width : null;
+    const grown = { width: Math.max(minSize.width, width + x), height: Math.max(minSize.height, height + y) };
+    const style = ratio ? { width: width + x + y, height: Math.round((width + x + y) * ratio) } : grown;
+    return { id, set: { style } };
+  });
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], { merge: 'grow' });
+}
+
+/** Within the frame, or the board itself, that the nodes lie on. */
+export function changeSelectionLayer(canvas: BoardCanvasCore, move: LayerMove): void {
+  const { scene } = canvas.state.getState();
+  const moved = new Set(movable(canvas).map(({ id }) => id));
+  const stored = canvas.content().nodes.flatMap(({ id }) => scene.byId.get(id) ?? []);
+  const layers = [...Map.groupBy(stored, ({ node }) => node.parentId).values()].flatMap((siblings) => {
+    const nodes = siblings.map((item) => ({ id: item.id, layer: layerOf(item.node), rect: item }));
+    return siblings.some(({ id }) => moved.has(id)) ? [...changeLayerOrder(nodes, moved, move)] : [];
+  });
+  const patches = layers.map(([id, layerOrder]) => ({ id, set: { data: { layerOrder } } }));
+  if (!patches.length) return;
+  const result = canvas.edit([{ type: 'nodes.patch', patches }]);
+  if (!result.ok) console.warn('[board-mutation] node layer order rejected:', result.reason);
+}
+
+export function canTurn(node: BoardNode): boolean {
+  return nodeKindOf(node.type)?.media === true;
+}
+
+/** Pictures turn about their middle. */
+export function turnSelection(canvas: BoardCanvasCore): void {
+  const patches = movable(canvas).flatMap(({ id, node, width, height }): RecordPatch[] => {
+    const bounds = canTurn(node) && quarterTurnBounds({ ...node, width, height, style: undefined });
+    if (!bounds) return [];
+    const rotation = ((turnsOf(node.data.rotation) + 1) % 4) * 90;
+    return [{ id, set: { position: bounds.position, style: { ...bounds.size }, data: { rotation } } }];
+  });
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
+}
+
+export function connectSelection(canvas: BoardCanvasCore): void {
+  const { scene, selection } = canvas.state.getState();
+  const pair = orderNodePair(selectedItems(scene, selection).map(canvasNodeOf));
+  if (pair) connectNodes(canvas, pair[0].id, pair[1].id);
+}
+
+/** Strokes become one drawing that can be resized and locked. */
+export function joinStrokes(canvas: BoardCanvasCore): void {
+  const { selection } = canvas.state.getState();
+  const node = createDrawNode(canvas.content().flowStrokes.filter(({ id }) => selection.strokes.has(id)));
+  if (!node) return;
+  const { ok } = canvas.edit([
+    { type: 'strokes.remove', ids: [...selection.strokes] },
+    { type: 'nodes.add', nodes: [node] },
+  ]);
+  if (ok) canvas.select({ nodes: [node.id] });
+}
+
+export function partDrawings(canvas: BoardCanvasCore): void {
+  const drawings = movable(canvas).filter(({ node }) => node.type === 'drawNode');
+  const strokes = drawings.flatMap((item) => strokesOfDrawing(item.node, item));
+  if (!strokes.length) return;
+  const { ok } = canvas.edit([
+    { type: 'nodes.remove', ids: drawings.map(({ id }) => id) },
+    { type: 'strokes.add', strokes },
+  ]);
+  if (ok) canvas.select({ strokes: strokes.map(({ id }) => id) });
+}
+
+function moveNodes(canvas: BoardCanvasCore, positions: ReadonlyMap<string, Point>): void {
+  const patches = [...positions].map(([id, position]) => ({ id, set: { position } }));
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
+}
+
+function movable(canvas: BoardCanvasCore): SceneItem[] {
+  const { scene, selection } = canvas.state.getState();
+  return movableItems(scene, selection);
+}

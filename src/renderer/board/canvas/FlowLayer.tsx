@@ -1,0 +1,68 @@
+import { ReactFlow, ViewportPortal } from '@xyflow/react';
+import '@xyflow/react/dist/base.css';
+import { useMemo } from 'react';
+import { BoardEdgeView } from '../edges/BoardEdgeView.tsx';
+import { BoardNodeView } from '../nodes/BoardNodeView.tsx';
+import { StrokeLayer } from '../strokes/StrokeLayer.tsx';
+import { useBoardView, useCanvas, useCanvasState } from './CanvasContext.ts';
+import { createFlowNodes, flowEdgesOf } from './flowNodes.ts';
+import { MAX_ZOOM, MIN_ZOOM } from './viewportControl.ts';
+
+const NODE_TYPES = { board: BoardNodeView };
+const EDGE_TYPES = { board: BoardEdgeView };
+/** The middle button pushes the board with every tool, and so does the left one while Space is held. */
+const MIDDLE_BUTTON = [1];
+const ANY_BUTTON = [0, 1];
+
+/** What is near enough to be drawn whole. The library moves it; presses and keys are the board's own. */
+export function FlowLayer() {
+  const canvas = useCanvas();
+  const flowNodes = useMemo(createFlowNodes, []);
+  const scene = useCanvasState((state) => state.scene);
+  const mounted = useCanvasState((state) => state.mounted);
+  const moving = useCanvasState((state) => state.draft?.moving);
+  const rects = useCanvasState((state) => state.draft?.rects);
+  const selectedEdges = useCanvasState((state) => state.selection.edges);
+  const isHand = useCanvasState((state) => state.tool === 'hand');
+  const boardEdges = useBoardView(({ content }) => content.edges);
+  const nodes = useMemo(
+    () => flowNodes({ scene, mounted, draft: { ...(moving && { moving }), ...(rects && { rects }) } }),
+    [flowNodes, scene, mounted, moving, rects],
+  );
+  const edges = useMemo(() => flowEdgesOf(boardEdges, mounted, selectedEdges), [boardEdges, mounted, selectedEdges]);
+  return (
+    <ReactFlow
+      nodes={nodes}
+      edges={edges}
+      nodeTypes={NODE_TYPES}
+      edgeTypes={EDGE_TYPES}
+      onInit={(flow) => canvas.viewport.attach(flow)}
+      onViewportChange={canvas.viewport.follow}
+      defaultViewport={canvas.viewport.get()}
+      minZoom={MIN_ZOOM}
+      maxZoom={MAX_ZOOM}
+      panOnDrag={isHand ? ANY_BUTTON : MIDDLE_BUTTON}
+      nodesDraggable={false}
+      nodesConnectable={false}
+      nodesFocusable={false}
+      edgesFocusable={false}
+      elementsSelectable={false}
+      elevateNodesOnSelect={false}
+      elevateEdgesOnSelect={false}
+      zIndexMode="manual"
+      disableKeyboardA11y
+      deleteKeyCode={null}
+      selectionKeyCode={null}
+      multiSelectionKeyCode={null}
+      zoomActivationKeyCode={null}
+      zoomOnDoubleClick={false}
+      zoomOnScroll={false}
+      preventScrolling={false}
+      attributionPosition="bottom-left"
+    >
+      <ViewportPortal>
+        <StrokeLayer />
+      </ViewportPortal>
+    </ReactFlow>
+  );
+}

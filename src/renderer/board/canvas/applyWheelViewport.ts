@@ -1,0 +1,50 @@
+import { clampZoom, type Viewport, zoomedAbout } from './viewportControl.ts';
+
+type WheelInput = Pick<
+  WheelEvent,
+  | 'deltaX'
+  | 'deltaY'
+  | 'deltaMode'
+  | 'ctrlKey'
+  | 'metaKey'
+  | 'shiftKey'
+  | 'clientX'
+  | 'clientY'
+  | 'currentTarget'
+  | 'preventDefault'
+>;
+
+/** Pixels a line and a page of the wheel. */
+const MODE_PIXELS = [1, 20, 400];
+/** How far one turn of a mouse wheel (100 pixels) zooms; pinching sends many small steps. */
+const ZOOM_A_PIXEL = 0.0022;
+const LARGEST_STEP = 120;
+
+/** Turning pushes the board; with Ctrl, or by pinching, it zooms about the pointer. True when the event was used. */
+export function applyWheelViewport(
+  event: WheelInput,
+  { getViewport, setViewport }: { getViewport?: () => Viewport; setViewport?: (viewport: Viewport) => void } = {},
+): boolean {
+  if (!getViewport || !setViewport || !(event.currentTarget instanceof Element)) return false;
+  const next = nextViewport(event, getViewport(), event.currentTarget.getBoundingClientRect());
+  if (!next) return false;
+  setViewport(next);
+  event.preventDefault();
+  return true;
+}
+
+function nextViewport(event: WheelInput, viewport: Viewport, { left, top }: DOMRect): Viewport | null {
+  const pixels = MODE_PIXELS[event.deltaMode] ?? 1;
+  const [deltaX, deltaY] = [event.deltaX * pixels, event.deltaY * pixels];
+  if (![deltaX, deltaY, event.clientX, event.clientY].every(Number.isFinite) || (!deltaX && !deltaY)) return null;
+  const { x, y, zoom } = viewport;
+  if (event.ctrlKey || event.metaKey) {
+    const step = Math.max(-LARGEST_STEP, Math.min(LARGEST_STEP, deltaY));
+    // A pinch on a touchpad arrives in steps of a few pixels.
+    const strength = Math.abs(step) < 20 ? 5 : 1;
+    const next = clampZoom(zoom * Math.exp(-step * strength * ZOOM_A_PIXEL));
+    return zoomedAbout(viewport, next, { x: event.clientX - left, y: event.clientY - top });
+  }
+  // A mouse has only one wheel.
+  return event.shiftKey && !deltaX ? { x: x - deltaY, y, zoom } : { x: x - deltaX, y: y - deltaY, zoom };
+}

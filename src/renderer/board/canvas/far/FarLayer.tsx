@@ -1,0 +1,54 @@
+import { useLayoutEffect, useRef } from 'react';
+import { themeSetting } from '../../../ui/appearance.ts';
+import { nodeViewOf } from '../../nodes/nodeViews.ts';
+import { useBoardView, useCanvas, useCanvasState } from '../CanvasContext.ts';
+import styles from './FarLayer.module.css';
+import { createFarSheet, type FarSheet } from './farView.ts';
+
+/** Lies under the nodes that are drawn whole. */
+export function FarLayer() {
+  const canvas = useCanvas();
+  const still = useRef<HTMLCanvasElement>(null);
+  const carried = useRef<HTMLCanvasElement>(null);
+  const sheets = useRef<FarSheet[]>([]);
+  const scene = useCanvasState((state) => state.scene);
+  const mounted = useCanvasState((state) => state.mounted);
+  const carriedIds = useCanvasState((state) => state.draft?.moving?.ids);
+  const edges = useBoardView(({ content }) => content.edges);
+
+  useLayoutEffect(() => {
+    if (!still.current || !carried.current) return;
+    const shared = { canvas, paintNode: paint };
+    const all = [
+      createFarSheet({ ...shared, surface: still.current, shows: 'still' }),
+      createFarSheet({ ...shared, surface: carried.current, shows: 'carried' }),
+    ];
+    sheets.current = all;
+    // The new colours are there once the page has drawn itself in them.
+    const releaseTheme = themeSetting.subscribe(() =>
+      requestAnimationFrame(() => {
+        for (const sheet of all) sheet.readColours();
+      }),
+    );
+    return () => {
+      releaseTheme();
+      for (const sheet of all) sheet.dispose();
+      sheets.current = [];
+    };
+  }, [canvas]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: drawn again whenever one of these changes
+  useLayoutEffect(() => {
+    for (const sheet of sheets.current) sheet.redraw();
+  }, [scene, mounted, carriedIds, edges]);
+
+  return (
+    <>
+      <canvas ref={still} className={styles.sheet} aria-hidden />
+      <canvas ref={carried} className={styles.sheet} aria-hidden />
+    </>
+  );
+}
+
+const paint: Parameters<typeof createFarSheet>[0]['paintNode'] = (brush, item) =>
+  nodeViewOf(item.node.type).paint(brush, item);

@@ -1,0 +1,46 @@
+/** What a selection means for an edit: frames take their content along, and locked nodes stay. */
+import type { CanvasNode } from '../../../shared/board/geometry/measures.ts';
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { BoardNode, FlowStroke } from '../../../shared/board/model.ts';
+import { strokeBounds } from '../strokes/flowStrokes.ts';
+import type { Selection } from './canvas.ts';
+import type { Scene, SceneItem } from './scene.ts';
+
+export function selectedItems(scene: Scene, { nodes }: Selection): SceneItem[] {
+  return [...nodes].flatMap((id) => scene.byId.get(id) ?? []);
+}
+
+/** The selected nodes that move by themselves: not those whose frame is selected too. */
+export function movableItems(scene: Scene, selection: Selection): SceneItem[] {
+  return selectedItems(scene, selection).filter(
+    ({ node }) => !isLocked(node) && !isInsideAny(node, selection.nodes, scene),
+  );
+}
+
+/** The nodes with everything that lies in them, at any depth. */
+export function withContent(scene: Scene, ids: Iterable<string>): Set<string> {
+  const all = new Set(ids);
+  // Content follows its frame in the scene, so one pass finds every depth.
+  for (const { id, node } of scene.items) if (node.parentId && all.has(node.parentId)) all.add(id);
+  return all;
+}
+
+export function isLocked(node: BoardNode): boolean {
+  return node.data.locked === true;
+}
+
+export function selectionBounds(scene: Scene, strokes: readonly FlowStroke[], selection: Selection): Rect | null {
+  const drawn = selection.strokes.size ? strokes.filter(({ id }) => selection.strokes.has(id)) : [];
+  return unionOf([...selectedItems(scene, selection), ...drawn.map(strokeBounds)]);
+}
+
+/** As the geometry of the board reads nodes: with their places on the board itself. */
+export function canvasNodeOf({ id, node, x, y, width, height }: SceneItem): CanvasNode & Pick<BoardNode, 'data'> {
+  const { type, position, parentId, data } = node;
+  return { id, type, position, parentId, data, positionAbsolute: { x, y }, width, height };
+}
+
+function isInsideAny(node: BoardNode, ids: ReadonlySet<string>, { byId }: Scene): boolean {
+  for (let frame = node.parentId; frame; frame = byId.get(frame)?.node.parentId) if (ids.has(frame)) return true;
+  return false;
+}

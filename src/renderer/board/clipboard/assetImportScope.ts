@@ -1,0 +1,155 @@
+/** Whose pictures a board shows, and when copied nodes may go on naming the same ones. */
+import { isRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import { assetIdKeys, assetIdListKeys } from '../../../shared/board/boardAssetReferenceKeys.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { AccountScope } from '../../bridge/index.ts';
+
+export type BoardOwnership = 'personal' | 'team';
+
+export interface AssetImportContext {
+  boardOwnership?: BoardOwnership | null;
+  teamOrganizationId?: string | null;
+  liveBoardId?: string | null;
+  canvasId?: string | null;
+  /** Set while the board shows pictures through another one. */
+  assetReadBoardId?: string | null;
+  assetReferencesFresh?: unknown;
+  accountScope?: AccountScope | null;
+  teamSameBoardImageReuseEnabled?: unknown;
+  teamAssetAuthorityKind?: string | null;
+  expectedBoardId?: string | null;
+}
+
+export interface AssetImportScope {
+  boardOwnership: BoardOwnership | null;
+  teamOrganizationId: string | null;
+  originScope: 'shared' | 'local';
+  boardId: string | null;
+  canvasId: string | null;
+  assetReadBoardId: string | null;
+  assetReferencesFresh: boolean;
+  accountScope: AccountScope | null;
+}
+
+export function snapshotAssetImportScope(context: AssetImportContext | null | undefined): AssetImportScope | null {
+  if (!context) return null;
+  const { accountScope } = context;
+  return {
+    boardOwnership: context.boardOwnership ?? null,
+    teamOrganizationId: context.teamOrganizationId ?? null,
+    originScope: context.assetReadBoardId ? 'shared' : 'local',
+    boardId: context.liveBoardId ?? null,
+    canvasId: context.canvasId ?? null,
+    assetReadBoardId: context.assetReadBoardId ?? null,
+    assetReferencesFresh: context.assetReferencesFresh === true,
+    accountScope: accountScope ? { userId: accountScope.userId, generation: accountScope.generation } : null,
+  };
+}
+
+export interface NodeAssetReference {
+  path: readonly (string | number)[];
+  sourceAssetId: string;
+}
+
+const ID_KEYS: ReadonlySet<string> = new Set(assetIdKeys);
+const LIST_KEYS: ReadonlySet<string> = new Set(assetIdListKeys);
+
+/** Depth first, in the order of the data. */
+export function collectNodeAssetReferences(data: unknown): NodeAssetReference[] {
+  const found: NodeAssetReference[] = [];
+  const add = (path: readonly (string | number)[], value: unknown) => {
+    const sourceAssetId = textOf(value);
+    if (sourceAssetId) found.push({ path, sourceAssetId });
+  };
+  const visit = (value: unknown, path: readonly (string | number)[]): void => {
+    if (Array.isArray(value)) {
+      for (const [index, item] of value.entries()) visit(item, [...path, index]);
+      return;
+    }
+    if (!isRecord(value)) return;
+    for (const [key, item] of Object.entries(value)) {
+      const here = [...path, key];
+      if (ID_KEYS.has(key) || LIST_KEYS.has(key)) {
+        if (Array.isArray(item)) for (const [index, id] of item.entries()) add([...here, index], id);
+        else add(here, item);
+      }
+      visit(item, here);
+    }
+  };
+  visit(data, []);
+  return found;
+}
+
+const PICTURE_TYPES: readonly unknown[] = ['image/png', 'image/jpeg', 'image/webp'];
+const CONTENT_ID = /^[0-9a-f]{64}$/;
+
+/** Only pictures whose one asset is the one that they show. */
+export function isSameBoardImageReuseSet(nodes: readonly BoardNode[]): boolean {
+  return nodes.length > 0 && nodes.every(isPlainPicture);
+}
+
+function isPlainPicture({ type, data }: BoardNode): boolean {
+  const [reference, ...others] = collectNodeAssetReferences(data);
+  return (
+    (type === 'referenceNode' || type === 'mediaNode') &&
+    PICTURE_TYPES.includes(data.mimeType) &&
+    others.length === 0 &&
+    reference?.path.join('.') === 'assetId' &&
+    CONTENT_ID.test(reference.sourceAssetId)
+  );
+}
+
+const TEAM_AUTHORITIES: readonly unknown[] = ['team_member', 'external_editor'];
+
+/** The same person in the same sign-in, on the very board that the pictures came from. */
+export function canReuseTeamImagesOnSameBoard(
+  nodes: readonly BoardNode[],
+  source: AssetImportScope | null,
+  target: AssetImportContext | null,
+): boolean {
+  const [from, to] = [source?.accountScope, target?.accountScope];
+  return (
+    target?.boardOwnership === 'team' &&
+    target.teamSameBoardImageReuseEnabled === true &&
+    TEAM_AUTHORITIES.includes(target.teamAssetAuthorityKind) &&
+    source?.boardOwnership === 'team' &&
+    source.boardId !== null &&
+    source.boardId === target.expectedBoardId &&
+    !!from &&
+    !!to &&
+    from.userId === to.userId &&
+    from.generation === to.generation &&
+    isSameBoardImageReuseSet(nodes)
+  );
+}
+
+export interface BoardAssetReferenceClaim {
+  nodeId: string;
+  path: string;
+  assetId: string;
+}
+
+interface PasteRecord {
+  plan?: { assetTransfer?: { status?: unknown } | null } | null;
+  assetReadBoardId?: string | null;
+  nodes?: readonly BoardNode[];
+  /** What each asset is called on the board of arrival. */
+  transferredAssets?: ReadonlyMap<string, string>;
+}
+
+/** What the board of arrival now refers to, once its pictures were copied there. */
+export function transferReferenceClaims(
+  { plan, assetReadBoardId, nodes = [], transferredAssets = new Map() }: PasteRecord,
+  targetBoardId: string | null | undefined,
+): { ok: boolean; claims: { boardId: string; claims: readonly BoardAssetReferenceClaim[] } | null } {
+  if (recordOf(plan?.assetTransfer).status !== 'materialized' || assetReadBoardId) return { ok: true, claims: null };
+  const arrived = new Set(transferredAssets.values());
+  const claims = nodes.flatMap(({ id, data }) =>
+    collectNodeAssetReferences(data)
+      .filter(({ sourceAssetId }) => arrived.has(sourceAssetId))
+      .map(({ path, sourceAssetId }) => ({ nodeId: id, path: path.join('.'), assetId: sourceAssetId })),
+  );
+  return targetBoardId && claims.length
+    ? { ok: true, claims: { boardId: targetBoardId, claims } }
+    : { ok: false, claims: null };
+}

@@ -1,0 +1,77 @@
+/** A piece of a board on its way to another place: nodes with what lies in them, the edges between them, and strokes. */
+import { recordOf } from '../../../shared/ai/looseValues.ts';
+import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
+import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { withContent } from '../canvas/selection.ts';
+import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
+import type { AssetImportScope } from './assetImportScope.ts';
+import { prepareNodeForClipboard } from './prepareNodes.ts';
+
+export interface BoardClip {
+  boardId: string;
+  /** Whose pictures the nodes name, so that the place of arrival knows whether it may show them. */
+  scope: AssetImportScope | null;
+  nodes: readonly BoardNode[];
+  edges: readonly BoardEdge[];
+  strokes: readonly FlowStroke[];
+}
+
+export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
+  const { scene, selection } = canvas.state.getState();
+  const { nodes, edges, flowStrokes } = canvas.content();
+  const ids = withContent(scene, selection.nodes);
+  const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));
+  if (!ids.size && !strokes.length) return null;
+  const copied = nodes
+    .filter(({ id }) => ids.has(id))
+    .map(({ parentId, ...node }): BoardNode => {
+      if (parentId && ids.has(parentId)) return { ...node, parentId };
+      const { x = 0, y = 0 } = scene.byId.get(node.id) ?? {};
+      return { ...node, position: { x, y } };
+    });
+  return {
+    boardId: canvas.board.boardId,
+    scope: canvas.assetScope(),
+    nodes: copied.map(prepareNodeForClipboard),
+    edges: edges.filter(({ source, target }) => ids.has(source) && ids.has(target)),
+    strokes,
+  };
+}
+
+const MARK = 'data-board-clip';
+
+/** The clipboard takes markup everywhere; other programs see the words, a board finds the whole piece. */
+export function clipToHtml(clip: BoardClip): string {
+  const bytes = new TextEncoder().encode(JSON.stringify(clip));
+  const words = document.createElement('p');
+  words.textContent = clipToText(clip);
+  return `<div ${MARK}="${bytes.toBase64()}"></div>${words.outerHTML}`;
+}
+
+export function clipToText({ nodes }: BoardClip): string {
+  return nodes.flatMap(({ data }) => plainTextOf(data.textHtml) || plainTextOf(data.label) || []).join('\n');
+}
+
+/** Null for markup of any other origin, and for what was changed on the way. */
+export function clipFromHtml(html: string): BoardClip | null {
+  const encoded = new RegExp(`${MARK}="([A-Za-z0-9+/=]+)"`).exec(html)?.[1];
+  if (!encoded) return null;
+  try {
+    const clip = recordOf(JSON.parse(new TextDecoder().decode(Uint8Array.fromBase64(encoded))));
+    const { nodes, edges, flowStrokes } = toBoardContent({ ...clip, flowStrokes: clip.strokes });
+    const scope = clip.scope ? (clip.scope as AssetImportScope) : null;
+    return { boardId: String(clip.boardId ?? ''), scope, nodes, edges, strokes: flowStrokes };
+  } catch {
+    return null;
+  }
+}
+
+export function movedClip(clip: BoardClip, travel: Point): BoardClip {
+  const move = ({ x, y }: Point): Point => ({ x: Math.round(x + travel.x), y: Math.round(y + travel.y) });
+  return {
+    ...clip,
+    nodes: clip.nodes.map((node) => (node.parentId ? node : { ...node, position: move(node.position) })),
+    strokes: clip.strokes.map((stroke) => ({ ...stroke, points: (stroke.points as Point[]).map(move) })),
+  };
+}

@@ -1,0 +1,161 @@
+/** Copying from the board and pasting onto it, with the clipboard that all programs share. */
+import type { Point } from '../../../shared/board/model.ts';
+import { removeSelection } from '../actions/selectionEdits.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { tellBoard } from '../canvas/notices.ts';
+import { isLocked } from '../canvas/selection.ts';
+import { addNode } from '../gestures/placeGesture.ts';
+import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
+import { changeTable } from '../nodes/table/boardTables.ts';
+import { tableOfNode } from '../nodes/table/tableOfNode.ts';
+import { handleTablePaste } from '../nodes/table/tablePaste.ts';
+import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
+import { newText } from '../tools/newNodes.ts';
+import { canReuseTeamImagesOnSameBoard, collectNodeAssetReferences } from './assetImportScope.ts';
+import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
+import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
+import { clipBounds, insertClip } from './copies.ts';
+import { commitClipboardImage } from './pictures.ts';
+import { readClipboardItems, readPastedImageUrl } from './readTransfer.ts';
+
+export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
+  /** Where the pointer was last: a paste lands there. */
+  let pointer: Point | null = null;
+
+  function situation(target: EventTarget | null) {
+    const { selection } = canvas.state.getState();
+    return {
+      hasTextSelection: getSelection()?.isCollapsed === false,
+      isPanelOwner: isEditableTarget(target) || !isOnBoard(element, target),
+      hasBoardSelection: selection.nodes.size + selection.strokes.size > 0,
+    };
+  }
+
+  function copyBoardSelection(event: ClipboardEvent): boolean {
+    const clip = clipSelection(canvas);
+    if (routeClipboard('copy', situation(event.target)) !== COPY_BOARD || !clip || !event.clipboardData) return false;
+    event.clipboardData.setData('text/html', clipToHtml(clip));
+    event.clipboardData.setData('text/plain', clipToText(clip));
+    event.preventDefault();
+    return true;
+  }
+
+  async function paste(event: ClipboardEvent): Promise<void> {
+    const transfer = event.clipboardData;
+    if (!transfer || routeClipboard('paste', situation(event.target)) !== PASTE_BOARD) return;
+    if (pasteIntoTable(canvas, event) === true) return;
+    event.preventDefault();
+    await receive(canvas, transfer, pointer ?? middleOf(canvas));
+  }
+
+  const ending = new AbortController();
+  const { signal } = ending;
+  document.addEventListener('copy', copyBoardSelection, { signal });
+  document.addEventListener('cut', (event) => copyBoardSelection(event) && removeSelection(canvas), { signal });
+  document.addEventListener('paste', (event) => void paste(event), { signal });
+  element.addEventListener(
+    'pointermove',
+    ({ clientX, clientY }) => {
+      pointer = canvas.viewport.toBoard({ x: clientX, y: clientY });
+    },
+    { signal },
+  );
+  element.addEventListener(
+    'pointerleave',
+    () => {
+      pointer = null;
+    },
+    { signal },
+  );
+  element.addEventListener('dragover', (event) => event.preventDefault(), { signal });
+  element.addEventListener(
+    'drop',
+    (event) => {
+      event.preventDefault();
+      const { clientX: x, clientY: y, dataTransfer } = event;
+      if (dataTransfer) void receive(canvas, dataTransfer, canvas.viewport.toBoard({ x, y }));
+    },
+    { signal },
+  );
+  return () => ending.abort();
+}
+
+function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
+  const { cells, scene } = canvas.state.getState();
+  const item = cells && scene.byId.get(cells.nodeId);
+  const table = item && tableOfNode(item.node);
+  // Copied nodes are meant for the board, also while a cell is chosen.
+  if (!table || clipFromHtml(event.clipboardData?.getData('text/html') ?? '')) return null;
+  return handleTablePaste({
+    event,
+    clipboardRestricted: canvas.assetScope()?.boardOwnership === 'team',
+    locked: isLocked(item.node),
+    readOnly: !canvas.isEditable(),
+    selection: cells.selection,
+    table,
+    row: cells.selection.row,
+    column: cells.selection.column,
+    nodeId: item.id,
+    onTableChange: (nodeId, change) => void changeTable(canvas, nodeId, change),
+  });
+}
+
+/** Whatever a paste or a drop brings, best understood first. */
+async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Point): Promise<void> {
+  if (!canvas.isEditable()) return;
+  // Read before the first wait: afterwards the browser has emptied the transfer.
+  const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
+  const pictureUrl = readPastedImageUrl(transfer);
+  const clip = clipFromHtml(html);
+  const reading = readClipboardItems(transfer);
+  if (clip) {
+    pasteClip(canvas, clip, at);
+    return;
+  }
+  const pictures = (await reading).filter(({ type, blob }) => blob instanceof File && type.startsWith('image/'));
+  let { x } = at;
+  for (const picture of pictures) {
+    await commitClipboardImage(canvas, picture, { x, y: at.y });
+    x += 384;
+  }
+  if (pictures.length) return;
+  const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
+  if (fetched) {
+    await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at);
+    return;
+  }
+  const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
+  if (!textHtml) return;
+  const { node } = newText(at);
+  addNode(canvas, { ...node, data: { ...node.data, textHtml } });
+}
+
+function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): void {
+  const showsPictures = clip.nodes.some(({ data }) => collectNodeAssetReferences(data).length > 0);
+  const context = canvas.assetContext();
+  const isTeam = context?.boardOwnership === 'team' || clip.scope?.boardOwnership === 'team';
+  if (showsPictures && isTeam && !canReuseTeamImagesOnSameBoard(clip.nodes, clip.scope, context)) {
+    tellBoard('canvas:notices.team_clipboard_unsupported', { type: 'warning' });
+    return;
+  }
+  const bounds = clipBounds(clip);
+  if (!bounds) return;
+  const travel = { x: at.x - bounds.x - bounds.width / 2, y: at.y - bounds.y - bounds.height / 2 };
+  insertClip(canvas, movedClip(clip, travel));
+}
+
+function middleOf(canvas: BoardCanvasCore): Point {
+  const { x, y, width, height } = canvas.viewport.visible();
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+/** A window without a focused field sends its clipboard events to the body. */
+function isOnBoard(element: HTMLElement, target: EventTarget | null): boolean {
+  return target === document.body || (target instanceof Node && element.contains(target));
+}
+
+function plainToHtml(text: string): string {
+  const holder = document.createElement('p');
+  holder.textContent = text.trim();
+  return holder.innerHTML.replace(/\r?\n/g, '<br>');
+}

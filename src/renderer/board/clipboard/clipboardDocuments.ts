@@ -1,0 +1,70 @@
+/** Uploaded documents among copied nodes: each copy is admitted to its board under a key of its own. */
+import { isRecord, textOf } from '../../../shared/ai/looseValues.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+
+export interface ClipboardDocumentDescriptor {
+  assetId: string;
+  operationKey: string;
+}
+
+const OPERATION_KEY = /^[A-Za-z0-9][A-Za-z0-9_-]{15,127}$/;
+const KEY_PREFIX = 'cbdoc_';
+const SHORTEST_KEY = 16;
+const LONGEST_KEY = 128;
+
+export function clipboardDocumentOperationKey(base: unknown, index: unknown): string {
+  const invalid = () => codedError('board_clipboard_document_operation_key_invalid');
+  if (typeof base !== 'string' || !base || !Number.isSafeInteger(index) || Number(index) < 0) throw invalid();
+  const end = `_${String(index).padStart(4, '0')}`;
+  // A long base gives way: keys that lost their index would all be the same.
+  const name =
+    base
+      .trim()
+      .replace(/[^A-Za-z0-9_-]/g, '')
+      .slice(0, LONGEST_KEY - KEY_PREFIX.length - end.length) || 'op';
+  const key = `${KEY_PREFIX}${name}${end}`.padEnd(SHORTEST_KEY, '0');
+  if (!OPERATION_KEY.test(key)) throw invalid();
+  return key;
+}
+
+export function clipboardDocumentDescriptors(nodes: readonly BoardNode[]): ClipboardDocumentDescriptor[] {
+  return nodes
+    .filter(({ type }) => type === 'documentFileNode')
+    .map(({ data }) => {
+      const [assetId, operationKey] = [textOf(data.assetId), textOf(data.operationKey)];
+      if (!assetId || !OPERATION_KEY.test(operationKey)) {
+        throw codedError('board_clipboard_document_descriptor_invalid');
+      }
+      return { assetId, operationKey };
+    });
+}
+
+/** One receipt a document, in their order, each for the object that the transfer made. */
+export function verifyClipboardDocumentAdmissions(
+  receipts: unknown,
+  descriptors: readonly ClipboardDocumentDescriptor[],
+  result: unknown,
+): void {
+  const objects = objectIdsOf(result);
+  const isAdmitted = ({ assetId, operationKey }: ClipboardDocumentDescriptor, receipt: unknown) =>
+    isRecord(receipt) &&
+    receipt.state === 'finalized' &&
+    receipt.assetId === assetId &&
+    receipt.operationKey === operationKey &&
+    typeof receipt.assetObjectId === 'string' &&
+    receipt.assetObjectId !== '' &&
+    receipt.assetObjectId === objects?.get(assetId);
+  const confirmed =
+    objects !== null &&
+    Array.isArray(receipts) &&
+    receipts.length === descriptors.length &&
+    descriptors.every((descriptor, index) => isAdmitted(descriptor, receipts[index]));
+  if (!confirmed) throw codedError('board_clipboard_document_admission_unconfirmed');
+}
+
+function objectIdsOf(result: unknown): ReadonlyMap<unknown, unknown> | null {
+  const assets = isRecord(result) ? result.assets : null;
+  if (!Array.isArray(assets)) return null;
+  return new Map(assets.filter(isRecord).map(({ assetId, assetObjectId }) => [assetId, assetObjectId]));
+}

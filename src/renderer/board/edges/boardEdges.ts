@@ -1,0 +1,26 @@
+/** Lines between nodes. They run from border to border, whatever way the nodes lie to each other. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { BoardEdge, Point } from '../../../shared/board/model.ts';
+
+export const EDGE_WIDTH = 2;
+export const EDGE_DASHES = '6 4';
+
+export function createBoardEdge(source: string, target: string): BoardEdge {
+  return { id: `edge_${crypto.randomUUID()}`, source, target, type: 'dashed' };
+}
+
+export function edgeEnds(source: Rect, target: Rect): { from: Point; to: Point } {
+  const [first, second] = [middleOf(source), middleOf(target)];
+  return { from: borderTowards(source, second), to: borderTowards(target, first) };
+}
+
+export function middleOf({ x, y, width, height }: Rect): Point {
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+function borderTowards(rect: Rect, point: Point): Point {
+  const middle = middleOf(rect);
+  const [dx, dy] = [point.x - middle.x, point.y - middle.y];
+  const share = Math.min(rect.width / 2 / Math.abs(dx), rect.height / 2 / Math.abs(dy), 1);
+  return { x: middle.x + dx * share, y: middle.y + dy * share };
+}

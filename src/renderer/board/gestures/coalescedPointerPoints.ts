@@ -1,0 +1,16 @@
+import type { Point } from '../../../shared/board/model.ts';
+
+type PointerLike = { clientX?: unknown; clientY?: unknown; getCoalescedEvents?: () => PointerLike[] };
+
+/** Every distinct place in the window that a quick pointer has passed since its last event. */
+export function coalescedPointerPoints(event: PointerLike | { nativeEvent: PointerLike }): Point[] {
+  const native: PointerLike = 'nativeEvent' in event ? event.nativeEvent : event;
+  const points: Point[] = [];
+  for (const { clientX, clientY } of [...(native.getCoalescedEvents?.() ?? []), native]) {
+    if (!Number.isFinite(clientX) || !Number.isFinite(clientY)) continue;
+    const point = { x: Number(clientX), y: Number(clientY) };
+    const last = points.at(-1);
+    if (last?.x !== point.x || last.y !== point.y) points.push(point);
+  }
+  return points;
+}

@@ -1,0 +1,118 @@
+/** The hand on the canvas: presses become gestures of the chosen tool, and at the window's edge the board moves along. */
+import type { Point } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import type { BeginGesture, Gesture } from './gesture.ts';
+
+/** How near to the window's edge the board begins to move, and how fast it may get, in window pixels. */
+const EDGE = 32;
+const EDGE_SPEED = 14;
+
+export interface Hand {
+  /** Follows the pointer on this element; answers the function that ends it. */
+  attach(element: HTMLElement): () => void;
+  /** For presses that mean something else than the tool says, for example on a handle of the selection. */
+  hold(gesture: Gesture | null, event: PointerEvent): void;
+}
+
+export interface HandOptions {
+  canvas: BoardCanvasCore;
+  gestureOf: (tool: string) => BeginGesture | null;
+}
+
+export function createHand({ canvas, gestureOf }: HandOptions): Hand {
+  let element: HTMLElement | null = null;
+  let gesture: Gesture | null = null;
+  let last: PointerEvent | null = null;
+  let frame = 0;
+
+  function placeOf({ clientX, clientY }: PointerEvent): Point {
+    return canvas.viewport.toBoard({ x: clientX, y: clientY });
+  }
+
+  function press(event: PointerEvent): void {
+    if (event.button !== 0 || !event.isPrimary || gesture || isOwnPointer(event.target)) return;
+    const begin = gestureOf(canvas.state.getState().tool);
+    canvas.write(null);
+    hold(begin?.({ canvas, point: placeOf(event), event }) ?? null, event);
+  }
+
+  function hold(next: Gesture | null, event: PointerEvent): void {
+    if (!next || !element) return;
+    gesture = next;
+    last = null;
+    element.setPointerCapture(event.pointerId);
+  }
+
+  function move(event: PointerEvent): void {
+    if (!gesture || !event.isPrimary) return;
+    canvas.hideToolbar('gesture');
+    last = event;
+    gesture.move(placeOf(event), event);
+    frame ||= requestAnimationFrame(pushAtEdge);
+  }
+
+  function release(event: PointerEvent): void {
+    if (event.isPrimary) finish((running) => running.end(event));
+  }
+
+  function cancel(): void {
+    finish((running) => running.cancel());
+  }
+
+  function finish(how: (running: Gesture) => void): void {
+    cancelAnimationFrame(frame);
+    frame = 0;
+    const running = gesture;
+    gesture = null;
+    if (running) how(running);
+    canvas.clearBoardToolbarHideReasons();
+  }
+
+  function pushAtEdge(): void {
+    frame = 0;
+    if (!gesture || !last || !element) return;
+    const { left, top, right, bottom } = element.getBoundingClientRect();
+    const push = { x: speedAt(last.clientX, left, right), y: speedAt(last.clientY, top, bottom) };
+    if (!push.x && !push.y) return;
+    const { x, y, zoom } = canvas.viewport.get();
+    canvas.viewport.set({ x: x + push.x, y: y + push.y, zoom });
+    gesture.move(placeOf(last), last);
+    frame = requestAnimationFrame(pushAtEdge);
+  }
+
+  function key(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || !gesture) return;
+    event.stopPropagation();
+    cancel();
+  }
+
+  return {
+    hold,
+    attach(next) {
+      element = next;
+      const ending = new AbortController();
+      const { signal } = ending;
+      next.addEventListener('pointerdown', press, { signal });
+      next.addEventListener('pointermove', move, { signal });
+      next.addEventListener('pointerup', release, { signal });
+      next.addEventListener('pointercancel', cancel, { signal });
+      addEventListener('blur', cancel, { signal });
+      addEventListener('keydown', key, { signal, capture: true });
+      return () => {
+        cancel();
+        ending.abort();
+        element = null;
+      };
+    },
+  };
+}
+
+/** Elements that take the pointer for themselves say so. */
+function isOwnPointer(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('[data-own-pointer]') !== null;
+}
+
+function speedAt(place: number, start: number, end: number): number {
+  const share = Math.max(0, start + EDGE - place) - Math.max(0, place - end + EDGE);
+  return Math.max(-1, Math.min(1, share / EDGE)) * EDGE_SPEED;
+}

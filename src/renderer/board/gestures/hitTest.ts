@@ -1,0 +1,45 @@
+/** What lies under a point of the board, read from the board itself: it makes no difference how it is drawn. */
+import { grown, holds } from '../../../shared/board/geometry/rects.ts';
+import type { FlowStroke, Point } from '../../../shared/board/model.ts';
+import type { Scene, SceneItem } from '../canvas/scene.ts';
+import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
+
+/** A frame is held by its edge and its name; its inside belongs to what lies on it. In window pixels. */
+const FRAME_EDGE = 8;
+const FRAME_NAME = 24;
+const STROKE_REACH = 6;
+
+export function nodeAt(scene: Scene, point: Point, { zoom }: { zoom: number }): SceneItem | null {
+  return scene.items.findLast((item) => isHit(item, point, zoom)) ?? null;
+}
+
+/** The innermost frame whose area holds the point. */
+export function frameAt(scene: Scene, point: Point, except: ReadonlySet<string> = new Set()): SceneItem | null {
+  const isFrame = ({ id, node }: SceneItem) => node.type === 'frameNode' && !except.has(id);
+  return scene.items.findLast((item) => isFrame(item) && holds(item, point)) ?? null;
+}
+
+export function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }: { zoom: number }): FlowStroke | null {
+  const reach = STROKE_REACH / zoom;
+  const isNear = (stroke: FlowStroke) => {
+    const width = Number(stroke.size) || 0;
+    if (!holds(grown(strokeBounds(stroke), reach + width), point)) return false;
+    const points = strokePoints(stroke);
+    return points.some((end, index) => distanceTo(point, points[index - 1] ?? end, end) <= reach + width / 2);
+  };
+  return strokes.findLast(isNear) ?? null;
+}
+
+function isHit(item: SceneItem, point: Point, zoom: number): boolean {
+  if (item.node.type !== 'frameNode') return holds(item, point);
+  const edge = FRAME_EDGE / zoom;
+  const name = { x: item.x, y: item.y - FRAME_NAME / zoom, width: item.width, height: FRAME_NAME / zoom };
+  return holds(name, point) || (holds(grown(item, edge / 2), point) && !holds(grown(item, -edge), point));
+}
+
+function distanceTo(point: Point, start: Point, end: Point): number {
+  const [dx, dy] = [end.x - start.x, end.y - start.y];
+  const length = dx * dx + dy * dy;
+  const along = length ? Math.max(0, Math.min(1, ((point.x - start.x) * dx + (point.y - start.y) * dy) / length)) : 0;
+  return Math.hypot(point.x - start.x - along * dx, point.y - start.y - along * dy);
+}

@@ -1,0 +1,111 @@
+/** Moving the selection: with guides, into frames and out of them, and as a copy while Alt is held. */
+
+import { buildLiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
+import { overlaps } from '../../../shared/board/geometry/rects.ts';
+import { applySnapToDragDelta, beginSnap } from '../../../shared/board/geometry/snapping.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { reparentPatches } from '../../../shared/board/nodeTree.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import type { Scene, SceneItem } from '../canvas/scene.ts';
+import { canvasNodeOf, movableItems, withContent } from '../canvas/selection.ts';
+import { copyInPlace } from '../clipboard/copies.ts';
+import type { BoardEdit } from '../store/openBoard.ts';
+import { movedStroke } from '../strokes/flowStrokes.ts';
+import { type Gesture, isModified, type PointerKeys } from './gesture.ts';
+import { frameAt } from './hitTest.ts';
+
+/** Null when everything selected is locked. */
+export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: string): Gesture | null {
+  const { scene, selection } = canvas.state.getState();
+  const items = movableItems(scene, selection);
+  if (!canvas.isEditable() || items.length + selection.strokes.size === 0) return null;
+  const ids = new Set([
+    ...withContent(
+      scene,
+      items.map(({ id }) => id),
+    ),
+    ...selection.strokes,
+  ]);
+  const visible = canvas.viewport.visible();
+  const near = scene.items.filter((item) => ids.has(item.id) || overlaps(item, visible)).map(canvasNodeOf);
+  const snap = beginSnap(near, {
+    zoom: canvas.viewport.get().zoom,
+    draggedNodeIds: items.map(({ id }) => id),
+    ...(underPointer && { dragNodeId: underPointer }),
+  });
+  const sources = items.map(({ id, node }) => ({ id, position: node.position }));
+  let travel: Point = { x: 0, y: 0 };
+  let sequence = 0;
+
+  function show(released: boolean): void {
+    const drafts = sources.map(({ id, position }) => ({ id, position: plus(position, travel) }));
+    const drag = buildLiveDragState(sources, drafts, sequence + 1, released);
+    if (!drag) return;
+    sequence += 1;
+    canvas.publishDrag?.(drag);
+  }
+
+  return {
+    move(point, event) {
+      const wanted = straightened({ x: point.x - start.x, y: point.y - start.y }, event);
+      const { delta, guides } = isModified(event) ? { delta: wanted, guides: [] } : applySnapToDragDelta(wanted, snap);
+      travel = event.shiftKey ? straightened(delta, event) : delta;
+      canvas.setDraft({ moving: { ids, ...travel }, guides });
+      show(false);
+    },
+    end(event) {
+      canvas.setDraft(null);
+      if (travel.x === 0 && travel.y === 0) return;
+      show(true);
+      if (event.altKey) copyInPlace(canvas, travel);
+      else canvas.edit(moveEdits(canvas, items, travel));
+    },
+    cancel() {
+      travel = { x: 0, y: 0 };
+      canvas.setDraft(null);
+      show(true);
+    },
+  };
+}
+
+/** Also for the arrow keys. */
+export function moveEdits(canvas: BoardCanvasCore, items: readonly SceneItem[], travel: Point): BoardEdit[] {
+  const { scene, selection } = canvas.state.getState();
+  const { nodes, flowStrokes } = canvas.content();
+  const moved = new Map(items.map(({ id, node }) => [id, plus(node.position, travel)]));
+  const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));
+  const edits: BoardEdit[] = [];
+  if (moved.size) {
+    edits.push({ type: 'nodes.patch', patches: [...moved].map(([id, position]) => ({ id, set: { position } })) });
+    const after = nodes.map((node): BoardNode => ({ ...node, position: moved.get(node.id) ?? node.position }));
+    const patches = [...framesAfter(scene, items, travel)].flatMap(([frame, ids]) =>
+      reparentPatches(after, ids, frame),
+    );
+    if (patches.length) edits.push({ type: 'nodes.patch', patches });
+  }
+  if (strokes.length)
+    edits.push({ type: 'strokes.patch', patches: strokes.map((stroke) => movedStroke(stroke, travel)) });
+  return edits;
+}
+
+/** A node belongs to the frame that its middle lies in. */
+function framesAfter(scene: Scene, items: readonly SceneItem[], travel: Point): Map<string | null, string[]> {
+  const travelling = withContent(
+    scene,
+    items.map(({ id }) => id),
+  );
+  const frameOf = ({ x, y, width, height }: SceneItem) =>
+    frameAt(scene, plus({ x: x + width / 2, y: y + height / 2 }, travel), travelling)?.id ?? null;
+  const frames = Map.groupBy(items, frameOf);
+  return new Map([...frames].map(([frame, inside]) => [frame, inside.map(({ id }) => id)]));
+}
+
+/** With Shift, along one axis only. */
+function straightened({ x, y }: Point, { shiftKey }: PointerKeys): Point {
+  if (!shiftKey) return { x, y };
+  return Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y };
+}
+
+function plus(first: Point, second: Point): Point {
+  return { x: first.x + second.x, y: first.y + second.y };
+}

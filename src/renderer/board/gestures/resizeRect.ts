@@ -1,0 +1,44 @@
+/** The rectangle that a dragged handle makes of another. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
+
+/** -1 for the left and upper side, 1 for the right and lower one, 0 for a side that stays. */
+export interface ResizeHandle {
+  x: -1 | 0 | 1;
+  y: -1 | 0 | 1;
+}
+
+export interface ResizeRules {
+  minSize: Size;
+  keepProportions?: boolean;
+  /** Grows to both sides. */
+  aboutCentre?: boolean;
+}
+
+export function resizedRect(
+  start: Rect,
+  handle: ResizeHandle,
+  travel: Point,
+  { minSize, keepProportions = false, aboutCentre = false }: ResizeRules,
+): Rect {
+  const reach = aboutCentre ? 2 : 1;
+  let width = Math.max(minSize.width, start.width + handle.x * travel.x * reach);
+  let height = Math.max(minSize.height, start.height + handle.y * travel.y * reach);
+  if (keepProportions) {
+    const smallest = Math.max(minSize.width / start.width, minSize.height / start.height);
+    const wanted = [handle.x !== 0 && width / start.width, handle.y !== 0 && height / start.height];
+    const scale = Math.max(smallest, ...wanted.filter((ratio) => ratio !== false));
+    [width, height] = [start.width * scale, start.height * scale];
+  }
+  return {
+    x: start.x + (start.width - width) * fixedShare(handle.x, aboutCentre),
+    y: start.y + (start.height - height) * fixedShare(handle.y, aboutCentre),
+    width,
+    height,
+  };
+}
+
+/** Where the point lies that does not move, as a share of the side. */
+function fixedShare(side: -1 | 0 | 1, aboutCentre: boolean): number {
+  return aboutCentre || side === 0 ? 0.5 : (1 - side) / 2;
+}

@@ -1,0 +1,88 @@
+/** The arrow tool: a press selects, a drag moves what is selected or draws up an area that selects. */
+import { contains, overlaps, type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
+import { isLocked } from '../canvas/selection.ts';
+import { strokeBounds } from '../strokes/flowStrokes.ts';
+import { type BeginGesture, CLICK_DISTANCE, type Gesture, isModified, type PointerKeys } from './gesture.ts';
+import { frameAt, nodeAt, strokeAt } from './hitTest.ts';
+import { beginMove } from './moveGesture.ts';
+
+export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
+  const { scene, selection } = canvas.state.getState();
+  const viewport = canvas.viewport.get();
+  const edge = edgeUnder(event.target);
+  const stroke = edge ? null : strokeAt(canvas.content().flowStrokes, point, viewport);
+  const item = edge || stroke ? null : nodeAt(scene, point, viewport);
+  const kind: keyof Selection = edge ? 'edges' : stroke ? 'strokes' : 'nodes';
+  const id = edge ?? stroke?.id ?? item?.id;
+  const isAdding = event.shiftKey || isModified(event);
+  const wasSelected = id !== undefined && selection[kind].has(id);
+
+  if (id !== undefined && !wasSelected) select(canvas, kind, id, isAdding);
+  let gesture: Gesture | null = null;
+  const canMove = id !== undefined && kind !== 'edges' && !(item && isLocked(item.node));
+
+  return {
+    move(next, keys) {
+      const pixels = Math.hypot(next.x - point.x, next.y - point.y) * viewport.zoom;
+      if (!gesture && pixels < CLICK_DISTANCE) return;
+      gesture ??= canMove ? beginMove(canvas, point, item?.id) : beginArea(canvas, point, isAdding ? selection : null);
+      gesture?.move(next, keys);
+    },
+    end(keys) {
+      if (gesture) gesture.end(keys);
+      else if (id === undefined) selectNothing(canvas, point, keys);
+      else if (wasSelected && isAdding) deselect(canvas, kind, id);
+      else if (wasSelected) select(canvas, kind, id, false);
+    },
+    cancel: () => gesture?.cancel(),
+  };
+};
+
+/** Nodes and strokes that lie in the area; frames only as a whole, because areas are often drawn up inside them. */
+function beginArea(canvas: BoardCanvasCore, start: Point, kept: Selection | null): Gesture {
+  const before = canvas.state.getState().selection;
+  return {
+    move(point) {
+      const area = rectBetween(start, point);
+      canvas.setDraft({ area });
+      const { nodes, strokes } = inArea(canvas, area);
+      canvas.select({ nodes: [...(kept?.nodes ?? []), ...nodes], strokes: [...(kept?.strokes ?? []), ...strokes] });
+    },
+    end: () => canvas.setDraft(null),
+    cancel() {
+      canvas.setDraft(null);
+      canvas.select(before);
+    },
+  };
+}
+
+function inArea(canvas: BoardCanvasCore, area: Rect): { nodes: string[]; strokes: string[] } {
+  const { scene } = canvas.state.getState();
+  const isIn = (rect: Rect, isFrame: boolean) => (isFrame ? contains(area, rect) : overlaps(area, rect));
+  const nodes = scene.items.filter((item) => !isLocked(item.node) && isIn(item, item.node.type === 'frameNode'));
+  const strokes = canvas.content().flowStrokes.filter((stroke) => overlaps(area, strokeBounds(stroke)));
+  return { nodes: nodes.map(({ id }) => id), strokes: strokes.map(({ id }) => id) };
+}
+
+function select(canvas: BoardCanvasCore, kind: keyof Selection, id: string, isAdding: boolean): void {
+  const { selection } = canvas.state.getState();
+  canvas.select(isAdding ? { ...selection, [kind]: [...selection[kind], id] } : { [kind]: [id] });
+}
+
+function deselect(canvas: BoardCanvasCore, kind: keyof Selection, id: string): void {
+  const { selection } = canvas.state.getState();
+  canvas.select({ ...selection, [kind]: [...selection[kind]].filter((other) => other !== id) });
+}
+
+/** A press on the empty inside of a frame means the frame. */
+function selectNothing(canvas: BoardCanvasCore, point: Point, keys: PointerKeys): void {
+  if (keys.shiftKey || isModified(keys)) return;
+  const frame = frameAt(canvas.state.getState().scene, point);
+  canvas.select({ nodes: frame ? [frame.id] : [] });
+}
+
+function edgeUnder(target: EventTarget | null): string | null {
+  return (target instanceof Element && target.closest('.react-flow__edge')?.getAttribute('data-id')) || null;
+}

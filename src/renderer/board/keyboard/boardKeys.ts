@@ -1,0 +1,116 @@
+/** Keys on the board. Shortcuts come from the tables of tools and actions; only what moves is told here. */
+import { readingOrderIds } from '../../../shared/board/geometry/readingOrder.ts';
+import type { Point } from '../../../shared/board/model.ts';
+import { actionContextOf, BOARD_ACTIONS, isActionPossible } from '../actions/boardActions.ts';
+import { growSelection, nudgeSelection } from '../actions/selectionEdits.ts';
+import { VIEW_ACTIONS } from '../actions/viewActions.ts';
+import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
+import { selectionBounds } from '../canvas/selection.ts';
+import { changeTable } from '../nodes/table/boardTables.ts';
+import { BOARD_TOOLS } from '../tools/tools.ts';
+import { isEditableTarget } from './isEditableTarget.ts';
+import { matchesShortcut } from './shortcuts.ts';
+
+const ARROWS: Readonly<Record<string, Point>> = {
+  ArrowLeft: { x: -1, y: 0 },
+  ArrowRight: { x: 1, y: 0 },
+  ArrowUp: { x: 0, y: -1 },
+  ArrowDown: { x: 0, y: 1 },
+};
+/** In board units; with Shift the larger one. */
+const STEP = 1;
+const LARGE_STEP = 16;
+const PAN_STEP = 80;
+
+/** True when the key meant something to the board. */
+export function handleBoardKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
+  if (event.isComposing || isEditableTarget(event.target)) return false;
+  return cellKey(canvas, event) || moveKey(canvas, event) || walkKey(canvas, event) || shortcutKey(canvas, event);
+}
+
+function shortcutKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
+  const context = actionContextOf(canvas);
+  const action = BOARD_ACTIONS.find(
+    (candidate) =>
+      isClipboardFree(candidate.id) &&
+      matchesShortcut(event, candidate.shortcut) &&
+      isActionPossible(candidate, context),
+  );
+  if (action) {
+    action.run(context);
+    return true;
+  }
+  const view = VIEW_ACTIONS.find(({ shortcut }) => matchesShortcut(event, shortcut));
+  if (view) {
+    view.run(canvas);
+    return true;
+  }
+  const tool = event.repeat ? undefined : BOARD_TOOLS.find(({ shortcut }) => matchesShortcut(event, shortcut));
+  if (!tool || !(context.editable || tool.readOnly)) return false;
+  if (tool.run) tool.run(canvas);
+  else canvas.setTool(tool.id);
+  return true;
+}
+
+/** The browser sends these as clipboard events of their own, with the clipboard's content. */
+function isClipboardFree(id: string): boolean {
+  return !['cut', 'copy', 'paste'].includes(id);
+}
+
+function moveKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
+  const arrow = ARROWS[event.key];
+  if (!arrow || event.ctrlKey || event.metaKey) return false;
+  const { selection } = canvas.state.getState();
+  const isFree = selection.nodes.size + selection.strokes.size > 0;
+  const step = isFree ? (event.shiftKey ? LARGE_STEP : STEP) : -PAN_STEP;
+  const travel = { x: arrow.x * step, y: arrow.y * step };
+  if (!isFree) {
+    const { x, y, zoom } = canvas.viewport.get();
+    canvas.viewport.set({ x: x + travel.x, y: y + travel.y, zoom });
+  } else if (event.altKey) growSelection(canvas, travel);
+  else nudgeSelection(canvas, travel);
+  return true;
+}
+
+/** Tab walks over the nodes as they are read, once one of them is selected; Escape gives the key back to the page. */
+function walkKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
+  const { scene, selection, tool } = canvas.state.getState();
+  if (event.key === 'Escape') {
+    const isBusy = tool !== SELECT_TOOL || selection.nodes.size + selection.edges.size + selection.strokes.size > 0;
+    if (tool !== SELECT_TOOL) canvas.setTool(SELECT_TOOL);
+    else canvas.select({});
+    return isBusy;
+  }
+  const [current] = selection.nodes;
+  if (event.key !== 'Tab' || !current) return false;
+  const order = readingOrderIds(scene.items);
+  const next = order[(order.indexOf(current) + (event.shiftKey ? order.length - 1 : 1)) % order.length];
+  if (!next) return false;
+  canvas.select({ nodes: [next] });
+  const bounds = selectionBounds(scene, [], canvas.state.getState().selection);
+  if (bounds) canvas.viewport.reveal(bounds);
+  return true;
+}
+
+/** Inside a table the keys are those of every spreadsheet. */
+function cellKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
+  const { cells } = canvas.state.getState();
+  if (!cells || event.ctrlKey || event.metaKey || event.altKey) return false;
+  const run = (command: Parameters<typeof changeTable>[2]) => {
+    changeTable(canvas, cells.nodeId, command);
+    return true;
+  };
+  const arrow = /^Arrow(Left|Right|Up|Down)$/.exec(event.key)?.[1]?.toLowerCase();
+  if (arrow) return run({ action: arrow as 'left' });
+  if (event.key === 'Tab') return run({ action: event.shiftKey ? 'previous' : 'next' });
+  if (event.key === 'Enter' || event.key === 'F2') return run({ action: 'edit' });
+  if (event.key === 'Delete' || event.key === 'Backspace') return run({ action: 'clear-cells' });
+  if (event.key === 'Escape') {
+    canvas.state.setState({ cells: null });
+    return true;
+  }
+  if ([...event.key].length !== 1 || event.key === ' ') return false;
+  // The letter itself reaches the cell's editor, which takes the place of the old text.
+  run({ action: 'edit' });
+  return false;
+}

@@ -1,0 +1,42 @@
+/** "Mod+Shift+Z" as the keyboard says it. "Mod" is the command key on a Mac and Ctrl elsewhere. */
+
+const isMac = /mac/i.test(globalThis.navigator?.platform ?? '');
+
+type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>;
+
+export function matchesShortcut(event: Keys, shortcut: string | readonly string[] | undefined): boolean {
+  if (shortcut === undefined) return false;
+  if (typeof shortcut !== 'string') return shortcut.some((one) => matchesShortcut(event, one));
+  const parts = shortcut.split(/\+(?!$)/);
+  const key = parts.at(-1) ?? '';
+  const modifier = isMac ? event.metaKey : event.ctrlKey;
+  const isOther = isMac ? event.ctrlKey : event.metaKey;
+  return (
+    modifier === parts.includes('Mod') &&
+    !isOther &&
+    event.altKey === parts.includes('Alt') &&
+    (event.shiftKey === parts.includes('Shift') || isSign(key)) &&
+    isKey(event, key)
+  );
+}
+
+/** Korean and other layouts write other letters, so letters and digits go by their place on the keyboard. */
+function isKey({ key, code }: Keys, wanted: string): boolean {
+  return (
+    key.toLowerCase() === wanted.toLowerCase() ||
+    code === `Key${wanted}` ||
+    code === `Digit${wanted}` ||
+    code === CODES[wanted]
+  );
+}
+
+const CODES: Readonly<Record<string, string>> = { '[': 'BracketLeft', ']': 'BracketRight', '+': 'Equal', '-': 'Minus' };
+
+/** Some layouts need Shift to write these at all. */
+function isSign(key: string): boolean {
+  return key === '+' || key === '-';
+}
+
+export function firstShortcut(shortcut: string | readonly string[] | undefined): string | undefined {
+  return typeof shortcut === 'string' ? shortcut : shortcut?.[0];
+}

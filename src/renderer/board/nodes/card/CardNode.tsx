@@ -1,0 +1,34 @@
+import { File, FileSpreadsheet, FileText, Link2, type LucideIcon, Presentation } from 'lucide-react';
+import { type Brush, drawText } from '../../canvas/far/brush.ts';
+import type { SceneItem } from '../../canvas/scene.ts';
+import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
+import type { NodeView, NodeViewProps } from '../nodeView.ts';
+import styles from './CardNode.module.css';
+
+const ICONS: Readonly<Record<string, LucideIcon>> = {
+  linkNode: Link2,
+  noteNode: FileText,
+  sheetNode: FileSpreadsheet,
+  slideDocumentNode: Presentation,
+};
+
+/** Names what lies behind the card; its own screen shows more. */
+function CardNode({ node }: NodeViewProps) {
+  const Icon = ICONS[node.type] ?? File;
+  return (
+    <div className={styles.card}>
+      <Icon size={20} strokeWidth={1.6} aria-hidden />
+      <span>{nodeDisplayTitle(node)}</span>
+    </div>
+  );
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const { surface, colours } = brush;
+  surface.fillStyle = colours.raised;
+  surface.fillRect(item.x, item.y, item.width, item.height);
+  const words = { x: item.x + 44, y: item.y + 12, width: Math.max(1, item.width - 56), height: 40 };
+  drawText(brush, { text: nodeDisplayTitle(item.node), fontSize: 13, colour: colours.ink }, words);
+}
+
+export const cardView: NodeView = { View: CardNode, paint };

@@ -1,0 +1,42 @@
+import type { Brush } from '../../canvas/far/brush.ts';
+import type { SceneItem } from '../../canvas/scene.ts';
+import type { NodeView, NodeViewProps } from '../nodeView.ts';
+import { drawingOf } from './drawings.ts';
+
+function DrawingNode({ node }: NodeViewProps) {
+  const { width, height, lines } = drawingOf(node);
+  return (
+    <svg width="100%" height="100%" viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none" aria-hidden="true">
+      {lines.map(({ id, path, color, size, opacity }) => (
+        <path
+          key={id}
+          d={path}
+          fill="none"
+          stroke={color}
+          strokeWidth={size}
+          strokeOpacity={opacity}
+          strokeLinecap="round"
+          strokeLinejoin="round"
+        />
+      ))}
+    </svg>
+  );
+}
+
+function paint({ surface }: Brush, { node, x, y, ...size }: SceneItem): void {
+  const { width, height, lines } = drawingOf(node);
+  surface.save();
+  surface.translate(x, y);
+  surface.scale(size.width / width, size.height / height);
+  surface.lineCap = 'round';
+  const { globalAlpha } = surface;
+  for (const line of lines) {
+    surface.globalAlpha = globalAlpha * line.opacity;
+    surface.strokeStyle = line.color;
+    surface.lineWidth = line.size;
+    surface.stroke(new Path2D(line.path));
+  }
+  surface.restore();
+}
+
+export const drawingView: NodeView = { View: DrawingNode, paint };

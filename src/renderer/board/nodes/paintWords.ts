@@ -1,0 +1,29 @@
+import { type Brush, drawText } from '../canvas/far/brush.ts';
+import type { SceneItem } from '../canvas/scene.ts';
+import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
+import { textStyleOf } from '../text/textStyle.ts';
+
+interface WordsOptions {
+  padding: number;
+  /** Without a colour of the text itself. */
+  colour?: string;
+  centred?: boolean;
+}
+
+/** The words of a node as they are seen from afar. */
+export function paintWords(brush: Brush, item: SceneItem, { padding, colour, centred = false }: WordsOptions): void {
+  const text = plainTextOf(item.node.data.textHtml);
+  if (!text) return;
+  const { fontSize, fontWeight, textAlign, color } = textStyleOf(item.node);
+  const rect = {
+    x: item.x + padding,
+    y: item.y + padding,
+    width: Math.max(1, item.width - 2 * padding),
+    height: Math.max(1, item.height - 2 * padding),
+  };
+  drawText(
+    brush,
+    { text, fontSize, weight: fontWeight, align: textAlign, colour: color || colour || brush.colours.ink, centred },
+    rect,
+  );
+}

@@ -1,0 +1,122 @@
+import { Box, ImageOff, Play } from 'lucide-react';
+import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type PictureSize, pictureSizeFor } from '../../assets/boardAssets.ts';
+import { requestImage } from '../../assets/imageDecodeQueue.ts';
+import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
+import { type Brush, drawCovering } from '../../canvas/far/brush.ts';
+import type { SceneItem } from '../../canvas/scene.ts';
+import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
+import type { NodeView, NodeViewProps } from '../nodeView.ts';
+import styles from './PictureNode.module.css';
+import { pictureOf } from './pictureOf.ts';
+
+function PictureNode({ node, size }: NodeViewProps) {
+  const { assetId, isStill, turns } = pictureOf(node);
+  const longSide = Math.max(size.width, size.height);
+  const detail = useCanvasState(({ restZoom }) => pictureSizeFor(longSide * restZoom * devicePixelRatio));
+  const Mark = String(node.data.mimeType ?? node.data.assetType).startsWith('video') ? Play : Box;
+  const isAcross = turns % 2 === 1;
+  const turned: CSSProperties = {
+    width: isAcross ? size.height : size.width,
+    height: isAcross ? size.width : size.height,
+    transform: turns ? `translate(-50%, -50%) rotate(${turns * 90}deg)` : undefined,
+  };
+  return (
+    <div className={styles.picture} data-turned={turns > 0 || undefined}>
+      {assetId ? (
+        <StoredPicture key={assetId} assetId={assetId} detail={detail} style={turned} name={nodeDisplayTitle(node)} />
+      ) : (
+        <Missing />
+      )}
+      {isStill && (
+        <span className={styles.mark}>
+          <Mark size={16} strokeWidth={1.6} aria-hidden />
+        </span>
+      )}
+    </div>
+  );
+}
+
+interface StoredPictureProps {
+  assetId: string;
+  detail: PictureSize;
+  style: CSSProperties;
+  name: string;
+}
+
+/** Begins with the small form that the far view has already, so that no picture is ever seen empty twice. */
+function StoredPicture({ assetId, detail, style, name }: StoredPictureProps) {
+  const { assets, pictures } = useCanvas();
+  const place = useRef<HTMLDivElement>(null);
+  const [isMissing, setMissing] = useState(false);
+
+  useLayoutEffect(() => {
+    const small = pictures.get(assetId);
+    if (!small || !place.current || place.current.firstChild) return;
+    const surface = document.createElement('canvas');
+    surface.width = small.width;
+    surface.height = small.height;
+    surface.getContext('2d')?.drawImage(small, 0, 0);
+    place.current.replaceChildren(surface);
+  }, [pictures, assetId]);
+
+  useEffect(() => {
+    let isCurrent = true;
+    const show = async () => {
+      const src = await assets.loadAsset(assetId, detail);
+      // Small ones first: a board fills faster, and the eye waits for the rest more gladly.
+      const image = src && isCurrent && (await requestImage({ src, priority: detail, isCurrent: () => isCurrent }));
+      if (!isCurrent) return;
+      setMissing(!src);
+      if (!image) return;
+      image.alt = name;
+      image.draggable = false;
+      place.current?.replaceChildren(image);
+    };
+    show().catch(() => isCurrent && setMissing(true));
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, assetId, detail, name]);
+
+  return (
+    <>
+      <div ref={place} className={styles.place} style={style} />
+      {isMissing && <Missing />}
+    </>
+  );
+}
+
+function Missing() {
+  const { t } = useTranslation('canvas');
+  return (
+    <div className={styles.missing}>
+      <ImageOff size={20} strokeWidth={1.6} aria-hidden />
+      <span>{t('picture.missing')}</span>
+    </div>
+  );
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const { surface, colours } = brush;
+  const { assetId, turns } = pictureOf(item.node);
+  const picture = assetId && brush.picture(assetId);
+  if (!picture) {
+    surface.fillStyle = colours.raised;
+    surface.fillRect(item.x, item.y, item.width, item.height);
+    return;
+  }
+  if (!turns) {
+    drawCovering(brush, picture, item);
+    return;
+  }
+  const [width, height] = turns % 2 ? [item.height, item.width] : [item.width, item.height];
+  surface.save();
+  surface.translate(item.x + item.width / 2, item.y + item.height / 2);
+  surface.rotate((turns * Math.PI) / 2);
+  drawCovering(brush, picture, { x: -width / 2, y: -height / 2, width, height });
+  surface.restore();
+}
+
+export const pictureView: NodeView = { View: PictureNode, paint };

@@ -1,0 +1,25 @@
+/** How the handles of a node work. */
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+
+export interface Resizing {
+  /** `corners`: the sides change one measure alone. Shift does the opposite at a corner. */
+  proportional: 'always' | 'corners' | 'never';
+  /** Its letters grow with it. */
+  scalesText?: true;
+  /** Only its width is chosen; its words need the height they need. */
+  followsContent?: true;
+}
+
+const FREE: Resizing = { proportional: 'never' };
+
+const RESIZING: Readonly<Record<string, Resizing>> = {
+  textNode: { proportional: 'corners', scalesText: true, followsContent: true },
+  drawNode: { proportional: 'corners' },
+  stickerNode: { proportional: 'corners' },
+};
+
+export function resizingOf({ type, data }: BoardNode): Resizing {
+  if (nodeKindOf(type)?.media || data.stickerShape === 'symbol') return { proportional: 'always' };
+  return RESIZING[type] ?? FREE;
+}

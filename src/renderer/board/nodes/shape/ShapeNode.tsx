@@ -1,0 +1,75 @@
+import type { PlainRecord } from '../../../../shared/board/model.ts';
+import { SHAPE_DEFAULTS } from '../../../../shared/board/nodeFactories.ts';
+import type { Brush } from '../../canvas/far/brush.ts';
+import type { SceneItem } from '../../canvas/scene.ts';
+import { RichText } from '../../text/RichText.tsx';
+import type { NodeView, NodeViewProps } from '../nodeView.ts';
+import { paintWords } from '../paintWords.ts';
+import styles from './ShapeNode.module.css';
+import { isOpenShape, normalizeShape, STROKE_DASHES, shapePath } from './shapes.ts';
+
+function ShapeNode({ node, size }: NodeViewProps) {
+  const look = lookOf(node.data);
+  return (
+    <div className={styles.shape}>
+      <svg width={size.width} height={size.height} aria-hidden="true">
+        <path
+          d={shapePath(look.shape, size, look.strokeWidth)}
+          fill={look.fill}
+          fillOpacity={look.fillOpacity}
+          stroke={look.stroke}
+          strokeWidth={look.strokeWidth}
+          strokeDasharray={look.dashes}
+          strokeLinecap="round"
+          strokeLinejoin="round"
+        />
+      </svg>
+      {!isOpenShape(look.shape) && (
+        <div className={styles.words}>
+          <RichText node={node} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const { surface } = brush;
+  const { shape, fill, fillOpacity, stroke, strokeWidth } = lookOf(item.node.data);
+  surface.save();
+  surface.translate(item.x, item.y);
+  const outline = new Path2D(shapePath(shape, item, strokeWidth));
+  if (fill !== 'none') {
+    surface.globalAlpha *= fillOpacity;
+    surface.fillStyle = fill;
+    surface.fill(outline);
+    surface.globalAlpha /= fillOpacity || 1;
+  }
+  if (strokeWidth * brush.scale > 0.2) {
+    surface.strokeStyle = stroke;
+    surface.lineWidth = strokeWidth;
+    surface.stroke(outline);
+  }
+  surface.restore();
+  if (!isOpenShape(shape)) paintWords(brush, item, { padding: 12, centred: true });
+}
+
+function lookOf(data: PlainRecord) {
+  const shape = normalizeShape(data.shape);
+  const strokeWidth = typeof data.strokeWidth === 'number' ? data.strokeWidth : SHAPE_DEFAULTS.strokeWidth;
+  const bgColor = typeof data.bgColor === 'string' ? data.bgColor : SHAPE_DEFAULTS.bgColor;
+  return {
+    shape,
+    strokeWidth,
+    stroke: typeof data.strokeColor === 'string' && data.strokeColor ? data.strokeColor : SHAPE_DEFAULTS.strokeColor,
+    fill: isOpenShape(shape) || !bgColor || bgColor === 'transparent' ? 'none' : bgColor,
+    fillOpacity: typeof data.bgOpacity === 'number' ? data.bgOpacity : 1,
+    dashes: STROKE_DASHES[String(data.strokeStyle)]?.(strokeWidth) || undefined,
+  };
+}
+
+export const shapeView: NodeView = {
+  View: ShapeNode,
+  paint,
+  isWritable: ({ data }) => !isOpenShape(normalizeShape(data.shape)),
+};

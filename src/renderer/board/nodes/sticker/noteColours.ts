@@ -1,0 +1,18 @@
+/** Paper, the same in both themes, with an ink that is read on all of them. */
+import type { PlainRecord } from '../../../../shared/board/model.ts';
+
+export const NOTE_COLOURS = [
+  '#f3dc8e',
+  '#f0bfa3',
+  '#e6b3b8',
+  '#c3d6a9',
+  '#a9cfd2',
+  '#b5c3e4',
+  '#cfc0e0',
+  '#e7e1d6',
+] as const;
+export const NOTE_INK = '#2c2a27';
+
+export function noteColourOf({ bgColor }: PlainRecord): string {
+  return typeof bgColor === 'string' && bgColor ? bgColor : NOTE_COLOURS[0];
+}

@@ -1,0 +1,114 @@
+import { Plus } from 'lucide-react';
+import { type CSSProperties, type PointerEvent, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Size } from '../../../../shared/board/model.ts';
+import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
+import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
+import { useCanvas } from '../../canvas/CanvasContext.ts';
+import styles from './TableNode.module.css';
+import { edgesOf } from './tableEdges.ts';
+
+interface TableHandlesProps {
+  table: TableModel;
+  size: Size;
+  onChange: (command: TableCommand) => void;
+}
+
+/** Borders that can be dragged, and a further row and column at the ends. */
+export function TableHandles({ table, size, onChange }: TableHandlesProps) {
+  const { t } = useTranslation('canvas');
+  const borders = [
+    ...edgesOf(table.columnWidths, size.width)
+      .slice(1, -1)
+      .map((edge, index) => ({ axis: 'column', edge, index }) as const),
+    ...edgesOf(table.rowHeights, size.height)
+      .slice(1, -1)
+      .map((edge, index) => ({ axis: 'row', edge, index }) as const),
+  ];
+  return (
+    <>
+      {borders.map(({ axis, edge, index }) => (
+        <Border key={`${axis}:${index}`} axis={axis} border={index + 1} edge={edge} size={size} onChange={onChange} />
+      ))}
+      <TableAddButton
+        axis="column"
+        label={t('table.addColumn')}
+        placement={{ top: 0, bottom: 0, left: '100%' }}
+        onAdd={() => onChange({ action: 'insert-column', payload: { position: 'after' } })}
+      />
+      <TableAddButton
+        axis="row"
+        label={t('table.addRow')}
+        placement={{ left: 0, right: 0, top: '100%' }}
+        onAdd={() => onChange({ action: 'insert-row', payload: { position: 'after' } })}
+      />
+    </>
+  );
+}
+
+interface TableAddButtonProps {
+  axis: 'row' | 'column';
+  disabled?: boolean;
+  label: string;
+  placement: CSSProperties;
+  onAdd: (axis: 'row' | 'column') => void;
+}
+
+export function TableAddButton({ axis, disabled = false, label, placement, onAdd }: TableAddButtonProps) {
+  return (
+    <button
+      type="button"
+      className={styles.add}
+      style={placement}
+      disabled={disabled}
+      aria-label={label}
+      title={label}
+      data-board-table-add={axis}
+      data-own-pointer
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={() => onAdd(axis)}
+    >
+      <Plus size={14} strokeWidth={1.8} aria-hidden />
+    </button>
+  );
+}
+
+interface BorderProps {
+  axis: 'row' | 'column';
+  border: number;
+  edge: number;
+  size: Size;
+  onChange: (command: TableCommand) => void;
+}
+
+function Border({ axis, border, edge, size, onChange }: BorderProps) {
+  const { viewport } = useCanvas();
+  const last = useRef<number | null>(null);
+  const [along, length, place] =
+    axis === 'column' ? (['clientX', size.width, 'left'] as const) : (['clientY', size.height, 'top'] as const);
+  const drag = (event: PointerEvent) => {
+    if (last.current === null) return;
+    const delta = (event[along] - last.current) / viewport.get().zoom / length;
+    last.current = event[along];
+    onChange({ action: `resize-${axis}`, payload: { border, delta } });
+  };
+  return (
+    <div
+      className={styles.border}
+      data-axis={axis}
+      data-own-pointer
+      style={{ [place]: edge }}
+      onPointerDown={(event) => {
+        event.currentTarget.setPointerCapture(event.pointerId);
+        last.current = event[along];
+      }}
+      onPointerMove={drag}
+      onPointerUp={() => {
+        last.current = null;
+      }}
+      onPointerCancel={() => {
+        last.current = null;
+      }}
+    />
+  );
+}

@@ -1,0 +1,124 @@
+import { useTranslation } from 'react-i18next';
+import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
+import { contains, rectOf, type TableModel, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
+import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
+import { type Brush, drawText } from '../../canvas/far/brush.ts';
+import type { SceneItem } from '../../canvas/scene.ts';
+import { fontStackOf } from '../../text/textStyle.ts';
+import type { NodeView, NodeViewProps } from '../nodeView.ts';
+import { changeTable } from './boardTables.ts';
+import { CellEditor } from './CellEditor.tsx';
+import { TableHandles } from './TableHandles.tsx';
+import styles from './TableNode.module.css';
+import { edgesOf } from './tableEdges.ts';
+import { tableOfNode } from './tableOfNode.ts';
+
+function TableNode({ node, size }: NodeViewProps) {
+  const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
+  const cells = useCanvasState((state) => (state.cells?.nodeId === node.id ? state.cells.selection : null));
+  const isAlone = useCanvasState(({ selection }) => selection.nodes.size === 1 && selection.nodes.has(node.id));
+  const table = tableOfNode(node);
+  if (!table) return <div className={styles.newer}>{t('table.newer')}</div>;
+  const change = (command: TableCommand) => changeTable(canvas, node.id, command);
+  return (
+    <div className={styles.table} style={tracksOf(table)}>
+      {visibleTableCells(table).map((visible) => {
+        const { row, column, rowSpan, columnSpan, cell } = visible;
+        const isSelected = cells !== null && contains(cells, rectOf(visible));
+        const isWriting = isSelected && cells.mode === 'editing';
+        return (
+          <div
+            key={`${row}:${column}`}
+            className={styles.cell}
+            data-selected={isSelected || undefined}
+            style={{
+              gridArea: `${row + 1} / ${column + 1} / span ${rowSpan} / span ${columnSpan}`,
+              alignItems: ALIGN[cell.verticalAlign],
+              textAlign: cell.textAlign as 'left',
+              color: cell.textColor || undefined,
+              background: cell.backgroundColor || undefined,
+              fontFamily: fontStackOf(cell.fontFamily),
+              fontSize: cell.fontSize,
+              fontWeight: cell.fontWeight,
+              fontStyle: cell.fontStyle,
+              textDecoration: [cell.underline && 'underline', cell.linethrough && 'line-through']
+                .filter(Boolean)
+                .join(' '),
+            }}
+          >
+            {isWriting ? <CellEditor text={cell.text} onChange={change} /> : <span>{cell.text}</span>}
+          </div>
+        );
+      })}
+      {isAlone && node.data.locked !== true && canvas.isEditable() && (
+        <TableHandles table={table} size={size} onChange={change} />
+      )}
+    </div>
+  );
+}
+
+const ALIGN: Readonly<Record<string, string>> = { top: 'start', middle: 'center', bottom: 'end' };
+
+function tracksOf({ columnWidths, rowHeights }: TableModel) {
+  const tracks = (sizes: readonly number[]) => sizes.map((size) => `minmax(0, ${size}fr)`).join(' ');
+  return { gridTemplateColumns: tracks(columnWidths), gridTemplateRows: tracks(rowHeights) };
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const { surface, colours, scale } = brush;
+  const { x, y, width, height } = item;
+  surface.fillStyle = colours.canvas;
+  surface.fillRect(x, y, width, height);
+  const table = tableOfNode(item.node);
+  if (!table) return;
+  const columns = edgesOf(table.columnWidths, width);
+  const rows = edgesOf(table.rowHeights, height);
+  surface.strokeStyle = colours.outline;
+  surface.lineWidth = Math.max(1, 0.6 / scale);
+  for (const { row, column, rowSpan, columnSpan, cell } of visibleTableCells(table)) {
+    const [left, top] = [columns[column] ?? 0, rows[row] ?? 0];
+    const rect = {
+      x: x + left,
+      y: y + top,
+      width: (columns[column + columnSpan] ?? width) - left,
+      height: (rows[row + rowSpan] ?? height) - top,
+    };
+    if (cell.backgroundColor) {
+      surface.fillStyle = cell.backgroundColor;
+      surface.fillRect(rect.x, rect.y, rect.width, rect.height);
+    }
+    surface.strokeRect(rect.x, rect.y, rect.width, rect.height);
+    const words = { x: rect.x + 8, y: rect.y, width: Math.max(1, rect.width - 16), height: rect.height };
+    const { text, fontSize, fontWeight: weight, textColor } = cell;
+    drawText(brush, { text, fontSize, weight, colour: textColor || colours.ink, centred: true }, words);
+  }
+}
+
+export const tableView: NodeView = {
+  View: TableNode,
+  paint,
+  /** A press on the selected table chooses a cell; with Shift it widens the choice. */
+  press(canvas, item, point, { shiftKey }) {
+    const table = tableOfNode(item.node);
+    if (!table || item.node.data.locked === true) return false;
+    const trackAt = (sizes: readonly number[], length: number, at: number) =>
+      edgesOf(sizes, length).findLastIndex((edge, index) => index < sizes.length && edge <= at);
+    const column = trackAt(table.columnWidths, item.width, point.x - item.x);
+    const row = trackAt(table.rowHeights, item.height, point.y - item.y);
+    const before = canvas.state.getState().cells?.selection;
+    canvas.selectCells(
+      item.id,
+      shiftKey && before
+        ? {
+            row: Math.min(before.row, row),
+            column: Math.min(before.column, column),
+            endRow: Math.max(before.endRow, row),
+            endColumn: Math.max(before.endColumn, column),
+          }
+        : { row, column },
+    );
+    return true;
+  },
+  open: (canvas, { id }) => void changeTable(canvas, id, { action: 'edit' }),
+};

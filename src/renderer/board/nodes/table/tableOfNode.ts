@@ -1,0 +1,28 @@
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import {
+  normalizeTable,
+  TABLE_SCHEMA_UNSUPPORTED,
+  type TableModel,
+} from '../../../../shared/board/table/tableModel.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+
+const tables = new WeakMap<object, TableModel | null>();
+
+/** Null for a table that a newer release made: it is shown as such and never cut down. */
+export function tableOfNode({ data }: BoardNode): TableModel | null {
+  const key = typeof data.table === 'object' && data.table ? data.table : data;
+  const known = tables.get(key);
+  if (known !== undefined) return known;
+  const table = readTable(data.table);
+  tables.set(key, table);
+  return table;
+}
+
+function readTable(value: unknown): TableModel | null {
+  try {
+    return normalizeTable(value);
+  } catch (error) {
+    if (messageOf(error) !== TABLE_SCHEMA_UNSUPPORTED) throw error;
+    return null;
+  }
+}

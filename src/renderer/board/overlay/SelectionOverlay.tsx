@@ -1,0 +1,125 @@
+/** What lies over the board and keeps its size in the window: outlines, handles, guides and the area being drawn up. */
+import { useMemo } from 'react';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
+import { useBoardView, useCanvas, useCanvasState, useHand, useViewport } from '../canvas/CanvasContext.ts';
+import { draftedRect } from '../canvas/flowNodes.ts';
+import { movableItems, selectedItems } from '../canvas/selection.ts';
+import type { Viewport } from '../canvas/viewportControl.ts';
+import { beginResize } from '../gestures/resizeGesture.ts';
+import type { ResizeHandle } from '../gestures/resizeRect.ts';
+import { resizingOf } from '../nodes/resizing.ts';
+import { NodeEdgeHandle } from './NodeEdgeHandle.tsx';
+import styles from './SelectionOverlay.module.css';
+import { drawnBounds, shownBounds } from './selectionShape.ts';
+
+export function SelectionOverlay() {
+  const viewport = useViewport();
+  const draft = useCanvasState((state) => state.draft);
+  return (
+    <div className={styles.overlay}>
+      <svg className={styles.lines} aria-hidden="true">
+        <SelectedOutlines />
+        {draft?.guides?.map((guide) => (
+          <path key={guide.id} className={styles.guide} data-kind={guide.kind} d={guidePath(guide, viewport)} />
+        ))}
+        {draft?.area && <rect className={styles.area} {...inWindow(draft.area, viewport)} />}
+      </svg>
+      {!draft?.area && !draft?.moving && <ResizeHandles />}
+    </div>
+  );
+}
+
+function SelectedOutlines() {
+  const viewport = useViewport();
+  const { scene, selection, draft } = useCanvasState((state) => state);
+  const flowStrokes = useBoardView(({ content }) => content.flowStrokes);
+  const rects = useMemo(
+    () => [
+      ...selectedItems(scene, selection).map((item) => draftedRect(item, draft)),
+      ...flowStrokes.filter(({ id }) => selection.strokes.has(id)).map((stroke) => drawnBounds(stroke, draft)),
+    ],
+    [scene, selection, draft, flowStrokes],
+  );
+  if (!rects.length) return null;
+  const outline = rects.map((rect) => {
+    const { x, y, width, height } = inWindow(rect, viewport);
+    return `M${x} ${y}h${width}v${height}h${-width}z`;
+  });
+  return <path className={styles.outline} data-many={rects.length > 1 || undefined} d={outline.join('')} />;
+}
+
+const CORNERS: readonly ResizeHandle[] = [
+  { x: -1, y: -1 },
+  { x: 1, y: -1 },
+  { x: 1, y: 1 },
+  { x: -1, y: 1 },
+];
+const SIDES: readonly ResizeHandle[] = [
+  { x: 0, y: -1 },
+  { x: 1, y: 0 },
+  { x: 0, y: 1 },
+  { x: -1, y: 0 },
+];
+/** Smaller things have no room for handles at their sides. */
+const ROOM_FOR_SIDES = 48;
+
+function ResizeHandles() {
+  const canvas = useCanvas();
+  const hand = useHand();
+  const viewport = useViewport();
+  const { scene, selection, editing, draft } = useCanvasState((state) => state);
+  const isEditable = useBoardView(({ editable }) => editable);
+  const items = movableItems(scene, selection);
+  const bounds = shownBounds(items, draft);
+  if (!bounds || !isEditable || editing) return null;
+  const frame = inWindow(bounds, viewport);
+  const [item] = items;
+  const resizing = items.length === 1 && item ? resizingOf(item.node) : null;
+  const hasRoom = Math.min(frame.width, frame.height) >= ROOM_FOR_SIDES;
+  const sides = SIDES.filter(({ x }) => {
+    if (resizing?.followsContent) return x !== 0 && frame.width >= ROOM_FOR_SIDES;
+    if (!hasRoom) return false;
+    return resizing ? resizing.proportional !== 'always' : x === 1;
+  });
+  return (
+    <div
+      className={styles.frame}
+      data-group={items.length > 1 || undefined}
+      style={{ width: frame.width, height: frame.height, translate: `${frame.x}px ${frame.y}px` }}
+    >
+      {[...sides, ...CORNERS].map((handle) => (
+        <NodeEdgeHandle
+          key={`${handle.x}:${handle.y}`}
+          edge={handle}
+          x={(handle.x + 1) * 50}
+          y={(handle.y + 1) * 50}
+          cursor={cursorOf(handle)}
+          size={handle.x && handle.y ? 9 : 7}
+          z={1}
+          onDrag={(edge, event) => {
+            const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
+            hand.hold(beginResize(canvas, point, edge), event.nativeEvent);
+          }}
+        />
+      ))}
+    </div>
+  );
+}
+
+function inWindow({ x, y, width, height }: Rect, viewport: Viewport): Rect {
+  const { zoom } = viewport;
+  return { x: x * zoom + viewport.x, y: y * zoom + viewport.y, width: width * zoom, height: height * zoom };
+}
+
+function guidePath({ axis, value, from, to }: SnapGuide, { x, y, zoom }: Viewport): string {
+  return axis === 'x'
+    ? `M${value * zoom + x} ${from * zoom + y}V${to * zoom + y}`
+    : `M${from * zoom + x} ${value * zoom + y}H${to * zoom + x}`;
+}
+
+function cursorOf({ x, y }: ResizeHandle): string {
+  if (!x) return 'ns-resize';
+  if (!y) return 'ew-resize';
+  return x === y ? 'nwse-resize' : 'nesw-resize';
+}

@@ -1,0 +1,60 @@
+import { Maximize, Minus, Plus } from 'lucide-react';
+import { textOf } from '../../locales/index.ts';
+import { ActionMenu, IconButton } from '../../ui/index.ts';
+import { fitBoard, VIEW_ACTIONS } from '../actions/viewActions.ts';
+import { useCanvas, useViewport } from '../canvas/CanvasContext.ts';
+import { ActionButtons } from '../toolbar/ActionButtons.tsx';
+import styles from './BoardScreen.module.css';
+
+/** Undo and the zoom, at the lower edge of the board. */
+export function ZoomControl() {
+  const canvas = useCanvas();
+  const { zoom } = useViewport();
+  const action = (id: string) => VIEW_ACTIONS.find((candidate) => candidate.id === id);
+  const button = (id: string, icon: typeof Plus) => {
+    const { label, shortcut, run } = action(id) ?? {};
+    return (
+      label && (
+        <IconButton
+          icon={icon}
+          size="sm"
+          label={textOf(label)}
+          shortcut={shortcut ?? ''}
+          tipSide="top"
+          onClick={() => run?.(canvas)}
+        />
+      )
+    );
+  };
+  return (
+    <div className={styles.zoom} data-own-pointer>
+      <ActionButtons groups={['history']} />
+      <span className={styles.line} />
+      {button('zoomOut', Minus)}
+      <ActionMenu
+        groups={() => [
+          {
+            entries: VIEW_ACTIONS.map(({ label, shortcut, run }) => ({
+              label: textOf(label),
+              shortcut,
+              run: () => run(canvas),
+            })),
+          },
+        ]}
+      >
+        <button type="button" className={styles.level} aria-label={textOf('canvas:zoom.level')}>
+          {Math.round(zoom * 100)}%
+        </button>
+      </ActionMenu>
+      {button('zoomIn', Plus)}
+      <IconButton
+        icon={Maximize}
+        size="sm"
+        label={textOf('canvas:zoom.fit')}
+        shortcut="Shift+1"
+        tipSide="top"
+        onClick={() => fitBoard(canvas, { duration: 160 })}
+      />
+    </div>
+  );
+}

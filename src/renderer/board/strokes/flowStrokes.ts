@@ -1,0 +1,82 @@
+/** Lines drawn by hand on the board itself. Their points, widths and places are in board units. */
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { FlowStroke, Point } from '../../../shared/board/model.ts';
+
+export type PenKind = 'pen' | 'highlighter';
+
+export const HIGHLIGHTER_OPACITY = 0.35;
+const SCREEN_WIDTHS: Readonly<Record<PenKind, number>> = { pen: 1, highlighter: 5 };
+
+export interface StrokeDrawing {
+  id: string;
+  tool: PenKind;
+  color: string;
+  brushSize: number;
+  zoom: number;
+  points: readonly Point[];
+}
+
+/** As thick on the screen at every zoom. A dot is no stroke. */
+export function createFlowStroke({ id, tool, color, brushSize, zoom, points }: StrokeDrawing): FlowStroke | null {
+  const sound = points.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y));
+  if (!id || sound.length < 2) return null;
+  return {
+    id,
+    points: sound.map(({ x, y }) => ({ x: round(x), y: round(y) })),
+    color,
+    size: round((SCREEN_WIDTHS[tool] * brushSize) / zoom),
+    tool,
+    opacity: tool === 'highlighter' ? HIGHLIGHTER_OPACITY : 1,
+  };
+}
+
+const NOWHERE: Rect = { x: 0, y: 0, width: 0, height: 0 };
+const shapes = new WeakMap<FlowStroke, { points: readonly Point[]; bounds: Rect; path: string }>();
+
+export function strokePoints(stroke: FlowStroke): readonly Point[] {
+  return shapeOf(stroke).points;
+}
+
+export function strokeBounds(stroke: FlowStroke): Rect {
+  return shapeOf(stroke).bounds;
+}
+
+/** Through the middles between the points, so that the corners of a quick hand are round. */
+export function strokePath(stroke: FlowStroke): string {
+  return shapeOf(stroke).path;
+}
+
+export function movedStroke({ id, points }: FlowStroke, { x, y }: Point) {
+  const moved = pointsOf(points).map((point) => ({ x: round(point.x + x), y: round(point.y + y) }));
+  return { id, set: { points: moved } };
+}
+
+export function smoothPath(points: readonly Point[]): string {
+  const [first, ...others] = points;
+  if (!first) return '';
+  const last = others.at(-1) ?? first;
+  const curves = others.slice(0, -1).map(({ x, y }, index) => {
+    const next = others[index + 1] ?? last;
+    return `Q${x} ${y} ${(x + next.x) / 2} ${(y + next.y) / 2}`;
+  });
+  return `M${first.x} ${first.y}${curves.join('')}L${last.x} ${last.y}`;
+}
+
+function shapeOf(stroke: FlowStroke) {
+  const known = shapes.get(stroke);
+  if (known) return known;
+  const points = pointsOf(stroke.points);
+  const bounds = unionOf(points.map(({ x, y }) => ({ x, y, width: 0, height: 0 }))) ?? NOWHERE;
+  const shape = { points, bounds, path: smoothPath(points) };
+  shapes.set(stroke, shape);
+  return shape;
+}
+
+function pointsOf(value: unknown): Point[] {
+  return Array.isArray(value) ? value.filter((point) => Number.isFinite(point?.x) && Number.isFinite(point?.y)) : [];
+}
+
+/** Tenths of a board unit are finer than any hand, and keep long strokes short in the store. */
+function round(value: number): number {
+  return Math.round(value * 10) / 10;
+}

@@ -1,0 +1,105 @@
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
+import { sizeOf } from '../canvas/scene.ts';
+import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
+import { resizingOf } from '../nodes/resizing.ts';
+import styles from './RichText.module.css';
+import { handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
+import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
+import { cssOf, textStyleOf } from './textStyle.ts';
+
+interface RichTextProps {
+  node: BoardNode;
+  /** Said in the empty node. */
+  placeholder?: string;
+}
+
+/** The words of a node, and their editor while it is open. */
+export function RichText({ node, placeholder }: RichTextProps) {
+  const isWriting = useCanvasState(({ editing }) => editing === node.id);
+  const html = sanitizeBoardHtml(node.data.textHtml);
+  return isWriting ? (
+    <TextEditor node={node} html={html} placeholder={placeholder} />
+  ) : (
+    <Words html={html} node={node} placeholder={placeholder} />
+  );
+}
+
+interface WordsProps extends RichTextProps {
+  html: string;
+  placeholder: string | undefined;
+}
+
+function Words({ html, node, placeholder }: WordsProps) {
+  const element = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (element.current) element.current.innerHTML = html;
+  }, [html]);
+  return (
+    <div
+      ref={element}
+      className={styles.words}
+      style={cssOf(textStyleOf(node))}
+      data-node-content
+      data-placeholder={html ? undefined : placeholder}
+    />
+  );
+}
+
+function TextEditor({ node, html, placeholder }: WordsProps) {
+  const canvas = useCanvas();
+  const element = useRef<HTMLDivElement>(null);
+  // What is written here is the newest; others who write in the same words are seen once it is closed.
+  const first = useRef(html);
+
+  useEffect(() => {
+    const editor = element.current;
+    if (!editor) return;
+    editor.innerHTML = first.current;
+    editor.focus({ preventScroll: true });
+    getSelection()?.selectAllChildren(editor);
+    if (first.current) return;
+    getSelection()?.collapseToEnd();
+  }, []);
+
+  const save = () => {
+    const textHtml = sanitizeBoardHtml(element.current?.innerHTML.replace(/^(<br>|\s)+$/, ''));
+    const set: PlainRecord = { data: { textHtml } };
+    const height = resizingOf(node).followsContent && measureRenderedNodeHeight(node.id, canvas.viewport.get());
+    if (height) set.style = { width: sizeOf(node).width, height: Math.ceil(height) };
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set }] }], { merge: `text:${node.id}` });
+  };
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a text area cannot hold bold words and lists
+    <div
+      ref={element}
+      className={`${styles.words} ${styles.editor} nodrag nopan nowheel`}
+      style={cssOf(textStyleOf(node))}
+      role="textbox"
+      tabIndex={0}
+      aria-multiline
+      aria-label={placeholder}
+      contentEditable
+      suppressContentEditableWarning
+      data-node-content
+      data-own-pointer
+      data-placeholder={placeholder}
+      onInput={save}
+      onKeyDown={({ nativeEvent }) => {
+        nativeEvent.stopPropagation();
+        if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.write(null);
+        else if (element.current) handleRichTextKey(element.current, nativeEvent);
+      }}
+      onPaste={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        const pasted = event.clipboardData.getData('text/html');
+        const plain = event.clipboardData.getData('text/plain');
+        if (pasted) insertHtmlAtCaret(element.current, pastedRichText(pasted));
+        else document.execCommand('insertText', false, plain);
+      }}
+    />
+  );
+}

@@ -1,0 +1,39 @@
+/** How the words of a node look. */
+import type { CSSProperties } from 'react';
+import { recordOf } from '../../../shared/ai/looseValues.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodeFactories.ts';
+
+export interface TextStyle {
+  fontFamily: string;
+  fontSize: number;
+  fontWeight: number;
+  fontStyle: string;
+  textAlign: 'left' | 'center' | 'right';
+  /** Empty for the ink of the theme. */
+  color: string;
+}
+
+/** Faces that every computer has, so that a shared board looks the same to all. */
+export const FONT_FAMILIES = [
+  { value: '', stack: 'var(--sorn-font)' },
+  { value: 'serif', stack: '"Noto Serif KR", "Nanum Myeongjo", Batang, AppleMyungjo, Georgia, serif' },
+  { value: 'monospace', stack: 'var(--sorn-font-mono)' },
+] as const;
+
+export function textStyleOf(node: BoardNode): TextStyle {
+  const style = recordOf(node.data.textStyle);
+  const fields = Object.entries(DEFAULT_TEXT_STYLE).map(([field, value]) => [
+    field,
+    typeof style[field] === typeof value ? style[field] : value,
+  ]);
+  return Object.fromEntries(fields) as TextStyle;
+}
+
+export function fontStackOf(fontFamily: string): string {
+  return FONT_FAMILIES.find(({ value }) => value === fontFamily)?.stack ?? FONT_FAMILIES[0].stack;
+}
+
+export function cssOf({ fontFamily, fontSize, fontWeight, fontStyle, textAlign, color }: TextStyle): CSSProperties {
+  return { fontFamily: fontStackOf(fontFamily), fontSize, fontWeight, fontStyle, textAlign, ...(color && { color }) };
+}

@@ -1,0 +1,64 @@
+import { AlignStartVertical } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { textOf } from '../../locales/index.ts';
+import { IconButton, Popover } from '../../ui/index.ts';
+import {
+  type ActionGroup,
+  actionContextOf,
+  BOARD_ACTIONS,
+  isActionOffered,
+  isActionPossible,
+} from '../actions/boardActions.ts';
+import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
+import { firstShortcut } from '../keyboard/shortcuts.ts';
+import styles from './ActionButtons.module.css';
+
+interface ActionButtonsProps {
+  groups: readonly ActionGroup[];
+  tipSide?: 'top' | 'right' | 'bottom' | 'left';
+}
+
+/** The actions of these groups that mean something just now. */
+export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
+  const canvas = useCanvas();
+  // What the actions read changes with these two.
+  useCanvasState(({ selection }) => selection);
+  useBoardView((view) => view);
+  const context = actionContextOf(canvas);
+  return BOARD_ACTIONS.filter((action) => groups.includes(action.group) && isActionOffered(action, context)).map(
+    (action) => {
+      const { id, icon, label, shortcut, pressed, reason, danger } = action;
+      const why = reason?.(context);
+      const keys = firstShortcut(shortcut);
+      return (
+        <IconButton
+          key={id}
+          icon={icon}
+          label={textOf(why ?? (typeof label === 'function' ? label(context) : label))}
+          {...(keys && !why && { shortcut: keys })}
+          {...(pressed && { pressed: pressed(context) })}
+          className={danger ? styles.danger : undefined}
+          tipSide={tipSide}
+          aria-disabled={!isActionPossible(action, context)}
+          onClick={() => isActionPossible(action, context) && action.run(context)}
+        />
+      );
+    },
+  );
+}
+
+export function AlignButtons() {
+  const { t } = useTranslation('canvas');
+  return (
+    <Popover position="top">
+      <Popover.Target>
+        <IconButton icon={AlignStartVertical} label={t('align.label')} tipSide="top" />
+      </Popover.Target>
+      <Popover.Dropdown>
+        <div className={styles.align} data-own-pointer>
+          <ActionButtons groups={['align']} tipSide="bottom" />
+        </div>
+      </Popover.Dropdown>
+    </Popover>
+  );
+}

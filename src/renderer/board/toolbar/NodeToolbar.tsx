@@ -1,0 +1,112 @@
+/** Floats above the selection and offers what can be done with it. */
+import { useLayoutEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TableModel } from '../../../shared/board/table/tableModel.ts';
+import { removeSelection, toggleLock } from '../actions/selectionEdits.ts';
+import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
+import type { SceneItem } from '../canvas/scene.ts';
+import { isLocked, selectionBounds } from '../canvas/selection.ts';
+import { copyInPlace } from '../clipboard/copies.ts';
+import { changeTable } from '../nodes/table/boardTables.ts';
+import { tableOfNode } from '../nodes/table/tableOfNode.ts';
+import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
+import styles from './NodeToolbar.module.css';
+import { TableToolbar } from './TableToolbar.tsx';
+import { settingsOf } from './toolbarSettings.tsx';
+
+const GAP = 12;
+const EDGE = 8;
+/** The name of a frame lies right above it. */
+const FRAME_NAME = 20;
+
+export function NodeToolbar() {
+  const { t } = useTranslation('canvas');
+  const { scene, selection, draft, toolbarHidden, cells } = useCanvasState((state) => state);
+  const flowStrokes = useBoardView(({ content }) => content.flowStrokes);
+  const isEditable = useBoardView(({ editable }) => editable);
+  const bounds = selectionBounds(scene, flowStrokes, selection);
+  if (!isEditable || draft || toolbarHidden.size || (!bounds && !selection.edges.size)) return null;
+  const items = [...selection.nodes].flatMap((id) => scene.byId.get(id) ?? []);
+  const [first] = items;
+  const isOneKind = items.every(({ node }) => node.type === first?.node.type);
+  const Settings = first && isOneKind ? settingsOf(first.node) : null;
+  const table = items.length === 1 && first ? tableOfNode(first.node) : null;
+  const isFrame = items.some(({ node }) => node.type === 'frameNode');
+  return (
+    <Floating
+      bounds={bounds}
+      above={GAP + (isFrame ? FRAME_NAME : 0)}
+      key={`${first?.node.type}:${items.length}:${cells?.nodeId}`}
+    >
+      <div className={styles.toolbar} role="toolbar" aria-label={t('nodeToolbar.label')} data-own-pointer>
+        {first?.node.type === 'tableNode' && table ? (
+          <SelectedTable item={first} table={table} />
+        ) : (
+          <>
+            {Settings && <Settings items={items} />}
+            {Settings && <span className={styles.line} />}
+            {items.length > 1 && <AlignButtons />}
+            <ActionButtons groups={['arrange', 'tail']} />
+          </>
+        )}
+      </div>
+    </Floating>
+  );
+}
+
+function SelectedTable({ item, table }: { item: SceneItem; table: TableModel }) {
+  const canvas = useCanvas();
+  const cells = useCanvasState((state) => state.cells);
+  return (
+    <TableToolbar
+      locked={isLocked(item.node)}
+      table={table}
+      selection={cells?.nodeId === item.id ? cells.selection : null}
+      onChange={(command) => changeTable(canvas, item.id, command)}
+      onDuplicate={() => copyInPlace(canvas, { x: 24, y: 24 })}
+      onDelete={() => removeSelection(canvas)}
+      onToggleLock={() => toggleLock(canvas)}
+    />
+  );
+}
+
+interface FloatingProps {
+  bounds: { x: number; y: number; width: number; height: number } | null;
+  above: number;
+  children: React.ReactNode;
+}
+
+/** Above the selection, below it where there is no room, and always inside the window. */
+function Floating({ bounds, above, children }: FloatingProps) {
+  const { x, y, zoom } = useViewport();
+  const element = useRef<HTMLDivElement>(null);
+  const [size, setSize] = useState({ width: 0, height: 0 });
+  useLayoutEffect(() => {
+    const toolbar = element.current;
+    if (!toolbar) return;
+    const measure = () => setSize({ width: toolbar.offsetWidth, height: toolbar.offsetHeight });
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(toolbar);
+    return () => observer.disconnect();
+  }, []);
+  const room = element.current?.parentElement?.getBoundingClientRect() ?? { width: innerWidth, height: innerHeight };
+  const box = bounds ?? { x: (room.width / 2 - x) / zoom, y: (room.height - y) / zoom, width: 0, height: 0 };
+  const [top, bottom] = [box.y * zoom + y, (box.y + box.height) * zoom + y];
+  const middle = (box.x + box.width / 2) * zoom + x;
+  const left = Math.max(EDGE, Math.min(room.width - size.width - EDGE, middle - size.width / 2));
+  const wanted = top - size.height - above >= EDGE ? top - size.height - above : bottom + GAP;
+  const placed = Math.max(EDGE, Math.min(room.height - size.height - EDGE, wanted));
+  return (
+    <div
+      ref={element}
+      className={styles.floating}
+      style={{
+        translate: `${Math.round(left)}px ${Math.round(placed)}px`,
+        visibility: size.width ? undefined : 'hidden',
+      }}
+    >
+      {children}
+    </div>
+  );
+}

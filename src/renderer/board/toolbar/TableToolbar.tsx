@@ -1,0 +1,138 @@
+import {
+  AlignCenter,
+  AlignLeft,
+  AlignRight,
+  BetweenHorizontalStart,
+  BetweenVerticalStart,
+  Bold,
+  CopyPlus,
+  Lock,
+  type LucideIcon,
+  TableCellsMerge,
+  TableCellsSplit,
+  TableColumnsSplit,
+  TableRowsSplit,
+  Trash2,
+} from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import type { TableCommand } from '../../../shared/board/table/tableCommands.ts';
+import { cellIndex, EMPTY_CELL, type TableModel, type TableSelection } from '../../../shared/board/table/tableModel.ts';
+import { IconButton, NumberField } from '../../ui/index.ts';
+import { ColourButton } from './controls.tsx';
+import styles from './NodeToolbar.module.css';
+
+interface TableToolbarProps {
+  locked: boolean;
+  table: TableModel;
+  selection: TableSelection | null;
+  onChange: (command: TableCommand) => void;
+  onDuplicate?: () => void;
+  onDelete: () => void;
+  onToggleLock?: () => void;
+}
+
+export function TableToolbar({ locked, table, selection, onChange, ...actions }: TableToolbarProps) {
+  const { t } = useTranslation('canvas');
+  const { onDuplicate, onDelete, onToggleLock } = actions;
+  return (
+    <>
+      {!locked && selection && <TableSettings table={table} selection={selection} onChange={onChange} />}
+      {onDuplicate && (
+        <IconButton
+          icon={CopyPlus}
+          label={t('actions.duplicate')}
+          shortcut="Mod+D"
+          tipSide="top"
+          onClick={onDuplicate}
+        />
+      )}
+      {onToggleLock && (
+        <IconButton
+          icon={Lock}
+          label={t(locked ? 'nodeToolbar.unlock' : 'nodeToolbar.lock')}
+          pressed={locked}
+          tipSide="top"
+          onClick={onToggleLock}
+        />
+      )}
+      <IconButton
+        icon={Trash2}
+        label={t('delete')}
+        shortcut="Delete"
+        tipSide="top"
+        disabled={locked}
+        onClick={onDelete}
+      />
+    </>
+  );
+}
+
+type SettingsProps = Pick<TableToolbarProps, 'table' | 'onChange'> & { selection: TableSelection };
+
+function TableSettings({ table, selection, onChange }: SettingsProps) {
+  const { t } = useTranslation('canvas');
+  const { row, column, endRow, endColumn } = selection;
+  const cell = table.cells[cellIndex(table, row, column)] ?? EMPTY_CELL;
+  const isRange = endRow > row || endColumn > column;
+  const isMerged = table.merges.some((merge) => merge.row === row && merge.column === column);
+  const change = (payload: Partial<typeof cell>) => onChange({ action: 'change-cells', payload });
+  const buttons: readonly (readonly [LucideIcon, string, TableCommand])[] = [
+    [BetweenHorizontalStart, t('table.addRow'), { action: 'insert-row', payload: { position: 'after' } }],
+    [BetweenVerticalStart, t('table.addColumn'), { action: 'insert-column', payload: { position: 'after' } }],
+    [TableRowsSplit, t('table.deleteRows'), { action: 'delete-rows' }],
+    [TableColumnsSplit, t('table.deleteColumns'), { action: 'delete-columns' }],
+  ];
+  const alignment = { left: AlignLeft, center: AlignCenter, right: AlignRight }[cell.textAlign] ?? AlignLeft;
+  const nextAlignment = { left: 'center', center: 'right' }[cell.textAlign] ?? 'left';
+  return (
+    <span className={styles.cells} data-board-table-settings>
+      <NumberField
+        className={styles.size}
+        size="sm"
+        aria-label={t('style.fontSize')}
+        value={cell.fontSize}
+        min={6}
+        max={200}
+        onChange={(fontSize) => typeof fontSize === 'number' && change({ fontSize })}
+      />
+      <IconButton
+        icon={Bold}
+        label={t('style.bold')}
+        pressed={cell.fontWeight >= 600}
+        tipSide="top"
+        onClick={() => change({ fontWeight: cell.fontWeight >= 600 ? 400 : 700 })}
+      />
+      <IconButton
+        icon={alignment}
+        label={t('style.align')}
+        tipSide="top"
+        onClick={() => change({ textAlign: nextAlignment })}
+      />
+      <ColourButton
+        label={t('style.textColour')}
+        value={cell.textColor}
+        none={t('style.themeColour')}
+        onPick={(textColor) => change({ textColor })}
+      />
+      <ColourButton
+        label={t('style.background')}
+        value={cell.backgroundColor}
+        none={t('style.noColour')}
+        onPick={(backgroundColor) => change({ backgroundColor })}
+      />
+      <span className={styles.line} />
+      {buttons.map(([icon, label, command]) => (
+        <IconButton key={label} icon={icon} label={label} tipSide="top" onClick={() => onChange(command)} />
+      ))}
+      {(isRange || isMerged) && (
+        <IconButton
+          icon={isMerged ? TableCellsSplit : TableCellsMerge}
+          label={t(isMerged ? 'table.split' : 'table.merge')}
+          tipSide="top"
+          onClick={() => onChange({ action: isMerged ? 'split-cells' : 'merge-cells' })}
+        />
+      )}
+      <span className={styles.line} />
+    </span>
+  );
+}

@@ -1,0 +1,133 @@
+/** What the toolbar offers for each kind of node. Whoever builds a kind adds its line to the table. */
+import type { ComponentType } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
+import { CALLOUT_TONES, normalizeStickerShape, normalizeStickerStyle } from '../../../shared/board/stickers.ts';
+import { SegmentedControl } from '../../ui/index.ts';
+import { changeData } from '../actions/selectionEdits.ts';
+import { useCanvas } from '../canvas/CanvasContext.ts';
+import type { SceneItem } from '../canvas/scene.ts';
+import { FRAME_COLOURS } from '../nodes/frame/frameColours.ts';
+import { NOTE_COLOURS, noteColourOf } from '../nodes/sticker/noteColours.ts';
+import { symbolLanguageOf } from '../symbols/SymbolView.tsx';
+import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
+import { ColourButton, OpacityButton } from './controls.tsx';
+import { ShapeSettings } from './ShapeSettings.tsx';
+import { SymbolLanguageToggles } from './SymbolLanguageToggles.tsx';
+import { TextSettings } from './TextSettings.tsx';
+
+export interface SettingsProps {
+  items: readonly SceneItem[];
+}
+
+const SETTINGS: Partial<Record<BoardNodeType, ComponentType<SettingsProps>>> = {
+  textNode: TextNodeSettings,
+  stickerNode: StickerSettings,
+  shapeNode: ShapeSettings,
+  frameNode: FrameSettings,
+};
+
+export function settingsOf({ type }: BoardNode): ComponentType<SettingsProps> {
+  return SETTINGS[type as BoardNodeType] ?? OpacityButton;
+}
+
+function TextNodeSettings({ items }: SettingsProps) {
+  const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
+  const { bgColor } = items[0]?.node.data ?? {};
+  return (
+    <>
+      <TextSettings items={items} />
+      <ColourButton
+        label={t('style.background')}
+        value={typeof bgColor === 'string' ? bgColor : ''}
+        none={t('style.noColour')}
+        onPick={(colour) => changeData(canvas, () => ({ bgColor: colour || 'transparent' }))}
+      />
+      <OpacityButton items={items} />
+    </>
+  );
+}
+
+function StickerSettings({ items }: SettingsProps) {
+  const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
+  const data: PlainRecord = items[0]?.node.data ?? {};
+  const shape = normalizeStickerShape(data.stickerShape);
+  if (shape === 'symbol') {
+    return (
+      <>
+        <ColourButton
+          label={t('style.colour')}
+          value={typeof data.color === 'string' ? data.color : ''}
+          none={t('style.themeColour')}
+          onPick={(color) => changeData(canvas, () => ({ color }))}
+        />
+        <SymbolLanguageToggles
+          current={symbolLanguageOf(data)}
+          onChange={(symbolLang) => changeData(canvas, () => ({ symbolLang }))}
+        />
+        <OpacityButton items={items} />
+      </>
+    );
+  }
+  return (
+    <>
+      <SegmentedControl
+        value={shape}
+        onChange={(next) =>
+          changeData(
+            canvas,
+            ({ node }) => normalizeStickerStyle(node.data, next, { sanitize: sanitizeBoardHtml }).patch,
+          )
+        }
+        data={(['note', 'callout', 'text'] as const).map((value) => ({ value, label: t(`sticker.shapes.${value}`) }))}
+      />
+      {shape === 'note' && (
+        <ColourButton
+          label={t('style.colour')}
+          value={noteColourOf(data)}
+          colours={NOTE_COLOURS}
+          onPick={(bgColor) => changeData(canvas, () => ({ bgColor }))}
+        />
+      )}
+      {shape === 'callout' && (
+        <ColourButton
+          label={t('sticker.tone')}
+          value={TONE_COLOURS[String(data.calloutTone)] ?? ''}
+          colours={CALLOUT_TONES.map((tone) => TONE_COLOURS[tone] ?? '')}
+          onPick={(colour) =>
+            changeData(canvas, () => ({
+              calloutTone: CALLOUT_TONES.find((tone) => TONE_COLOURS[tone] === colour) ?? 'neutral',
+            }))
+          }
+        />
+      )}
+      <TextSettings items={items} />
+    </>
+  );
+}
+
+const TONE_COLOURS: Readonly<Record<string, string>> = {
+  neutral: 'var(--sorn-ink-muted)',
+  info: 'var(--sorn-tarvex)',
+  success: 'var(--sorn-success)',
+  warning: 'var(--sorn-warning)',
+  danger: 'var(--sorn-danger)',
+};
+
+function FrameSettings({ items }: SettingsProps) {
+  const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
+  const colour = FRAME_COLOURS[Number(items[0]?.node.data.colorIdx)] ?? '';
+  return (
+    <ColourButton
+      label={t('style.colour')}
+      value={colour}
+      colours={FRAME_COLOURS.filter(Boolean)}
+      none={t('style.noColour')}
+      onPick={(picked) => changeData(canvas, () => ({ colorIdx: Math.max(0, FRAME_COLOURS.indexOf(picked as '')) }))}
+    />
+  );
+}

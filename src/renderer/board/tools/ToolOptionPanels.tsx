@@ -1,0 +1,186 @@
+/** The settings of a tool, shown beside the rail while it is chosen. */
+import {
+  ArrowUpRight,
+  Circle,
+  Diamond,
+  Highlighter,
+  type LucideIcon,
+  Minus,
+  PencilLine,
+  Square,
+  Squircle,
+  Triangle,
+} from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
+import { ColorSwatch, IconButton, SearchField, SegmentedControl } from '../../ui/index.ts';
+import { SHAPES, type ShapeKind } from '../nodes/shape/shapes.ts';
+import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
+import { BOARD_SYMBOLS, SYMBOL_GROUPS, searchSymbols } from '../symbols/symbolCatalogue.ts';
+import styles from './ToolOptionPanels.module.css';
+import { BRUSH_SIZES, PEN_COLOURS, type ToolOptions, toolOptions } from './toolOptions.ts';
+
+function choose(options: Partial<ToolOptions>): void {
+  toolOptions.setState(options);
+}
+
+export function StickerOptions() {
+  const { t } = useTranslation('canvas');
+  const { sticker, noteColour } = useStore(toolOptions);
+  return (
+    <div className={styles.column}>
+      <SegmentedControl
+        value={sticker}
+        onChange={(value) => choose({ sticker: value as ToolOptions['sticker'] })}
+        data={(['note', 'callout', 'text'] as const).map((value) => ({ value, label: t(`sticker.shapes.${value}`) }))}
+      />
+      {sticker === 'note' && (
+        <div className={styles.swatches}>
+          {NOTE_COLOURS.map((colour) => (
+            <ColorSwatch
+              key={colour}
+              color={colour}
+              label={colour}
+              selected={colour === noteColour}
+              onClick={() => choose({ noteColour: colour })}
+            />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+export const SHAPE_ICONS: Readonly<Record<ShapeKind, LucideIcon>> = {
+  rectangle: Square,
+  rounded: Squircle,
+  ellipse: Circle,
+  triangle: Triangle,
+  diamond: Diamond,
+  line: Minus,
+  arrow: ArrowUpRight,
+};
+
+export function ShapeOptions() {
+  const { t } = useTranslation('canvas');
+  const { shape } = useStore(toolOptions);
+  return (
+    <div className={styles.row}>
+      {SHAPES.map((kind) => (
+        <IconButton
+          key={kind}
+          icon={SHAPE_ICONS[kind]}
+          label={t(`shape.kinds.${kind}`)}
+          pressed={kind === shape}
+          onClick={() => choose({ shape: kind })}
+        />
+      ))}
+    </div>
+  );
+}
+
+export function PenOptions() {
+  const { t } = useTranslation('canvas');
+  const { pen, penColours, brushSize } = useStore(toolOptions);
+  return (
+    <div className={styles.column}>
+      <div className={styles.row}>
+        <IconButton
+          icon={PencilLine}
+          label={t('pen.pen')}
+          pressed={pen === 'pen'}
+          onClick={() => choose({ pen: 'pen' })}
+        />
+        <IconButton
+          icon={Highlighter}
+          label={t('pen.highlighter')}
+          pressed={pen === 'highlighter'}
+          onClick={() => choose({ pen: 'highlighter' })}
+        />
+        <span className={styles.gap} />
+        {BRUSH_SIZES.map((size) => (
+          <button
+            key={size}
+            type="button"
+            className={styles.brush}
+            aria-label={t('pen.size', { size })}
+            aria-pressed={size === brushSize}
+            onClick={() => choose({ brushSize: size })}
+          >
+            <span style={{ width: size + 4, height: size + 4 }} />
+          </button>
+        ))}
+      </div>
+      <div className={styles.swatches}>
+        {PEN_COLOURS.map((colour) => (
+          <ColorSwatch
+            key={colour}
+            color={colour}
+            label={colour}
+            selected={colour === penColours[pen]}
+            onClick={() => choose({ penColours: { ...penColours, [pen]: colour } })}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+export function FrameOptions() {
+  const { t } = useTranslation('canvas');
+  const { framePresetId } = useStore(toolOptions);
+  return (
+    <div className={styles.presets}>
+      {FRAME_PRESETS.map(({ id, size }) => (
+        <button
+          key={id}
+          type="button"
+          className={styles.preset}
+          aria-pressed={id === framePresetId}
+          onClick={() => choose({ framePresetId: id })}
+        >
+          <span style={{ aspectRatio: size.width / size.height }} />
+          {t(`frame.presets.${id as 'free'}`)}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+export function SymbolOptions() {
+  const { t, i18n } = useTranslation('canvas');
+  const { symbolId } = useStore(toolOptions);
+  const [query, setQuery] = useState('');
+  const found = [...new Set(searchSymbols(query))];
+  const groups = query.trim() ? [{ id: null, symbolIds: found }] : SYMBOL_GROUPS;
+  return (
+    <div className={styles.symbols}>
+      <SearchField label={t('symbol.search')} value={query} onChange={setQuery} />
+      <div className={styles.list}>
+        {groups.map(({ id, symbolIds }) => (
+          <section key={id}>
+            {id && <h3>{t(`symbol.groups.${id}`)}</h3>}
+            <div className={styles.grid}>
+              {symbolIds.map((symbol) => {
+                const { icon, name } = BOARD_SYMBOLS.get(symbol) ?? {};
+                if (!icon || !name) return null;
+                return (
+                  <IconButton
+                    key={symbol}
+                    icon={icon}
+                    label={i18n.language === 'ko' ? name.ko : name.en}
+                    pressed={symbol === symbolId}
+                    onClick={() => choose({ symbolId: symbol })}
+                  />
+                );
+              })}
+            </div>
+          </section>
+        ))}
+        {query.trim() && !found.length && <p>{t('symbol.nothing')}</p>}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,64 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { textOf } from '../../locales/index.ts';
+import { Tip } from '../../ui/index.ts';
+import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
+import { isToolRailOverflowing } from './railOverflow.ts';
+import styles from './ToolRail.module.css';
+import { BOARD_TOOLS, type BoardTool, toolOf } from './tools.ts';
+
+/** Names its tools where there is room for the words. */
+export function ToolRail() {
+  const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
+  const chosen = useCanvasState(({ tool }) => tool);
+  const isEditable = useBoardView(({ editable }) => editable);
+  const rail = useRef<HTMLElement>(null);
+  const [isCompact, setCompact] = useState(false);
+  const Options = toolOf(chosen)?.Options;
+
+  useLayoutEffect(() => {
+    const element = rail.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => setCompact(isToolRailOverflowing(element)));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+
+  const press = (tool: BoardTool) => (tool.run ? tool.run(canvas) : canvas.setTool(tool.id));
+  return (
+    <nav
+      ref={rail}
+      className={styles.rail}
+      aria-label={t('tools.label')}
+      data-compact={isCompact || undefined}
+      data-own-pointer
+    >
+      <div className={styles.tools}>
+        {BOARD_TOOLS.filter((tool) => isEditable || tool.readOnly).map((tool) => {
+          const { id, icon: Icon, label, shortcut } = tool;
+          return (
+            <Tip key={id} label={textOf(label)} shortcut={shortcut} side="right">
+              <button
+                type="button"
+                className={`board-global-tool ${styles.tool}`}
+                data-cell={id}
+                aria-label={textOf(label)}
+                aria-pressed={tool.run ? undefined : id === chosen}
+                onClick={() => press(tool)}
+              >
+                <Icon size={18} strokeWidth={1.6} aria-hidden />
+                {!isCompact && <span className="board-global-tool-label">{textOf(label)}</span>}
+              </button>
+            </Tip>
+          );
+        })}
+      </div>
+      {Options && isEditable && (
+        <div className={styles.options}>
+          <Options />
+        </div>
+      )}
+    </nav>
+  );
+}

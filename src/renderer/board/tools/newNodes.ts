@@ -1,0 +1,62 @@
+/** The nodes that the tools put on the board, as the tools are set. */
+import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import {
+  buildNodeId,
+  createShapeNode,
+  createTableNode,
+  DEFAULT_TEXT_STYLE,
+} from '../../../shared/board/nodeFactories.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+import { STICKER_KINDS, stickerData } from '../../../shared/board/stickers.ts';
+import { languageSetting } from '../../locales/language.ts';
+import type { NewNode } from '../gestures/placeGesture.ts';
+import { isOpenShape } from '../nodes/shape/shapes.ts';
+import { toolOptions } from './toolOptions.ts';
+
+export function newText(position: Point): NewNode {
+  const textStyle = { ...DEFAULT_TEXT_STYLE, textAlign: 'left' };
+  const data = { textHtml: '', textStyle, locked: false };
+  return { node: nodeOf('textNode', 'text', position, data), write: true };
+}
+
+export function newSticker(position: Point): NewNode {
+  const { sticker, noteColour } = toolOptions.getState();
+  const data = { ...stickerData(sticker), ...(sticker === 'note' && { bgColor: noteColour }) };
+  const node = nodeOf('stickerNode', 'sticker', position, data);
+  return { node: { ...node, style: { ...STICKER_KINDS[sticker].size } }, write: true };
+}
+
+export function newSymbol(position: Point): NewNode {
+  const { symbolId } = toolOptions.getState();
+  const data = { ...stickerData('symbol'), symbolId, symbolLang: languageSetting.value() };
+  const node = nodeOf('stickerNode', 'symbol', position, data);
+  return { node: { ...node, style: { ...STICKER_KINDS.symbol.size } } };
+}
+
+export function newShape(position: Point): NewNode {
+  const { shape } = toolOptions.getState();
+  const style = isOpenShape(shape) ? { width: 200, height: 24 } : undefined;
+  return { node: createShapeNode({ position, shape, ...(style && { style }) }) };
+}
+
+export function newTable(position: Point): NewNode {
+  return { node: createTableNode({ position, selected: false }) };
+}
+
+export function newFrame(position: Point): NewNode {
+  const { framePresetId } = toolOptions.getState();
+  const preset = FRAME_PRESETS.find(({ id }) => id === framePresetId);
+  const data = { label: '', colorIdx: 0, presetId: framePresetId, locked: false };
+  const node = nodeOf('frameNode', 'frame', position, data);
+  return { node: { ...node, zIndex: -1, ...(preset && { style: { ...preset.size } }) } };
+}
+
+function nodeOf(
+  type: keyof typeof BOARD_NODE_KINDS,
+  word: string,
+  position: Point,
+  data: BoardNode['data'],
+): BoardNode {
+  return { id: buildNodeId({}, word), type, position, style: { ...BOARD_NODE_KINDS[type].size }, data };
+}

@@ -1,0 +1,42 @@
+/** What the tools are set to. Kept while the window is open, for all boards alike. */
+import { createStore } from 'zustand/vanilla';
+import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
+import type { StickerShape } from '../../../shared/board/stickers.ts';
+import type { ShapeKind } from '../nodes/shape/shapes.ts';
+import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
+import type { PenKind } from '../strokes/flowStrokes.ts';
+
+export interface ToolOptions {
+  sticker: Exclude<StickerShape, 'symbol'>;
+  noteColour: string;
+  symbolId: string;
+  shape: ShapeKind;
+  pen: PenKind;
+  penColours: Readonly<Record<PenKind, string>>;
+  brushSize: number;
+  framePresetId: string;
+}
+
+export const PEN_COLOURS = [
+  '#e5484d',
+  '#f2a33a',
+  '#f5d90a',
+  '#46a758',
+  '#3e7bfa',
+  '#8e4ec6',
+  '#8d8980',
+  '#2c2a27',
+  '#ffffff',
+] as const;
+export const BRUSH_SIZES = [2, 4, 8] as const;
+
+export const toolOptions = createStore<ToolOptions>(() => ({
+  sticker: 'note',
+  noteColour: NOTE_COLOURS[0],
+  symbolId: 'view',
+  shape: 'rectangle',
+  pen: 'pen',
+  penColours: { pen: PEN_COLOURS[0], highlighter: PEN_COLOURS[2] },
+  brushSize: BRUSH_SIZES[1],
+  framePresetId: FRAME_PRESETS[0]?.id ?? '',
+}));

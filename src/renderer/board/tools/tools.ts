@@ -1,0 +1,130 @@
+/** The table of the board's tools. Whoever builds a tool adds its line here and needs no other list. */
+import {
+  Frame,
+  Hand,
+  ImagePlus,
+  type LucideIcon,
+  MousePointer2,
+  Pencil,
+  Shapes,
+  Spline,
+  Stamp,
+  StickyNote,
+  Table,
+  Type,
+} from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { TextKey } from '../../locales/index.ts';
+import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
+import { choosePictures } from '../clipboard/pictures.ts';
+import { beginConnect } from '../gestures/connectGesture.ts';
+import { beginDraw } from '../gestures/drawGesture.ts';
+import type { BeginGesture } from '../gestures/gesture.ts';
+import { placeWith } from '../gestures/placeGesture.ts';
+import { beginSelect } from '../gestures/selectGesture.ts';
+import { newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
+import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
+
+export interface BoardTool {
+  id: string;
+  label: TextKey;
+  icon: LucideIcon;
+  /** One key, pressed without others. */
+  shortcut?: string;
+  /** What a press on the board begins while the tool is chosen. */
+  gesture?: BeginGesture;
+  cursor?: string;
+  /** Shown beside the rail while the tool is chosen. */
+  Options?: ComponentType;
+  /** For a tool that does its work at once and is never chosen. */
+  run?: (canvas: BoardCanvasCore) => void;
+  /** Only looks, so it works on boards that may not be changed. */
+  readOnly?: true;
+  /** The tool works through this channel of the program. */
+  appOnlyChannel?: string;
+}
+
+export const BOARD_TOOLS: readonly BoardTool[] = [
+  {
+    id: SELECT_TOOL,
+    label: 'canvas:tools.select',
+    icon: MousePointer2,
+    shortcut: 'V',
+    gesture: beginSelect,
+    readOnly: true,
+  },
+  { id: 'hand', label: 'canvas:tools.hand', icon: Hand, shortcut: 'H', cursor: 'grab', readOnly: true },
+  { id: 'text', label: 'canvas:tools.text', icon: Type, shortcut: 'T', cursor: 'text', gesture: placeWith(newText) },
+  {
+    id: 'sticker',
+    label: 'canvas:tools.sticker',
+    icon: StickyNote,
+    shortcut: 'S',
+    cursor: 'crosshair',
+    gesture: placeWith(newSticker),
+    Options: StickerOptions,
+  },
+  {
+    id: 'shape',
+    label: 'canvas:tools.shape',
+    icon: Shapes,
+    shortcut: 'R',
+    cursor: 'crosshair',
+    gesture: placeWith(newShape),
+    Options: ShapeOptions,
+  },
+  {
+    id: 'pen',
+    label: 'canvas:tools.pen',
+    icon: Pencil,
+    shortcut: 'P',
+    cursor: 'crosshair',
+    gesture: beginDraw,
+    Options: PenOptions,
+  },
+  {
+    id: 'connect',
+    label: 'canvas:tools.connect',
+    icon: Spline,
+    shortcut: 'L',
+    cursor: 'crosshair',
+    gesture: beginConnect,
+  },
+  {
+    id: 'table',
+    label: 'canvas:tools.table',
+    icon: Table,
+    shortcut: 'B',
+    cursor: 'crosshair',
+    gesture: placeWith(newTable),
+  },
+  {
+    id: 'symbol',
+    label: 'canvas:tools.symbol',
+    icon: Stamp,
+    shortcut: 'Y',
+    cursor: 'crosshair',
+    gesture: placeWith(newSymbol),
+    Options: SymbolOptions,
+  },
+  {
+    id: 'frame',
+    label: 'canvas:tools.frame',
+    icon: Frame,
+    shortcut: 'F',
+    cursor: 'crosshair',
+    gesture: placeWith(newFrame),
+    Options: FrameOptions,
+  },
+  {
+    id: 'picture',
+    label: 'canvas:tools.picture',
+    icon: ImagePlus,
+    shortcut: 'I',
+    run: (canvas) => void choosePictures(canvas),
+  },
+];
+
+export function toolOf(id: string): BoardTool | undefined {
+  return BOARD_TOOLS.find((tool) => tool.id === id);
+}
