@@ -319,6 +319,16 @@ export interface Secrets {
   decrypt(bytes: Uint8Array): string;
 }
 
+/** How far a page had come when it was drawn. */
+export interface PageReadiness {
+  timedOut: boolean;
+  readyState: string;
+  imageCount: number;
+  loadedImages: number;
+  /** Characters of the visible text, white space left out. */
+  textLength: number;
+}
+
 export interface Render {
   /** Draws a page that nobody sees: HTML text or a path below the pages folder. */
   png(
@@ -329,6 +339,11 @@ export interface Render {
     source: { html: string } | { path: string; query?: Record<string, string> },
     options?: PdfOptions,
   ): Promise<Uint8Array>;
+  /** As `pdf`, and tells what the page had loaded by then. */
+  print(
+    source: { html: string } | { path: string; query?: Record<string, string> },
+    options?: PdfOptions,
+  ): Promise<{ pdf: Uint8Array; readiness: PageReadiness }>;
 }
 
 export interface Power {

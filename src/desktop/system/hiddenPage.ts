@@ -1,19 +1,10 @@
+import type { PageReadiness } from '../contract.ts';
 import { pageCall } from '../pageScript.ts';
 import { dismiss, type Protocol, type Session } from '../protocol.ts';
 
 const LOAD_LIMIT_MS = 30_000;
 /** The page keeps the limit itself; one that hangs can't. */
 const ANSWER_GRACE_MS = 2_000;
-
-/** How far a page had come when it was drawn. */
-export interface PageReadiness {
-  timedOut: boolean;
-  readyState: string;
-  imageCount: number;
-  loadedImages: number;
-  /** Characters of the visible text, white space left out. */
-  textLength: number;
-}
 
 /** A page of a headless browser for one use. */
 export async function withHiddenPage<Result>(

@@ -1,6 +1,6 @@
-import type { PdfOptions, Render } from '../contract.ts';
+import type { PageReadiness, PdfOptions, Render } from '../contract.ts';
 import type { Protocol, Session } from '../protocol.ts';
-import { holdPage, type PageReadiness, showAddress, untilReady, withHiddenPage } from './hiddenPage.ts';
+import { holdPage, showAddress, untilReady, withHiddenPage } from './hiddenPage.ts';
 import { printToPdf } from './printToPdf.ts';
 import type { SchemeServer } from './schemes.ts';
 
@@ -13,8 +13,6 @@ type Source = Parameters<Render['png']>[0];
 type Size = Parameters<Render['png']>[1];
 
 export interface StoppableRender extends Render {
-  /** As `pdf`, and tells what the page had loaded by then. */
-  print(source: Source, options?: PdfOptions): Promise<{ pdf: Uint8Array; readiness: PageReadiness }>;
   stop(): Promise<void>;
 }
 
