@@ -56,7 +56,7 @@ const request = z
     targetBoardId: trimmed,
     sourceAssetIds: z.array(trimmed.pipe(sha256Hex)).min(1).refine(areDistinct),
     documentDescriptors: z.array(documentDescriptor).min(1).nullish(),
-    sourceOrigin: z.unknown(),
+    sourceOrigin: z.unknown().optional(),
   })
   .refine(({ sourceAssetIds, documentDescriptors, sourceOrigin }) => {
     if (!documentDescriptors) return true;

@@ -111,7 +111,7 @@ function answerTo({ operationId, sourceBoardId, targetBoardId, assetIds }: Body)
         assetIds,
       ),
     ),
-    fallback: z.unknown(),
+    fallback: z.unknown().optional(),
   });
 }
 

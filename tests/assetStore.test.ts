@@ -1,0 +1,288 @@
+/** Pictures saved, read back, repaired and shared by accounts of one computer, against the local cloud. */
+import { createHash, randomUUID } from 'node:crypto';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { CloudControl, RequestFilter } from '../cloud/contract.ts';
+import { startCloud } from '../cloud/start.ts';
+import { bindAssetUploadHooks, requestJson } from '../src/main/services/ai/server/paidAiServerClient.ts';
+import { awaitUploadsIn, idle, pendingCount } from '../src/main/services/file/assets/assetBackgroundUploads.ts';
+import { repairAssetCache } from '../src/main/services/file/assets/assetHealthRepairService.ts';
+import { loadAsset } from '../src/main/services/file/assets/assetLoad.ts';
+import {
+  assetExists,
+  copyExternalImage,
+  deleteLocalAssetCache,
+  ensureAssetRemote,
+} from '../src/main/services/file/assets/assetMirror.ts';
+import { getAssetReferenceUsage } from '../src/main/services/file/assets/assetReferenceUsageServerClient.ts';
+import { saveAsset } from '../src/main/services/file/assets/assetSave.ts';
+import { measureAssetUploadPhase } from '../src/main/services/file/assets/assetUploadPhaseTiming.ts';
+import { materializeSharedAssetsToBoard } from '../src/main/services/file/assets/boardAssetMaterializeMainService.ts';
+import { repairHistoryAssetCache } from '../src/main/services/file/assets/historyAssetRepair.ts';
+import { cloneSharedAssetToAccount } from '../src/main/services/file/assets/sharedAssetClone.ts';
+import { type AuthSession, authSessionProvider as provider } from '../src/main/supabase/auth/authSessionProvider.ts';
+import { signInAs, useCloud } from './support/signedInAccount.ts';
+
+vi.mock('../src/main/services/file/assets/externalImageFetchCopyService.ts', () => ({
+  fetchExternalImageBuffer: vi.fn(async () => {
+    const buffer = await picture('gif');
+    return { buffer, mimeType: 'image/gif', sizeBytes: buffer.length, finalUrl: '' };
+  }),
+}));
+
+const PRESIGN = { path: '/api/assets/read-presign' };
+const GET = { path: '/users/', method: 'GET' };
+const BOARD = 'board_shared';
+
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'asset-store-'));
+const local = (name = '') => path.join(folder, 'data', 'assets', 'images', name);
+let cloud: CloudControl;
+let owner: AuthSession;
+let guest: AuthSession;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  bindAssetUploadHooks({ awaitUploadsIn, measureAssetUploadPhase });
+  cloud = await startCloud({ folder: path.join(folder, 'cloud') });
+  useCloud(cloud, path.join(folder, 'data'));
+  guest = await signInAs(cloud, 'guest@example.com');
+  owner = await signInAs(cloud, 'owner@example.com');
+  await cloud.sql(`create or replace function api.board_people(board text) returns setof uuid language sql stable
+    as $$ select id from auth.users $$`);
+});
+beforeEach(() => void provider.beginSessionIncarnation(owner));
+afterEach(() => cloud.clearFaults());
+afterAll(async () => {
+  await cloud.stop();
+  fs.rmSync(folder, { recursive: true });
+});
+
+let pictures = 0;
+
+/** Another one at each call. */
+function picture(format: 'png' | 'gif' = 'png'): Promise<Buffer> {
+  pictures += 1;
+  const background = { r: pictures, g: 90, b: 30 };
+  return sharp({ create: { width: 30, height: 20, channels: 3, background } })
+    .toFormat(format)
+    .toBuffer();
+}
+
+async function savePicture(more: object = {}) {
+  const bytes = await picture();
+  const assetId = createHash('sha256').update(bytes).digest('hex');
+  const saved = await saveAsset({ sourceBytes: bytes, mimeType: 'image/png', ...account(), ...more });
+  expect(saved).toMatchObject({ assetId, mimeType: 'image/png' });
+  return { assetId, bytes, saved, file: local(`${assetId}.png`), answer: answerOf(bytes) };
+}
+
+const account = () => {
+  const expectedAccountScope = provider.captureAccountScope();
+  return { expectedUserId: expectedAccountScope.userId!, expectedAccountScope };
+};
+const answerOf = (bytes: Buffer) => ({
+  dataUrl: `data:image/png;base64,${bytes.toString('base64')}`,
+  mimeType: 'image/png',
+});
+
+/** How many requests of each kind the task causes. */
+async function requestsOf(task: () => Promise<unknown>, ...kinds: RequestFilter[]): Promise<number[]> {
+  const count = () => Promise.all(kinds.map(async (kind) => (await cloud.requests(kind)).length));
+  const before = await count();
+  await task();
+  return (await count()).map((after, index) => after - before[index]!);
+}
+
+async function putOnBoard(assetId: string): Promise<void> {
+  await cloud.sql(
+    `insert into api.asset_references (ref_type, ref_id, asset_id, board_id) values ('test', $1, $1, $2)`,
+    [assetId, BOARD],
+  );
+}
+
+describe('reading', () => {
+  it('brings a deleted file back with one request, however many ask', async () => {
+    const { assetId, bytes, file, answer } = await savePicture();
+    expect(await requestsOf(async () => expect(await loadAsset({ assetId })).toEqual(answer), PRESIGN)).toEqual([0]);
+    expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ ok: true, localDeleted: true });
+    const readers = async () => {
+      const answers = await Promise.all(Array.from({ length: 10 }, () => loadAsset({ assetId })));
+      expect(answers).toEqual(Array(10).fill(answer));
+    };
+    expect(await requestsOf(readers, PRESIGN, GET)).toEqual([1, 1]);
+    expect(fs.readFileSync(file)).toEqual(bytes);
+    expect(fs.readdirSync(local()).filter((name) => name.startsWith('.'))).toEqual([]);
+  });
+
+  it('asks for a missing one again only when told to', async () => {
+    const { assetId, file, answer } = await savePicture();
+    fs.rmSync(file);
+    await cloud.fault({ ...GET, effect: 'status', status: 404 });
+    const load = async (expected: object) => expect(await loadAsset({ assetId })).toMatchObject(expected);
+    expect(await requestsOf(() => load({ failureCode: 'remote_missing' }), PRESIGN)).toEqual([1]);
+    expect(await requestsOf(() => load({ failureCode: 'remote_missing' }), PRESIGN)).toEqual([0]);
+    await cloud.clearFaults();
+    expect(await repairAssetCache({ assetId, forceRepair: true })).toMatchObject({
+      ...{ ok: true, status: 'repaired_from_remote', repaired: true, reason: path.basename(file) },
+    });
+    await load(answer);
+  });
+
+  it.each([
+    ['bytes that are not the picture', { ...GET, status: 200, body: 'an error page' }, 'cache_write_failed'],
+    ['an address that lives too long', { ...PRESIGN, status: 200, body: longLived() }, 'remote_unavailable'],
+    ['a server that is down', { ...PRESIGN, status: 503, body: {} }, 'remote_unavailable'],
+  ])('keeps nothing of %s', async (_case, fault, status) => {
+    const { assetId, file, answer } = await savePicture();
+    fs.rmSync(file);
+    await cloud.fault({ ...fault, effect: 'status' });
+    expect(await repairAssetCache({ assetId })).toMatchObject({ status, repaired: false });
+    expect(fs.existsSync(file)).toBe(false);
+    await cloud.clearFaults();
+    expect(await loadAsset({ assetId })).toEqual(answer);
+  });
+
+  function longLived() {
+    const url = `https://tarvexboard-assets.${'0'.repeat(32)}.example/users/x?X-Amz-Expires=600`;
+    return { success: true, url, expiresInSeconds: 60 };
+  }
+
+  it('gives nothing to an account that has left meanwhile', async () => {
+    const { assetId, file } = await savePicture();
+    fs.rmSync(file);
+    await cloud.fault({ ...GET, effect: 'delay', ms: 200 });
+    const load = loadAsset({ assetId });
+    await vi.waitFor(async () => expect((await cloud.requests(GET)).at(-1)?.status).toBeNull());
+    provider.beginSessionIncarnation(guest);
+    expect(await load).toEqual({ ok: false, failureCode: 'remote_unavailable' });
+    expect(fs.existsSync(file)).toBe(false);
+  });
+
+  it('repairs what an entry of the history shows, each picture once', async () => {
+    const { assetId, file } = await savePicture();
+    fs.rmSync(file);
+    const historyEntry = { id: 'h1', sourceAssetId: assetId, resultAssetId: assetId };
+    expect(await repairHistoryAssetCache({ historyEntry })).toMatchObject({
+      ...{ ok: true, historyId: 'h1', total: 1, repaired: 1, cacheWriteFailed: 0 },
+      results: [{ assetId, references: [{ refType: 'history_source' }, { refType: 'history_result' }] }],
+    });
+    expect(await repairHistoryAssetCache({})).toMatchObject({ ok: false, status: 'missing_history_entry' });
+  });
+});
+
+describe('an upload behind the save', () => {
+  it('is waited for by requests that name the picture, and tried again by them', async () => {
+    const begin = { path: '/api/assets/upload-session/begin' };
+    await cloud.fault({ ...begin, effect: 'status', status: 503 });
+    const { assetId, saved } = await savePicture({ remoteUpload: 'background', includeRemoteMetadata: true });
+    expect(saved).toMatchObject({ remotePending: true, remote: null, createdRemoteAsset: false });
+    const ask = () =>
+      requestJson('/api/assets/exists', {
+        method: 'POST',
+        body: { assetId },
+        expectedAccountScope: provider.captureAccountScope(),
+      });
+    await expect(ask()).rejects.toMatchObject({ code: 'asset_background_upload_failed' });
+    expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ localDeleted: false });
+    await cloud.clearFaults();
+    expect(await ask()).toEqual({ success: true, exists: true });
+    expect(pendingCount()).toBe(0);
+    expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ localDeleted: true });
+  });
+
+  it('is not repeated by a save of the same picture', async () => {
+    const { assetId, bytes, saved } = await savePicture({ remoteUpload: 'background' });
+    expect(saved.remotePending).toBe(true);
+    const again = await saveAsset({
+      sourceBytes: bytes,
+      mimeType: 'image/png',
+      ...account(),
+      includeRemoteMetadata: true,
+    });
+    expect(again).toMatchObject({ remote: { existingAsset: true }, createdRemoteAsset: false });
+    await idle(owner.user.id, assetId);
+  });
+});
+
+it('keeps the only copy of a picture whose upload broke off', async () => {
+  await cloud.fault({ path: '/users/', method: 'PUT', effect: 'refuse' });
+  const bytes = await picture();
+  const save = () => saveAsset({ sourceBytes: bytes, mimeType: 'image/png', ...account() });
+  await expect(save()).rejects.toMatchObject({ code: 'asset_upload_put_uncertain' });
+  const assetId = createHash('sha256').update(bytes).digest('hex');
+  expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ localDeleted: false });
+  await cloud.clearFaults();
+  expect(await ensureAssetRemote({ assetId, ...account(), includeRemoteMetadata: true })).toMatchObject({
+    ...{ ok: true, mimeType: 'image/png', assetObjectId: expect.any(String) },
+  });
+  expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ localDeleted: true });
+  expect(await assetExists({ assetId })).toBe(true);
+  expect(await ensureAssetRemote({ assetId })).toEqual({
+    ok: false,
+    skipped: true,
+    reason: 'local_asset_missing',
+    assetId,
+  });
+});
+
+it('sends no file that is not what its name says', async () => {
+  const { assetId, file } = await savePicture();
+  fs.writeFileSync(file, 'altered');
+  await expect(ensureAssetRemote({ assetId })).rejects.toMatchObject({ code: 'asset_upload_server_checksum_mismatch' });
+});
+
+it('makes a picture of the web the account’s own, in a form that a board can show', async () => {
+  const copy = await copyExternalImage({ url: 'https://example.com/a.gif', ...account() });
+  expect(copy).toMatchObject({ success: true, mimeType: 'image/png', r2Key: expect.stringContaining(copy.assetId) });
+  await expect(copyExternalImage({ url: 'https://example.com/a.gif' })).rejects.toThrow('asset_write_account_changed');
+});
+
+describe('a picture of somebody else’s board', () => {
+  it('is read with a new permission each time, and never kept', async () => {
+    const { assetId, file, answer } = await savePicture();
+    provider.beginSessionIncarnation(guest);
+    fs.rmSync(file);
+    expect(await loadAsset({ assetId })).toEqual({ ok: false, failureCode: 'broken_reference' });
+    await putOnBoard(assetId);
+    const read = async () => expect(await loadAsset({ assetId, sharedBoardId: BOARD })).toEqual(answer);
+    expect(await requestsOf(read, PRESIGN, GET)).toEqual([1, 1]);
+    expect(await requestsOf(read, PRESIGN, GET)).toEqual([1, 1]);
+    expect(fs.existsSync(file)).toBe(false);
+    const authorize = (id: string) => loadAsset({ assetId: id, sharedBoardId: BOARD, authorizeOnly: true });
+    expect(await authorize(assetId)).toEqual({ ok: true, authorized: true });
+    expect(await authorize('f'.repeat(64))).toEqual({ ok: false, failureCode: 'broken_reference' });
+  });
+
+  it('becomes the account’s own by a copy, or in the store alone', async () => {
+    const [copied, pasted] = [await savePicture(), await savePicture()];
+    for (const { assetId } of [copied, pasted]) await putOnBoard(assetId);
+    provider.beginSessionIncarnation(guest);
+    const { assetId } = copied;
+    const clone = { sourceAssetId: assetId, sourceBoardId: BOARD, ...account() };
+    expect(await cloneSharedAssetToAccount(clone)).toMatchObject({ assetId, createdRemoteAsset: true });
+
+    const operationKey = 'instance-of-a-document';
+    const paste = {
+      ...{ operationId: randomUUID(), sourceBoardId: BOARD, targetBoardId: 'board_mine', ...account() },
+      sourceAssetIds: [pasted.assetId, assetId],
+    };
+    const materialized = await materializeSharedAssetsToBoard({
+      ...{ ...paste, sourceOrigin: 'shared', documentDescriptors: [{ assetId, operationKey }] },
+    });
+    expect(materialized).toMatchObject({
+      assets: [
+        { assetId: pasted.assetId, createdRemoteAsset: true },
+        { assetId, createdRemoteAsset: false },
+      ],
+      documentAdmissions: [{ assetId, operationKey, state: 'finalized' }],
+    });
+    await expect(materializeSharedAssetsToBoard({ ...paste, sourceAssetIds: [assetId, assetId] })).rejects.toThrow(
+      'board_asset_materialize_input_invalid',
+    );
+    expect(await assetExists({ assetId: pasted.assetId })).toBe(true);
+    expect(await getAssetReferenceUsage({ assetId, boardId: BOARD, nodeId: 'n' })).toMatchObject({ ok: true });
+  });
+});
