@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { withDeadline } from './deadline.ts';
 import { createKeyedQueue } from './keyedQueue.ts';
+import { createPermits } from './permits.ts';
 import { createSingleFlight } from './singleFlight.ts';
 
 describe('keyed queue', () => {
@@ -32,6 +33,28 @@ describe('single flight', () => {
     await expect(Promise.all(joined)).rejects.toThrow('down');
     expect(await flight.run('k', load)).toBe(7);
     expect(load).toHaveBeenCalledTimes(2);
+  });
+});
+
+describe('permits', () => {
+  it('lets so many run at a time, the others in their order, past a failed one', async () => {
+    const permits = createPermits(2);
+    const started: number[] = [];
+    const gates = [0, 1, 2, 3].map(() => Promise.withResolvers<void>());
+    const runs = gates.map(({ promise }, index) =>
+      permits.run(() => {
+        started.push(index);
+        return promise;
+      }),
+    );
+    expect(started).toEqual([0, 1]);
+    expect(permits.inspect()).toEqual({ active: 2, queued: 2, peak: 2, limit: 2 });
+    gates[1]?.reject(new Error('failed'));
+    await expect(runs[1]).rejects.toThrow('failed');
+    expect(started).toEqual([0, 1, 2]);
+    for (const gate of gates) gate.resolve();
+    await Promise.allSettled(runs);
+    expect(permits.inspect()).toEqual({ active: 0, queued: 0, peak: 2, limit: 2 });
   });
 });
 
