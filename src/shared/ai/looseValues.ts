@@ -25,3 +25,9 @@ export function compactTextOf(value: unknown): string {
 export function firstPresent(...values: readonly unknown[]): unknown {
   return values.find(Boolean);
 }
+
+/** Numeric texts count, as fields of a form hand them over; flags and blank texts are no numbers. */
+export function finiteNumberOf(value: unknown): number | null {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : null;
+}

@@ -1,0 +1,53 @@
+/** Ids of drawing documents, their pages, import batches and pictures. The checked id may stand in a file path. */
+import { textOf } from '../ai/looseValues.ts';
+import { codedError } from '../errors/codedError.ts';
+
+export const DRAWING_DOCUMENT_ID_PREFIX = 'drawing_';
+export const DRAWING_PAGE_ID_PREFIX = 'page_';
+
+export function createDocumentId(): string {
+  return DRAWING_DOCUMENT_ID_PREFIX + randomDigits();
+}
+
+export function createPageId(): string {
+  return DRAWING_PAGE_ID_PREFIX + randomDigits();
+}
+
+export function assertDrawingDocumentId(value: unknown): string {
+  return matching(textOf(value), /^drawing_[A-Za-z0-9_-]*$/, 'drawing_document_id_invalid');
+}
+
+export function assertDrawingPageId(value: unknown): string {
+  return matching(textOf(value), /^page_[A-Za-z0-9_-]*$/, 'drawing_document_page_id_invalid');
+}
+
+export function assertDrawingImportBatchId(value: unknown): string {
+  const id = textOf(value).toLowerCase();
+  return matching(id, /^pdfbatch_[a-z0-9]{16,64}$/, 'drawing_document_import_batch_id_invalid');
+}
+
+/** Null for a page that no import made. */
+export function normalizeImportBatchId(value: unknown, fallback: string | null = null): string | null {
+  const id = value ?? fallback;
+  return id === null || (typeof id === 'string' && !id.trim()) ? null : assertDrawingImportBatchId(id);
+}
+
+export function assertOverlayMediaId(value: unknown): string {
+  const id = overlayMediaIdOf(value);
+  if (!id) throw codedError('drawing_document_media_id_invalid');
+  return id;
+}
+
+export function overlayMediaIdOf(value: unknown): string | null {
+  const id = textOf(value).toLowerCase();
+  return /^media_[0-9a-f]{32}$/.test(id) ? id : null;
+}
+
+function matching(id: string, form: RegExp, refusal: string): string {
+  if (!form.test(id)) throw codedError(refusal);
+  return id;
+}
+
+function randomDigits(): string {
+  return crypto.randomUUID().replaceAll('-', '');
+}

@@ -1,0 +1,156 @@
+/** The head of a drawing document: what a list of documents shows, the size of its pages and their order. */
+import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+import { codedError } from '../errors/codedError.ts';
+import {
+  type DrawingBackground,
+  type DrawingEditorState,
+  normalizeBackground,
+  normalizeEditorState,
+} from './drawingDocumentRepository.ts';
+import { assertDrawingDocumentId, assertDrawingPageId, normalizeImportBatchId } from './drawingIds.ts';
+import type { DrawingMasterPage, DrawingPage } from './drawingPages.ts';
+import { cleanText, cleanTextOrNull, normalizeIso, normalizeRevision } from './drawingValues.ts';
+import { type DrawingOverlayMediaEntry, normalizeMultiPageMedia } from './overlayMedia.ts';
+import { type DrawingPageChrome, normalizePageChrome } from './pageChrome.ts';
+import { type DrawingPageSetup, normalizePageSetup } from './pageSetup.ts';
+import {
+  assertSchemaVersion,
+  completedBy,
+  type NormalizeOptions,
+  type RecordVersion,
+  versionOf,
+} from './recordVersion.ts';
+import {
+  applyDrawingDocumentReviewBudget,
+  type DrawingPageReviews,
+  normalizeDrawingPageReviewFields,
+  summarizeDrawingPageReviews,
+} from './reviewSummary.ts';
+
+export const DRAWING_MULTI_PAGE_SCHEMA_VERSION = 4;
+export const MAX_PAGE_COUNT = 500;
+
+const MAX_TITLE_LENGTH = 120;
+const MAX_NAME_LENGTH = 256;
+/** Older than every page that was ever saved. */
+const EPOCH = new Date(0).toISOString();
+
+export interface DrawingManifest extends RecordVersion {
+  schemaVersion: typeof DRAWING_MULTI_PAGE_SCHEMA_VERSION;
+  id: string;
+  /** The board that the document was made on; null for documents of a team board, whose folder is that board. */
+  boardId: string | null;
+  title: string;
+  documentBackground: DrawingBackground;
+  pageSetup: DrawingPageSetup;
+  pageChrome: DrawingPageChrome;
+  masterPage: DrawingMasterSummary;
+  pages: DrawingPageSummary[];
+  overlayMedia: DrawingOverlayMediaEntry[];
+  editorState: DrawingEditorState;
+  /** The board picture that the document was opened from, and its node. */
+  sourceAssetId: string | null;
+  sourceNodeId: string | null;
+  sourceLabel: string | null;
+  sourceMime: string;
+  lastOpenedAt: string;
+  /** The user has never saved the document. */
+  unsaved?: true;
+  /** A hidden document that an import is still filling. */
+  fileImportPending?: true;
+}
+
+/** The one version of the master page that the head goes with. */
+export interface DrawingMasterSummary {
+  revision: number;
+  updatedAt: string;
+}
+
+export interface DrawingPageSummary extends DrawingPageReviews {
+  id: string;
+  title: string;
+  order: number;
+  revision: number;
+  updatedAt: string;
+  importBatchId: string | null;
+}
+
+export function normalizeManifest(value: unknown, options: NormalizeOptions<DrawingManifest> = {}): DrawingManifest {
+  const { previous, requireSchemaVersion, now = new Date().toISOString() } = options;
+  const given = recordOf(value);
+  if (requireSchemaVersion) {
+    assertSchemaVersion(given, DRAWING_MULTI_PAGE_SCHEMA_VERSION, 'drawing_document_schema_unsupported');
+  }
+  const fields = completedBy(given, previous);
+  const isUnsaved = fields.unsaved === true;
+  return {
+    schemaVersion: DRAWING_MULTI_PAGE_SCHEMA_VERSION,
+    id: assertDrawingDocumentId(fields.id),
+    boardId: normalizeBoardId(previous ? previous.boardId : given.boardId),
+    title: cleanText(fields.title, 'Untitled Drawing', MAX_TITLE_LENGTH),
+    documentBackground: normalizeBackground(fields.documentBackground),
+    pageSetup: normalizePageSetup(given.pageSetup, previous?.pageSetup),
+    pageChrome: normalizePageChrome(fields.pageChrome, previous?.pageChrome),
+    masterPage: normalizeMasterSummary(completedBy(recordOf(given.masterPage), previous?.masterPage), now),
+    pages: normalizePageList(fields.pages),
+    overlayMedia: normalizeMultiPageMedia(fields.overlayMedia ?? []),
+    editorState: normalizeEditorState(fields.editorState),
+    sourceAssetId: cleanTextOrNull(fields.sourceAssetId, MAX_NAME_LENGTH),
+    sourceNodeId: cleanTextOrNull(fields.sourceNodeId, MAX_NAME_LENGTH),
+    sourceLabel: cleanTextOrNull(fields.sourceLabel, MAX_NAME_LENGTH),
+    sourceMime: cleanText(fields.sourceMime, 'image/png', 80),
+    ...versionOf(given, { ...options, now }),
+    lastOpenedAt: normalizeIso(fields.lastOpenedAt, now),
+    ...(isUnsaved && { unsaved: true }),
+    ...(isUnsaved && fields.fileImportPending === true && { fileImportPending: true }),
+  };
+}
+
+/** Its review fields come from the page's own marks. */
+export function pageSummary(page: DrawingPage, position: number): DrawingPageSummary {
+  return normalizePageSummary({ ...page, ...summarizeDrawingPageReviews(page.overlayJson) }, position);
+}
+
+export function masterSummary(master: DrawingMasterPage): DrawingMasterSummary {
+  return normalizeMasterSummary({ ...master }, master.updatedAt);
+}
+
+function normalizePageList(pages: unknown): DrawingPageSummary[] {
+  if (!Array.isArray(pages) || pages.length === 0 || pages.length > MAX_PAGE_COUNT) {
+    throw codedError('drawing_document_pages_invalid');
+  }
+  const summaries = pages
+    .map(recordOf)
+    .sort((first, second) => orderOf(first) - orderOf(second))
+    .map(normalizePageSummary);
+  // Their files would be one on a computer that does not tell letter cases apart.
+  if (new Set(summaries.map(({ id }) => id.toLowerCase())).size < summaries.length) {
+    throw codedError('drawing_document_page_duplicate');
+  }
+  return applyDrawingDocumentReviewBudget(summaries);
+}
+
+function normalizePageSummary(value: LooseRecord, position: number): DrawingPageSummary {
+  return {
+    id: assertDrawingPageId(value.id),
+    title: cleanText(value.title, `Page ${position + 1}`, MAX_TITLE_LENGTH),
+    order: position,
+    revision: normalizeRevision(value.revision),
+    updatedAt: normalizeIso(value.updatedAt, EPOCH),
+    importBatchId: normalizeImportBatchId(value.importBatchId),
+    ...normalizeDrawingPageReviewFields(value),
+  };
+}
+
+function normalizeMasterSummary({ revision, updatedAt }: LooseRecord, now: string): DrawingMasterSummary {
+  return { revision: normalizeRevision(revision), updatedAt: normalizeIso(updatedAt, now) };
+}
+
+function normalizeBoardId(value: unknown): string | null {
+  const id = textOf(value);
+  return id && id.length <= MAX_NAME_LENGTH ? id : null;
+}
+
+function orderOf(summary: LooseRecord): number {
+  return finiteNumberOf(summary.order) ?? 0;
+}

@@ -1,0 +1,56 @@
+/** The list of a document's pictures, which the objects of its pages name. */
+import { recordOf, textOf } from '../ai/looseValues.ts';
+import { codedError } from '../errors/codedError.ts';
+import { assertOverlayMediaId } from './drawingIds.ts';
+import { normalizePositiveInteger } from './drawingValues.ts';
+import {
+  ALLOWED_SOURCE_MIMES,
+  MAX_SOURCE_PIXELS,
+  type SourceExtension,
+  type SourceMime,
+  sourceExtension,
+} from './sourcePictures.ts';
+
+export interface DrawingOverlayMediaEntry {
+  id: string;
+  /** In the document's folder of pictures. */
+  fileName: string;
+  mimeType: SourceMime;
+  extension: SourceExtension;
+  width: number;
+  height: number;
+}
+
+export const MAX_MULTI_PAGE_MEDIA_ITEMS = 1000;
+
+export function normalizeMultiPageMedia(
+  media: unknown,
+  maxItems = MAX_MULTI_PAGE_MEDIA_ITEMS,
+): DrawingOverlayMediaEntry[] {
+  if (!Array.isArray(media) || media.length > maxItems) throw codedError('drawing_document_media_limit_exceeded');
+  const seen = new Set<string>();
+  return media.map((value) => {
+    const entry = normalizeMediaEntry(recordOf(value), seen);
+    seen.add(entry.id);
+    return entry;
+  });
+}
+
+function normalizeMediaEntry(
+  value: Readonly<Record<string, unknown>>,
+  seen: ReadonlySet<string>,
+): DrawingOverlayMediaEntry {
+  const id = assertOverlayMediaId(value.id);
+  if (seen.has(id)) throw codedError('drawing_document_media_manifest_duplicate');
+  const mimeType = ALLOWED_SOURCE_MIMES.find((known) => known === textOf(value.mimeType).toLowerCase());
+  const extension = mimeType && sourceExtension(mimeType);
+  if (!extension || textOf(value.extension).toLowerCase() !== extension) {
+    throw codedError('drawing_document_media_type_invalid');
+  }
+  const width = normalizePositiveInteger(value.width, null);
+  const height = normalizePositiveInteger(value.height, null);
+  if (!width || !height || width * height > MAX_SOURCE_PIXELS) {
+    throw codedError('drawing_document_media_dimensions_invalid');
+  }
+  return { id, fileName: `${id}.${extension}`, mimeType, extension, width, height };
+}

@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest';
+import {
+  assertOverlayMediaReferences,
+  collectNestedOverlayMediaIds,
+  collectOverlayMediaIds,
+  MAX_OVERLAY_JSON_BYTES,
+  normalizeBackground,
+  normalizeEditorState,
+  normalizeOverlayJson,
+} from './drawingDocumentRepository.ts';
+import { normalizeLegacyDocument } from './legacyDrawingDocument.ts';
+import { decodeSourceBuffer, decodeSourceDataUrl, MAX_SOURCE_BYTES } from './sourcePictures.ts';
+
+const empty = { schemaVersion: 1, objects: [], background: null };
+const ID = `media_${'ab'.repeat(16)}`;
+const image = (sornDrawingMediaId: string) => ({ type: 'sorn-drawing-image', sornDrawingMediaId });
+
+test('an overlay is answered as it was given', () => {
+  const overlay = {
+    objects: [{ type: 'i-text', text: 'about data: URLs and base64' }],
+    more: { __proto__: null, a: 1 },
+  };
+  expect(normalizeOverlayJson(overlay)).toBe(overlay);
+  for (const value of ['null', '[]', 5, undefined]) expect(normalizeOverlayJson(value)).toEqual(empty);
+});
+
+const circular: Record<string, unknown> = {};
+circular.self = circular;
+const deep = '['.repeat(200_000) + ']'.repeat(200_000);
+
+test.each([
+  ['no JSON', '', 'drawing_document_overlay_invalid'],
+  ['an embedded picture', { text: 'data:image/png;base64,AA' }, 'drawing_document_overlay_unsafe'],
+  ['one in quotes', { text: 'see "BLOB:x"' }, 'drawing_document_overlay_unsafe'],
+  ['a record that holds itself', circular, 'drawing_document_overlay_unsafe'],
+  ['a bottomless one', `{"objects":${deep}}`, 'drawing_document_overlay_unsafe'],
+  ['a source', { objects: [{ objects: [{ src: null }] }] }, 'drawing_document_overlay_image_unsafe'],
+  ['a picture of its own', { a: [{ b: { type: 'image' } }] }, 'drawing_document_overlay_image_unsafe'],
+])('an overlay with %s is refused', (_case, overlay, code) => {
+  expect(() => normalizeOverlayJson(overlay)).toThrow(code);
+});
+
+test('the size of an overlay is counted in bytes', () => {
+  const sized = (bytes: number) => ({ text: `가${'x'.repeat(bytes - '{"text":""}'.length - 3)}` });
+  expect(() => normalizeOverlayJson(sized(MAX_OVERLAY_JSON_BYTES))).not.toThrow();
+  expect(() => normalizeOverlayJson(sized(MAX_OVERLAY_JSON_BYTES + 1))).toThrow('drawing_document_overlay_too_large');
+});
+
+test('a save answers for the pictures of the page, a copy needs those inside groups as well', () => {
+  const other = `media_${'cd'.repeat(16)}`;
+  const overlay = { objects: [image(ID.toUpperCase()), { objects: [image(other), image('damaged')] }] };
+  expect([...collectOverlayMediaIds(overlay)]).toEqual([ID]);
+  expect([...collectNestedOverlayMediaIds(overlay)]).toEqual([ID, other]);
+  expect(() => assertOverlayMediaReferences(overlay, [{ id: ID }])).not.toThrow();
+  expect(() => assertOverlayMediaReferences(overlay, [])).toThrow('drawing_document_media_reference_missing');
+  expect(() => collectOverlayMediaIds({ objects: [image(ID.slice(1))] })).toThrow('drawing_document_media_id_invalid');
+});
+
+test('background and pen', () => {
+  const scales = [0.3, 0.375, 5, '2'].map((patternScale) => normalizeBackground({ patternScale }).patternScale);
+  expect(scales).toEqual([0.25, 0.5, 4, 1]);
+  expect(normalizeBackground({ preset: 'GRID-LIGHT', color: '#abcdef', more: 1 })).toEqual({
+    preset: 'solid',
+    color: '#abcdef',
+    patternScale: 1,
+  });
+  expect([0, -5, 200, 2.5].map((brushSize) => normalizeEditorState({ brushSize }).brushSize)).toEqual([8, 1, 80, 2.5]);
+  expect([0, 0.01].map((opacity) => normalizeEditorState({ opacity }).opacity)).toEqual([0.55, 0.05]);
+});
+
+const PNG = [137, 80, 78, 71, 13, 10, 26, 10, 0];
+const base64 = (bytes: number[]) => btoa(String.fromCharCode(...bytes));
+
+test('pictures are told by their bytes', () => {
+  expect(decodeSourceDataUrl(`DATA:IMAGE/PNG;BASE64,${base64(PNG).replace(/(.{5})/g, '$1\r\n')}`)).toEqual({
+    bytes: Uint8Array.from(PNG),
+    mimeType: 'image/png',
+    extension: 'png',
+  });
+  expect(decodeSourceBuffer([255, 216, 255, 224])).toMatchObject({ mimeType: 'image/jpeg', extension: 'jpg' });
+});
+
+test.each([
+  ['drawing_document_source_invalid', 'data:image/gif;base64,R0lGODlh'],
+  ['drawing_document_source_invalid', 'data:image/png;base64,iVBO Rw0K'],
+  ['drawing_document_source_invalid', 'data:image/png;base64,iVB=Rw0K'],
+  ['drawing_document_source_empty', 'data:image/png;base64,\r\n'],
+  ['drawing_document_source_signature_invalid', `data:image/png;base64,${base64([255, 216, 255, 224])}`],
+])('%s for %j', (code, url) => {
+  expect(() => decodeSourceDataUrl(url)).toThrow(code);
+});
+
+test.each([
+  ['drawing_document_source_empty', null],
+  ['drawing_document_source_signature_invalid', new Uint8Array(MAX_SOURCE_BYTES)],
+  ['drawing_document_source_too_large', new Uint8Array(MAX_SOURCE_BYTES + 1)],
+])('%s for bytes', (code, bytes) => {
+  expect(() => decodeSourceBuffer(bytes)).toThrow(code);
+});
+
+const legacy = {
+  id: 'drawing_1',
+  kind: 'blank-canvas',
+  canvasWidth: 1920,
+  canvasHeight: 1080,
+  updatedAt: '2020-01-01',
+};
+
+test('documents of the single-page form are read whole or not at all', () => {
+  expect(normalizeLegacyDocument({ ...legacy, revision: 0, canvasWidth: -3 })).toMatchObject({
+    title: 'Untitled Drawing',
+    revision: 1,
+    canvasWidth: 1684,
+    canvasHeight: 1080,
+    createdAt: '2020-01-01T00:00:00.000Z',
+  });
+  for (const damage of [
+    { title: 'a base64 title' },
+    { kind: 'image-overlay' },
+    { sourceFile: '../source.png' },
+    { canvasWidth: 0 },
+    { overlayJson: { objects: [image(ID)] } },
+  ]) {
+    expect(() => normalizeLegacyDocument({ ...legacy, ...damage })).toThrow();
+  }
+});

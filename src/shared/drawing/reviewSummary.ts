@@ -1,0 +1,122 @@
+/**
+ * What the head of a document knows of the review marks on its pages, so that their list needs no page. It is always
+ * taken from the stored page, never from a window, and bounded so that the head stays small.
+ */
+import { finiteNumberOf, isRecord, recordOf } from '../ai/looseValues.ts';
+import { cutText, foldedLine } from '../records/texts.ts';
+import { normalizeIso } from './drawingValues.ts';
+
+export interface DrawingReviewItem {
+  id: string;
+  number: number;
+  tool: 'pin' | 'callout';
+  status: 'open' | 'in-progress' | 'done';
+  memo: string;
+  author: string;
+  createdAt: string | null;
+}
+
+export interface DrawingPageReviews {
+  /** In the order of their numbers, perhaps not all of them. */
+  reviews: DrawingReviewItem[];
+  reviewCount: number;
+  /** A new mark gets a number above it. */
+  reviewMaxNumber: number;
+}
+
+export const MAX_REVIEWS_PER_PAGE = 200;
+export const MAX_DOCUMENT_REVIEW_SUMMARIES = 2000;
+export const MAX_SUMMARY_MEMO_LENGTH = 80;
+
+const MAX_AUTHOR_LENGTH = 80;
+const MAX_REVIEW_NUMBER = 100_000;
+const MAX_REVIEW_COUNT = 1_000_000;
+const REVIEW_ID = /^[A-Za-z0-9_-]{1,80}$/;
+const TOOLS: Readonly<Record<string, DrawingReviewItem['tool']>> = { 'review-pin': 'pin', 'review-callout': 'callout' };
+const STATUSES = ['open', 'in-progress', 'done'] as const;
+
+export function summarizeDrawingPageReviews(overlay: unknown): DrawingPageReviews {
+  const { objects } = recordOf(typeof overlay === 'string' ? parsedOrNull(overlay) : overlay);
+  const items = itemsOf(Array.isArray(objects) ? objects.flatMap(reviewOfMark) : []);
+  return {
+    reviews: items.slice(0, MAX_REVIEWS_PER_PAGE),
+    reviewCount: items.length,
+    reviewMaxNumber: items.at(-1)?.number ?? 0,
+  };
+}
+
+/** Summaries stored before there were reviews read as pages without any, until the page is saved again. */
+export function normalizeDrawingPageReviewFields(summary: unknown): DrawingPageReviews {
+  const { reviews, reviewCount, reviewMaxNumber } = recordOf(summary);
+  const items = normalizeDrawingReviewSummary(reviews);
+  return {
+    reviews: items,
+    reviewCount: Math.max(items.length, counterOf(reviewCount, MAX_REVIEW_COUNT)),
+    reviewMaxNumber: Math.max(items.at(-1)?.number ?? 0, counterOf(reviewMaxNumber, MAX_REVIEW_NUMBER)),
+  };
+}
+
+export function normalizeDrawingReviewSummary(reviews: unknown): DrawingReviewItem[] {
+  return itemsOf(reviews).slice(0, MAX_REVIEWS_PER_PAGE);
+}
+
+/** Pages late in the document may keep no items; their counters stay. */
+export function applyDrawingDocumentReviewBudget<Summary extends DrawingPageReviews>(
+  summaries: readonly Summary[],
+): Summary[] {
+  let left = MAX_DOCUMENT_REVIEW_SUMMARIES;
+  return summaries.map((summary) => {
+    const reviews = summary.reviews.slice(0, left);
+    left -= reviews.length;
+    return reviews.length === summary.reviews.length ? summary : { ...summary, reviews };
+  });
+}
+
+/** Copies of the master page's objects are no marks of the page. */
+function reviewOfMark(object: unknown): unknown[] {
+  const { sornTool, sornReview, sornMasterObject } = recordOf(object);
+  const isMark = typeof sornTool === 'string' && Object.hasOwn(TOOLS, sornTool) && sornMasterObject !== true;
+  return isMark && isRecord(sornReview) ? [{ ...sornReview, tool: TOOLS[sornTool] }] : [];
+}
+
+function itemsOf(values: unknown): DrawingReviewItem[] {
+  const items = new Map<string, DrawingReviewItem>();
+  for (const value of Array.isArray(values) ? values : []) {
+    const item = normalizeReviewItem(recordOf(value));
+    if (item && !items.has(item.id)) items.set(item.id, item);
+  }
+  return [...items.values()].sort((first, second) => first.number - second.number);
+}
+
+function normalizeReviewItem(value: Readonly<Record<string, unknown>>): DrawingReviewItem | null {
+  const { id } = value;
+  const number = finiteNumberOf(value.number) ?? 0;
+  if (typeof id !== 'string' || !REVIEW_ID.test(id)) return null;
+  if (!Number.isInteger(number) || number < 1 || number > MAX_REVIEW_NUMBER) return null;
+  return {
+    id,
+    number,
+    tool: value.tool === 'callout' ? 'callout' : 'pin',
+    status: STATUSES.find((known) => known === value.status) ?? 'open',
+    memo: shortLine(value.memo, MAX_SUMMARY_MEMO_LENGTH),
+    author: shortLine(value.author, MAX_AUTHOR_LENGTH),
+    createdAt: normalizeIso(value.createdAt, null),
+  };
+}
+
+function shortLine(value: unknown, maxLength: number): string {
+  return typeof value === 'string' ? cutText(foldedLine(value), maxLength).trimEnd() : '';
+}
+
+function counterOf(value: unknown, max: number): number {
+  const count = finiteNumberOf(value) ?? 0;
+  return Number.isInteger(count) && count > 0 ? Math.min(count, max) : 0;
+}
+
+function parsedOrNull(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null; // A page that cannot be read has no marks to list.
+  }
+}

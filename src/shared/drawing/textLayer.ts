@@ -1,0 +1,54 @@
+/**
+ * The invisible text over the picture of an imported page, for selecting and showing it. Whatever does not fit is left
+ * out: a page is never refused for its text.
+ */
+import { finiteNumberOf, recordOf } from '../ai/looseValues.ts';
+import { cutText, withoutHalfCharacters } from '../records/texts.ts';
+
+/** Left, top, width and height as fractions of the picture, then the text. */
+export type DrawingTextRun = [x: number, y: number, w: number, h: number, text: string];
+
+export interface DrawingTextLayer {
+  version: typeof DRAWING_TEXT_LAYER_VERSION;
+  runs: DrawingTextRun[];
+}
+
+export const DRAWING_TEXT_LAYER_VERSION = 1;
+export const DRAWING_TEXT_LAYER_MAX_RUNS = 5000;
+export const DRAWING_TEXT_LAYER_MAX_RUN_CHARS = 1000;
+export const DRAWING_TEXT_LAYER_MAX_BYTES = 1024 * 1024;
+
+/** Positions are kept, and therefore tested, in this many steps across the picture. */
+const STEPS = 100_000;
+const OVERHANG = STEPS / 100;
+
+/** Tab and line feed stay. */
+const CONTROL_CHARACTERS = /[\0-\x08\x0b-\x1f\x7f]/g;
+/** The shapes of an embedded file, with which the overlay that holds the layer could not be stored. */
+const EMBEDDED_FILE = /data:[\w.+-]+\/[\w.+-]+[;,]|blob:|^\s*data:/i;
+
+export function normalizeDrawingTextLayer(value: unknown): DrawingTextLayer | null {
+  const { version, runs } = recordOf(value);
+  if (version !== DRAWING_TEXT_LAYER_VERSION || !Array.isArray(runs)) return null;
+  const kept = runs
+    .slice(0, DRAWING_TEXT_LAYER_MAX_RUNS)
+    .map(normalizeDrawingTextRun)
+    .filter((run) => run !== null);
+  const layer = { version: DRAWING_TEXT_LAYER_VERSION, runs: kept } as const;
+  const fits = new TextEncoder().encode(JSON.stringify(layer)).length <= DRAWING_TEXT_LAYER_MAX_BYTES;
+  return kept.length > 0 && fits ? layer : null;
+}
+
+export function normalizeDrawingTextRun(value: unknown): DrawingTextRun | null {
+  if (!Array.isArray(value) || typeof value[4] !== 'string') return null;
+  const [x, y, w, h] = [stepsOf(value[0]), stepsOf(value[1]), stepsOf(value[2]), stepsOf(value[3])];
+  const isInside = x >= -OVERHANG && y >= -OVERHANG && x + w <= STEPS + OVERHANG && y + h <= STEPS + OVERHANG;
+  const cleaned = withoutHalfCharacters(value[4].replace(CONTROL_CHARACTERS, ''));
+  const text = cutText(cleaned, DRAWING_TEXT_LAYER_MAX_RUN_CHARS);
+  if (!(isInside && w > 0 && h > 0) || !text.trim() || EMBEDDED_FILE.test(text)) return null;
+  return [x / STEPS, y / STEPS, w / STEPS, h / STEPS, text];
+}
+
+function stepsOf(value: unknown): number {
+  return Math.round((finiteNumberOf(value) ?? Number.NaN) * STEPS) + 0;
+}
