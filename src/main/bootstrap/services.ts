@@ -9,8 +9,18 @@ import {
 import * as helpGuideService from '../services/account/helpGuideService.ts';
 import * as signupSurveyService from '../services/account/signupSurveyService.ts';
 import { isRendererLifecycleFenceCurrent } from '../services/account/writeLeaseShutdown.ts';
+import { bindAssetUploadHooks } from '../services/ai/server/paidAiServerClient.ts';
+import { stampAssetReferenceClaimRequirement } from '../services/assetLifecycle/boardAssetReferenceClaims.ts';
+import { syncBoardReferencesWithRetry } from '../services/assetLifecycle/boardReferenceSyncAttempt.ts';
+import { reportBoardReferenceSyncFailure } from '../services/assetLifecycle/boardReferenceSyncFailureLog.ts';
+import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boardReferenceSyncReplayService.ts';
+import { maintenanceService } from '../services/assetLifecycle/maintenanceService.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
+import { awaitUploadsIn } from '../services/file/assets/assetBackgroundUploads.ts';
+import { measureAssetUploadPhase } from '../services/file/assets/assetUploadPhaseTiming.ts';
+import { createFileService } from '../services/file/fileService.ts';
+import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts';
 import * as projectService from '../services/project/projectService.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
@@ -21,6 +31,7 @@ import * as authService from '../supabase/authService.ts';
 import { testConnection } from '../supabase/client.ts';
 import { registerSupportInquiryHandlers } from '../supabase/supportInquiryService.ts';
 import { PATHS } from '../utils/appPaths.ts';
+import { runStartupMaintenance, startBackgroundSchedulers } from './backgroundWork.ts';
 import type { DesktopUpdate } from './desktopUpdate.ts';
 import type { ErrorLogging } from './errorLogging.ts';
 import { registerServices } from './serviceRegistration.ts';
@@ -30,6 +41,16 @@ export type ProgramServices = ReturnType<typeof createProgramServices>;
 export function createProgramServices({ desktop, errorLogging }: { desktop: Desktop; errorLogging: ErrorLogging }) {
   bindAuthPlatform(desktop);
   configureSessionIdentityProvider(() => authSessionProvider.captureAccountScope().userId);
+  bindAssetUploadHooks({ awaitUploadsIn, measureAssetUploadPhase });
+  bindProjectNeighbours({
+    assetReferences: {
+      stampAssetReferenceClaimRequirement,
+      syncBoardReferencesWithRetry,
+      reportBoardReferenceSyncFailure,
+      replayPendingBoardReferenceSyncs: boardReferenceSyncReplayService.replayPendingBoardReferenceSyncs,
+    },
+  });
+  const fileService = createFileService(desktop);
 
   return {
     testConnection,
@@ -61,16 +82,18 @@ export function createProgramServices({ desktop, errorLogging }: { desktop: Desk
       );
     },
 
-    async runStartupMaintenance(): Promise<void> {},
+    runStartupMaintenance,
     async runMigrations(): Promise<void> {},
     registerServices: (channels: AppChannels) =>
       registerServices(desktop.channels, channels, {
         projectService,
         signupSurveyService,
         helpGuideService,
+        fileService,
+        maintenanceService,
         supportInquiryService: { register: registerSupportInquiryHandlers },
       }),
-    startBackgroundSchedulers(): void {},
+    startBackgroundSchedulers: () => startBackgroundSchedulers(fileService),
 
     project: projectService,
     library: {

@@ -1,7 +1,8 @@
-import type { Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
 
 export interface ClipboardCalls {
-  'clipboard:read-image': Unbuilt;
-  'clipboard:write-image-url': Unbuilt;
-  'clipboard:write-image': Unbuilt;
+  /** Null when there is no picture on it. */
+  'clipboard:read-image': Call<void, { base64: string; mime: 'image/png' } | null>;
+  'clipboard:write-image-url': Call<{ url: string }, { success: true; mimeType: string; sizeBytes: number }>;
+  'clipboard:write-image': Call<{ dataUrl: string }, { success: true }>;
 }

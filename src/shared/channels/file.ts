@@ -1,11 +1,25 @@
-import type { Unbuilt } from './form.ts';
+import type { Call, Unbuilt } from './form.ts';
 
+/** A file that the user chose. */
+export type OpenedFileEntry = {
+  name: string;
+  /** Lower case, without the dot. */
+  ext: string;
+  /** The same for all files of one selection. */
+  selectionTiming: { selectedAtEpochMs: number };
+} & ({ bytes: Uint8Array } | { sourcePath: string });
+
+/**
+ * Paths are those of the program's own files, or of files that the user chose. The two openers answer an error text, empty
+ * when it went well.
+ */
 export interface FileCalls {
-  'read-local-file': Unbuilt;
-  'open-containing-folder': Unbuilt;
-  'open-path': Unbuilt;
+  'read-local-file': Call<string, { success: true; buffer: Uint8Array } | { success: false; error: string }>;
+  'open-containing-folder': Call<string, string>;
+  'open-path': Call<string, string>;
+  /** Documents are answered by their path and read where they are needed. */
+  'open-files': Call<{ imagesOnly?: boolean } | undefined, OpenedFileEntry[]>;
   'open-ppt': Unbuilt;
-  'open-files': Unbuilt;
   'board-document:import-source': Unbuilt;
   'board-document:complete-source': Unbuilt;
   'board-document:convert-presentation': Unbuilt;

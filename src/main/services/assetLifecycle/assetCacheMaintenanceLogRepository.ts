@@ -174,8 +174,9 @@ export function createAssetCacheMaintenanceLogRepository({
 
     /** Once at each start. */
     pruneAssetCacheMaintenanceLogs({ nowMs = now() }: { nowMs?: number } = {}) {
-      const before = countRows();
+      let before: ReturnType<typeof countRows>;
       try {
+        before = countRows();
         database().transaction(() => prune(database(), nowMs));
       } catch (error) {
         return { ok: false as const, error: messageOf(error) || 'asset_cache_maintenance_log_prune_failed' };

@@ -22,7 +22,7 @@ const isoAt = (ms: number) => new Date(NOW + ms).toISOString();
 
 beforeEach(() => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-maintenance-'));
-  bindAppPaths({ userDataFolder: folder, resourcesPath: folder, packaged: false, platform: 'linux' });
+  bindAppPaths({ userDataFolder: folder, packaged: false, platform: 'linux' });
   images = path.join(folder, 'assets', 'images');
   fs.mkdirSync(images, { recursive: true });
   database = connect(path.join(folder, 'tarvex.db'));

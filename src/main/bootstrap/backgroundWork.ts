@@ -1,0 +1,20 @@
+/** What the program tidies at its start, and what goes on by itself behind the user's work. */
+import { assetCacheMaintenanceLogRepository } from '../services/assetLifecycle/assetCacheMaintenanceLogRepository.ts';
+import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boardReferenceSyncReplayService.ts';
+import { localAssetCacheCleanupScheduler } from '../services/assetLifecycle/localAssetCacheCleanupScheduler.ts';
+import { maintenanceService } from '../services/assetLifecycle/maintenanceService.ts';
+
+export async function runStartupMaintenance(): Promise<void> {
+  const pruned = assetCacheMaintenanceLogRepository.pruneAssetCacheMaintenanceLogs();
+  if (!pruned.ok) console.warn('[main] asset cache maintenance log prune failed:', pruned.error);
+  await maintenanceService.runStartupMaintenance();
+}
+
+export function startBackgroundSchedulers({ startUnfinishedUploads }: { startUnfinishedUploads: () => void }): void {
+  startUnfinishedUploads();
+  console.log('[main] board reference sync replay:', boardReferenceSyncReplayService.startBoardReferenceSyncReplay());
+  const cleanup = localAssetCacheCleanupScheduler.startLocalCacheCleanupScheduler();
+  const { startDelayMs, intervalMs } = cleanup.config;
+  if (cleanup.started) console.log('[main] local cache cleanup scheduler started:', { startDelayMs, intervalMs });
+  else console.log('[main] local cache cleanup scheduler not started:', cleanup.reason);
+}

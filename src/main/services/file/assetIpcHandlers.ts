@@ -1,0 +1,155 @@
+/** The windows' road to the account's assets. A scope is always this process's own, never one that a window sends. */
+import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
+import type { AssetLocalFirstStartResult } from '../../../shared/channels/assetLocalFirst.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { parseDesktopProtocolV2Flag } from '../../../shared/teamAssets/desktopProtocolV2Flag.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { answerUnavailable, type UnbuiltChannel } from '../../bridge/unavailableChannels.ts';
+import { awaitUpload } from './assets/assetBackgroundUploads.ts';
+import { repairAssetCache } from './assets/assetHealthRepairService.ts';
+import { loadAssetTimed } from './assets/assetLoad.ts';
+import { assetExists, copyExternalImage, deleteLocalAssetCache } from './assets/assetMirror.ts';
+import { getAssetReferenceUsage } from './assets/assetReferenceUsageServerClient.ts';
+import { saveAsset } from './assets/assetSave.ts';
+import { assetStorePorts } from './assets/assetStorePorts.ts';
+import { MAX_ASSET_UPLOAD_BYTES } from './assets/assetUploadContract.ts';
+import { captureRequiredAssetIpcAccountScope } from './assets/assetWriteAccountGuard.ts';
+import { materializeSharedAssetsToBoard } from './assets/boardAssetMaterializeMainService.ts';
+import { getBoardThumbnailStore } from './assets/boardThumbnailStore.ts';
+import { scheduleAbortedBoardImportAssetsForCurrentAccount } from './assets/createdAssetCleanup.ts';
+import { releaseDraftNormalizedReferences } from './assets/draftReferences.ts';
+import { repairHistoryAssetCache } from './assets/historyAssetRepair.ts';
+import { cloneSharedAssetToAccount } from './assets/sharedAssetClone.ts';
+import type { AssetLocalFirstUploadCoordinator } from './localFirst/assetLocalFirstUploadCoordinator.ts';
+import { captureAssetLocalFirstRoute, createLocalFirstPageWatch } from './localFirst/localFirstRoutes.ts';
+
+const { ASSET } = IPC_CHANNELS;
+
+const TEAM_CHANNELS: readonly UnbuiltChannel[] = [
+  ASSET.TEAM_UPLOAD_START,
+  ASSET.TEAM_UPLOAD_STATUS,
+  ASSET.TEAM_PENDING_CHECKPOINT,
+  ASSET.TEAM_PENDING_LIST,
+  ASSET.TEAM_PENDING_REMOVE,
+  ASSET.TEAM_READ,
+];
+const TEAM_V2_CHANNELS: readonly UnbuiltChannel[] = [
+  ASSET.TEAM_UPLOAD_V2_START,
+  ASSET.TEAM_UPLOAD_V2_RETRY_NEW_OPERATION,
+  ASSET.TEAM_UPLOAD_V2_STATUS,
+  ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST,
+  ASSET.TEAM_UPLOAD_V2_RENDERER_ACK,
+  ASSET.TEAM_READ_V2,
+];
+
+export interface AssetHandlerOptions {
+  coordinator: AssetLocalFirstUploadCoordinator;
+  env?: NodeJS.ProcessEnv;
+}
+
+export function registerAssetHandlers(
+  channels: AppChannels,
+  { coordinator, env = process.env }: AssetHandlerOptions,
+): void {
+  const isTeamV2Enabled = readTeamV2Switch(env);
+  answerUnavailable(channels, 'asset', [...TEAM_CHANNELS, ...(isTeamV2Enabled ? TEAM_V2_CHANNELS : [])]);
+  registerLocalFirstHandlers(channels, coordinator);
+
+  channels.handle(ASSET.SAVE, save);
+  channels.handle(ASSET.AWAIT_BACKGROUND_UPLOAD, async ({ expectedUserId: userId, assetId }) => {
+    if (!userId?.trim() || !assetId?.trim()) throw codedError('asset_background_upload_input_invalid');
+    captureRequiredAssetIpcAccountScope(userId);
+    await awaitUpload(userId.trim(), assetId.trim());
+    return { ok: true };
+  });
+  channels.handle(ASSET.COPY_EXTERNAL_IMAGE, (request) => copyExternalImage(ofAccount(request)));
+  channels.handle(ASSET.CLONE_SHARED_TO_ACCOUNT, (request) => cloneSharedAssetToAccount(ofAccount(request)));
+  channels.handle(ASSET.MATERIALIZE_SHARED_TO_BOARD, (request) => materializeSharedAssetsToBoard(ofAccount(request)));
+
+  channels.handle(ASSET.LOAD, loadAssetTimed);
+  const thumbnails = getBoardThumbnailStore();
+  channels.handle(ASSET.THUMBNAIL_READ, thumbnails.read);
+  channels.handle(ASSET.THUMBNAIL_WRITE, thumbnails.write);
+  channels.handle(ASSET.THUMBNAIL_DISCARD, thumbnails.discard);
+  channels.handle(ASSET.EXISTS, assetExists);
+  channels.handle(ASSET.DELETE, deleteLocalAssetCache);
+  channels.handle(ASSET.GET_REFERENCE_USAGE, getAssetReferenceUsage);
+  channels.handle(ASSET.REPAIR_CACHE, (request) => repairAssetCache(request));
+  channels.handle(ASSET.REPAIR_HISTORY_CACHE, (request) => repairHistoryAssetCache(request));
+  channels.handle(ASSET.SCHEDULE_ABORTED_BOARD_IMPORT_ASSETS, scheduleAbortedBoardImportAssetsForCurrentAccount);
+  channels.handle(ASSET.RELEASE_DRAFT_NORMALIZED_REFERENCES, releaseDraftNormalizedReferences);
+}
+
+/** Fields that a window may not decide, such as raw bytes or the size limit, are not taken over. */
+async function save(request: AssetSaveRequest) {
+  const startedAt = performance.now();
+  const { base64Data, mimeType, storageFormatRole, remoteUpload, includeRemoteMetadata, returnResult } = request;
+  const expectedUserId = request.expectedUserId?.trim() || null;
+  const saved = await saveAsset({
+    ...{ base64Data, mimeType, storageFormatRole, remoteUpload, includeRemoteMetadata, returnResult, expectedUserId },
+    draftReferenceMarker: request.draftReferenceMarker,
+    // Saves that belong to no account, as those of somebody signed out, name no user.
+    expectedAccountScope: expectedUserId ? captureRequiredAssetIpcAccountScope(expectedUserId) : null,
+  });
+  assetStorePorts.imageEditorTiming.note({
+    kind: 'asset.save',
+    ms: performance.now() - startedAt,
+    base64Chars: base64Data?.length ?? 0,
+    timingsMs: saved.timingsMs,
+  });
+  return saved;
+}
+
+function registerLocalFirstHandlers(channels: AppChannels, coordinator: AssetLocalFirstUploadCoordinator): void {
+  const watch = createLocalFirstPageWatch(coordinator);
+
+  channels.handle(ASSET.SAVE_LOCAL_FIRST_START, (request, event) => {
+    const start = ofAccount(request);
+    const route = captureAssetLocalFirstRoute(event);
+    watch(event.sender);
+    if (!isAssetSized(request.bytes)) throw codedError('asset_local_first_bytes_invalid');
+    return coordinator.start(start, route);
+  });
+  channels.handle(ASSET.LOCAL_FIRST_LIST, (request) => coordinator.listRecoverable(ofAccount(request)));
+  for (const [channel, takeOver] of [
+    [ASSET.LOCAL_FIRST_RESUME, coordinator.resume],
+    [ASSET.LOCAL_FIRST_RETRY, coordinator.retry],
+  ] as const) {
+    channels.handle(channel, async (request, event) => {
+      const operation = ofAccount(request);
+      const route = captureAssetLocalFirstRoute(event);
+      watch(event.sender);
+      return requireRecovered(await takeOver(operation, route));
+    });
+  }
+  channels.handle(ASSET.LOCAL_FIRST_UPDATE_GEOMETRY, (request) => coordinator.updateGeometry(ofAccount(request)));
+  channels.handle(ASSET.LOCAL_FIRST_PROMOTION_INTENT, (request) => coordinator.markPromotionIntent(ofAccount(request)));
+  channels.handle(ASSET.LOCAL_FIRST_REMOVE, (request) => coordinator.tombstone(ofAccount(request)));
+  channels.handle(ASSET.LOCAL_FIRST_ACK, (request, event) =>
+    coordinator.acknowledge(request, captureAssetLocalFirstRoute(event)),
+  );
+}
+
+function ofAccount<Request extends { expectedUserId: string }>(request: Request) {
+  const expectedAccountScope = captureRequiredAssetIpcAccountScope(request.expectedUserId);
+  return { ...request, expectedUserId: request.expectedUserId.trim(), expectedAccountScope };
+}
+
+function isAssetSized(bytes: unknown): boolean {
+  return bytes instanceof Uint8Array && bytes.length >= 1 && bytes.length <= MAX_ASSET_UPLOAD_BYTES;
+}
+
+/** A window needs the picture, or the word that it stands in the store. */
+function requireRecovered(answer: AssetLocalFirstStartResult): AssetLocalFirstStartResult {
+  if (!answer.bytes && !answer.terminal) throw codedError('asset_local_first_recovery_bytes_invalid');
+  return answer;
+}
+
+/** Any other word than "0" or "1" must end the start: the two protocols don't mix. */
+function readTeamV2Switch(env: NodeJS.ProcessEnv): boolean {
+  const name = 'TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED';
+  const { state, code } = parseDesktopProtocolV2Flag({ present: Object.hasOwn(env, name), value: env[name] });
+  if (code) throw codedError(code);
+  return state === 'ON' && env.TEAM_PLAN_ENABLED === '1' && env.TEAM_PLAN_ASSET_IMPORT_ENABLED === '1';
+}

@@ -1,0 +1,96 @@
+/** Pictures leave the program as JPEG, PNG or GIF, which every program opens, under a name that says so. */
+import { hasImageMagicForMime } from '../../../shared/assets/imageSignatures.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import { type ImageLibrary, INPUT_PIXEL_LIMIT, loadImageLibrary } from './assets/imageLibrary.ts';
+
+/** Bytes in memory, or a file that is copied as one. */
+export type ResolvedDownload = { buffer: Uint8Array; copyFrom?: undefined } | { copyFrom: string; buffer?: undefined };
+
+export interface PreparedDownload {
+  resolved: ResolvedDownload;
+  defaultName: string;
+  /** New bytes were made. */
+  converted: boolean;
+}
+
+export const DOWNLOAD_JPEG_QUALITY = 95;
+const HEAD_BYTES = 12;
+const PICTURE_EXTENSIONS = ['', 'png', 'jpg', 'jpeg', 'webp', 'gif'];
+
+/** Such a file is read before the user is asked where to put it; a video or an archive only afterwards. */
+export function mayBeImageDownload(defaultName: string, mimeType?: string | null): boolean {
+  if (mimeType && !mimeType.toLowerCase().startsWith('image/')) return false;
+  return PICTURE_EXTENSIONS.includes(extensionOf(defaultName));
+}
+
+export function sniffImageExt(bytes: Uint8Array): 'webp' | 'png' | 'jpg' | null {
+  if (bytes.length < HEAD_BYTES) return null;
+  if (hasImageMagicForMime(bytes, 'image/webp')) return 'webp';
+  if (hasImageMagicForMime(bytes, 'image/png')) return 'png';
+  return hasImageMagicForMime(bytes, 'image/jpeg') ? 'jpg' : null;
+}
+
+export function replaceFileExt(name: string, ext: string): string {
+  const extension = ext.replace(/^\.+/, '').toLowerCase();
+  if (!extension) return name;
+  return `${name.slice(0, name.length - files.extname(name).length)}.${extension}`;
+}
+
+export async function prepareImageDownload(
+  resolved: ResolvedDownload,
+  defaultName: string,
+  { sharp }: { sharp?: ImageLibrary } = {},
+): Promise<PreparedDownload> {
+  const kind = sniffImageExt(resolved.buffer ?? (await readHead(resolved.copyFrom)));
+  if (kind === 'webp') {
+    const bytes = resolved.buffer ?? (await files.readFile(resolved.copyFrom));
+    const picture = await convertWebpForDownload(bytes, { sharp });
+    if (!picture) return { resolved, defaultName: replaceFileExt(defaultName, 'webp'), converted: false };
+    const { buffer, ext } = picture;
+    return { resolved: { buffer }, defaultName: replaceFileExt(defaultName, ext), converted: true };
+  }
+  const isMisnamed = kind !== null && extensionOf(defaultName) === 'webp';
+  return { resolved, defaultName: isMisnamed ? replaceFileExt(defaultName, kind) : defaultName, converted: false };
+}
+
+/** Null for anything but a WebP, and for one that can't be converted: then it is saved as it is. */
+export async function convertWebpForDownload(
+  bytes: Uint8Array,
+  { sharp }: { sharp?: ImageLibrary } = {},
+): Promise<{ buffer: Uint8Array; ext: 'jpg' | 'png' | 'gif' } | null> {
+  if (sniffImageExt(bytes) !== 'webp') return null;
+  try {
+    const library = sharp ?? (await loadImageLibrary());
+    const picture = library(bytes, { limitInputPixels: INPUT_PIXEL_LIMIT });
+    const { pages = 1, hasAlpha } = await picture.metadata();
+    if (pages > 1) {
+      const frames = library(bytes, { animated: true, limitInputPixels: INPUT_PIXEL_LIMIT });
+      return { buffer: await frames.gif().toBuffer(), ext: 'gif' };
+    }
+    const isOpaque = !hasAlpha || (await picture.stats()).isOpaque;
+    const kept = picture.keepMetadata();
+    if (!isOpaque) return { buffer: await kept.png().toBuffer(), ext: 'png' };
+    const jpeg = kept
+      .flatten({ background: '#ffffff' })
+      .jpeg({ quality: DOWNLOAD_JPEG_QUALITY, chromaSubsampling: '4:4:4' });
+    return { buffer: await jpeg.toBuffer(), ext: 'jpg' };
+  } catch (error) {
+    console.warn('[downloadImageFormat] WebP conversion failed, saving as stored:', messageOf(error));
+    return null;
+  }
+}
+
+async function readHead(file: string): Promise<Uint8Array> {
+  const handle = await files.open(file, 'r');
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
+function extensionOf(name: string): string {
+  return files.extname(name).slice(1).toLowerCase();
+}

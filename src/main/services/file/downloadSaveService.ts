@@ -1,0 +1,126 @@
+/** Hands the user a file: from the asset store, this computer, a page or the web, to the place that the user chooses. */
+import { randomUUID } from 'node:crypto';
+import type { ChannelEvent, Desktop, FileFilter } from '../../../desktop/contract.ts';
+import { maskEngineNamesInFileName } from '../../../shared/ai/engineAliases.ts';
+import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
+import { MAX_DOWNLOAD_BUFFER_BYTES } from '../../../shared/constants/downloadLimitsData.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { PATHS } from '../../utils/appPaths.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import { ensureAssetDir, extensionOf, findAssetFile } from './assets/assetFolder.ts';
+import { resolveAssetForRead } from './assets/assetHealthRepairService.ts';
+import {
+  mayBeImageDownload,
+  prepareImageDownload,
+  type ResolvedDownload,
+  replaceFileExt,
+} from './downloadImageFormat.ts';
+import { noteChosenFiles, requireReadableFile } from './localFileAccess.ts';
+import { saveBeside } from './saveBeside.ts';
+import { downloadToFile } from './webDownload.ts';
+
+export type DialogHost = Pick<Desktop, 'dialogs' | 'windows'>;
+
+const DATA_URL = /^data:([^;,]*)(;base64)?,(.*)$/;
+const ALL_FILES: FileFilter = { name: 'All Files', extensions: ['*'] };
+
+export function registerDownloadHandlers(channels: AppChannels, host: DialogHost): void {
+  channels.handle(IPC_CHANNELS.EXPORT.SAVE_DOWNLOAD_INTERACTIVE, (request, event) =>
+    saveDownloadInteractive(request, event, host),
+  );
+}
+
+export async function saveDownloadInteractive(
+  request: DownloadRequest | DownloadSource,
+  { sender }: Pick<ChannelEvent, 'sender'>,
+  { dialogs, windows }: DialogHost,
+): Promise<DownloadAnswer> {
+  const given: Partial<DownloadRequest> = 'source' in request ? request : {};
+  const source = given.source ?? (request as DownloadSource);
+  const { mimeType } = given;
+  /** Fetched files that must not stay behind. */
+  const temporary: string[] = [];
+  try {
+    let name = maskEngineNamesInFileName(given.defaultName || `download_${Date.now()}`);
+    const stored = await storedFileOf(source);
+    if (stored) name = replaceFileExt(name, extensionOf(stored) ?? '');
+    let resolved: ResolvedDownload | null = null;
+    if (mayBeImageDownload(name, mimeType)) {
+      ({ resolved, defaultName: name } = await prepareImageDownload(await resolveSource(source, temporary), name));
+    }
+    const window = windows.fromPage(sender);
+    const target = await dialogs.save({ window, defaultPath: name, filters: filtersFor(name, mimeType) });
+    if (!target) return { success: false, canceled: true };
+    await saveBeside(target, resolved ?? (await resolveSource(source, temporary)));
+    noteChosenFiles(target);
+    const size = await files.stat(target).then(
+      (status) => status.size,
+      () => null,
+    );
+    return { success: true, path: target, filePath: target, fileName: files.basename(target), size };
+  } catch (error) {
+    console.warn('[downloadSaveService] save failed:', messageOf(error));
+    return { success: false, error: messageOf(error) };
+  } finally {
+    for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is tidied anyway.
+  }
+}
+
+async function resolveSource(source: DownloadSource, temporary: string[]): Promise<ResolvedDownload> {
+  const { assetId, localPath, buffer, dataUrl, base64, url } = source;
+  if (assetId) return resolveAsset(source);
+  if (localPath) return { copyFrom: await requireReadableFile(localPath) };
+  if (buffer !== null && buffer !== undefined) return { buffer: requireSized(bytesOf(buffer)) };
+  if (dataUrl) return { buffer: decodeDataUrl(dataUrl) };
+  if (base64) return { buffer: Buffer.from(base64, 'base64') };
+  if (!url && base64 === '') return { buffer: Buffer.alloc(0) };
+  if (!url) throw new Error('Download source is required');
+  const file = files.join(await files.ensureDir(PATHS.TEMP_DIR()), `download-${randomUUID()}`);
+  temporary.push(file);
+  await downloadToFile(url, file, { maxBytes: MAX_DOWNLOAD_BUFFER_BYTES });
+  return { copyFrom: file };
+}
+
+/** Through a board the server's copy counts: the board gives the right to that one alone. */
+async function resolveAsset(source: DownloadSource): Promise<ResolvedDownload> {
+  const sharedBoardId = source.sharedBoardId || source.ownedBoardId || null;
+  const copyFrom = sharedBoardId ? null : await storedFileOf(source);
+  if (copyFrom) return { copyFrom };
+  const context = 'asset_download';
+  const { assetId } = source;
+  const read = await resolveAssetForRead({ assetId, sharedBoardId, repairSource: context, r2Context: context });
+  if (!read.ok) throw new Error(read.status || 'Asset not found');
+  return { buffer: requireSized(read.buffer) };
+}
+
+async function storedFileOf({ assetId }: DownloadSource): Promise<string | null> {
+  return assetId ? findAssetFile(await ensureAssetDir(), assetId).catch(() => null) : null;
+}
+
+function bytesOf(value: unknown): Uint8Array {
+  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+  if (value instanceof ArrayBuffer) return new Uint8Array(value);
+  if (Array.isArray(value)) return Uint8Array.from(value);
+  throw new Error('Invalid download buffer');
+}
+
+function requireSized(bytes: Uint8Array): Uint8Array {
+  if (bytes.length === 0 || bytes.length > MAX_DOWNLOAD_BUFFER_BYTES) throw codedError('download_buffer_too_large');
+  return bytes;
+}
+
+function decodeDataUrl(dataUrl: string): Uint8Array {
+  const [match, , base64, content = ''] = DATA_URL.exec(dataUrl) ?? [];
+  if (match === undefined) throw new Error('Invalid data URL');
+  return base64 ? Buffer.from(content, 'base64') : Buffer.from(decodeURIComponent(content));
+}
+
+function filtersFor(name: string, mimeType?: string | null): FileFilter[] {
+  const extension = files.extname(name).slice(1);
+  if (extension) return [{ name: `${extension.toUpperCase()} File`, extensions: [extension] }, ALL_FILES];
+  if (mimeType?.includes('zip')) return [{ name: 'ZIP Archive', extensions: ['zip'] }, ALL_FILES];
+  if (mimeType?.startsWith('image/')) return [{ name: 'Image', extensions: ['png', 'jpg', 'jpeg'] }, ALL_FILES];
+  return [ALL_FILES];
+}

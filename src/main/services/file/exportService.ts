@@ -1,0 +1,47 @@
+import type { ChannelEvent, Render } from '../../../desktop/contract.ts';
+import { maskEngineNamesInFileName } from '../../../shared/ai/engineAliases.ts';
+import type { Calls } from '../../../shared/channels/index.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { ensureAssetDir, findAssetFile } from './assets/assetFolder.ts';
+import type { DialogHost } from './downloadSaveService.ts';
+import { printHtmlToPdf, printHtmlToPrinter } from './htmlToPdfService.ts';
+import { noteChosenFiles } from './localFileAccess.ts';
+import { saveBeside } from './saveBeside.ts';
+
+type SaveCall = Calls['export:save-image-interactive'];
+
+const FILTERS = [
+  { name: 'PNG Image', extensions: ['png'] },
+  { name: 'JPEG Image', extensions: ['jpg', 'jpeg'] },
+  { name: 'All Files', extensions: ['*'] },
+];
+
+export function registerExportHandlers(channels: AppChannels, host: DialogHost & { render: Render }): void {
+  const { EXPORT } = IPC_CHANNELS;
+  channels.handle(EXPORT.SAVE_IMAGE_INTERACTIVE, (request, event) => saveImageInteractive(request, event, host));
+  channels.handle(EXPORT.PAGE_PRINT_TO_PDF, (request) => printHtmlToPdf(request, host.render));
+  channels.handle(EXPORT.PAGE_PRINT, (request, { sender }) => printHtmlToPrinter(request, sender));
+}
+
+/** The stored bytes as they are, whatever extension the user chose. */
+export async function saveImageInteractive(
+  { assetId, defaultName }: SaveCall['argument'],
+  { sender }: Pick<ChannelEvent, 'sender'>,
+  { dialogs, windows }: DialogHost,
+): Promise<SaveCall['answer']> {
+  try {
+    const defaultPath = maskEngineNamesInFileName(defaultName || 'image.png');
+    const target = await dialogs.save({ window: windows.fromPage(sender), defaultPath, filters: FILTERS });
+    if (!target) return { success: false, canceled: true };
+    const stored = await findAssetFile(await ensureAssetDir(), assetId);
+    if (!stored) return { success: false, error: 'Asset not found' };
+    await saveBeside(target, { copyFrom: stored });
+    noteChosenFiles(target);
+    return { success: true, path: target };
+  } catch (error) {
+    console.warn('[export:save-image-interactive] failed:', messageOf(error));
+    return { success: false, error: messageOf(error) };
+  }
+}

@@ -1,0 +1,90 @@
+/** Prints documents that the screens compose as one HTML text: into a PDF, or on paper. */
+import type { Page, Render } from '../../../desktop/contract.ts';
+import { pageCall } from '../../../desktop/pageScript.ts';
+import type { Calls } from '../../../shared/channels/index.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+
+type PdfCall = Calls['export:page-print-to-pdf'];
+type PrintCall = Calls['export:page-print'];
+
+const PDF_MIN_SCALE = 0.1;
+const PDF_MAX_SCALE = 2;
+
+export function normalizePrintScale(value: unknown): number {
+  if (typeof value !== 'number' || !Number.isFinite(value) || value <= 0) return 1;
+  return Math.min(Math.max(value, PDF_MIN_SCALE), PDF_MAX_SCALE);
+}
+
+/** A4, upright, unless the document's own rules say otherwise. */
+export async function printHtmlToPdf(
+  { html, defaultName, scale }: PdfCall['argument'],
+  render: Pick<Render, 'print'>,
+): Promise<PdfCall['answer']> {
+  if (!html?.trim()) return { success: false, error: 'html_required' };
+  try {
+    const { pdf, readiness } = await render.print(
+      { html },
+      { printBackground: true, preferCssPageSize: true, scale: normalizePrintScale(scale) },
+    );
+    return {
+      success: true,
+      base64: Buffer.from(pdf.buffer, pdf.byteOffset, pdf.length).toString('base64'),
+      mimeType: 'application/pdf',
+      defaultName: defaultName ?? null,
+      size: pdf.length,
+      readiness,
+    };
+  } catch (error) {
+    console.warn('[htmlToPdfService] print failed:', messageOf(error));
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+/** Over the window that asked, since a page that nobody sees can't open a print dialog. */
+export async function printHtmlToPrinter(
+  { html, scale, landscape }: PrintCall['argument'],
+  page: Pick<Page, 'evaluate'>,
+): Promise<PrintCall['answer']> {
+  if (!html?.trim()) return { success: false, error: 'html_required' };
+  const percent = Math.round(normalizePrintScale(scale) * 100);
+  // Before the document's own rules, which win.
+  const defaults = `<style>@page{size:A4 ${landscape === true ? 'landscape' : 'portrait'}}:root{zoom:${percent}%}</style>`;
+  try {
+    await page.evaluate(pageCall(printInFrame, withInHead(html, defaults)));
+    return { success: true };
+  } catch (error) {
+    console.warn('[htmlToPdfService] printer print failed:', messageOf(error));
+    return { success: false, error: messageOf(error) || 'page_print_failed' };
+  }
+}
+
+function withInHead(html: string, element: string): string {
+  const start = /<head[^>]*>/i.exec(html) ?? /<html[^>]*>/i.exec(html) ?? /<!doctype[^>]*>/i.exec(html);
+  const position = start ? start.index + start[0].length : 0;
+  return html.slice(0, position) + element + html.slice(position);
+}
+
+/** The document is somebody's content: its frame has an origin of its own and reaches neither the page nor its bridge. */
+async function printInFrame(html: string): Promise<null> {
+  async function printWhenReady() {
+    await document.fonts.ready;
+    await Promise.all([...document.images].map((image) => image.decode().catch(() => {})));
+    print(); // Returns when the dialog is closed.
+    parent.postMessage('printed', '*');
+  }
+  const frame = document.createElement('iframe');
+  frame.setAttribute('sandbox', 'allow-scripts allow-modals');
+  frame.style.cssText = 'position:fixed;left:-10000px;width:794px;height:1123px;border:0';
+  frame.srcdoc = `${html}<script>addEventListener('load', ${printWhenReady})</script>`;
+  const printed = new Promise<void>((resolve) => {
+    addEventListener('message', function done({ source }) {
+      if (source !== frame.contentWindow) return;
+      removeEventListener('message', done);
+      resolve();
+    });
+  });
+  document.body.append(frame);
+  await printed;
+  frame.remove();
+  return null;
+}

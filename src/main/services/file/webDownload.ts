@@ -1,0 +1,67 @@
+/**
+ * Fetches a file from an address that a window names. Such addresses come from boards and server answers, so they may lead
+ * to the web and to the configured servers, but not into this computer's own network.
+ */
+import { type LookupAllOptions, lookup } from 'node:dns';
+import { isIP, type LookupFunction } from 'node:net';
+import { pipeline } from 'node:stream/promises';
+import { Agent, Dispatcher1Wrapper } from 'undici';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { objectStoreDomain } from '../../storage/objectStoreDomain.ts';
+import { httpFetch } from '../../utils/http.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import { isBlockedIp } from './assets/publicAddresses.ts';
+
+const MAX_REDIRECTS = 5;
+const SERVER_SETTINGS = ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'SUPABASE_URL', 'R2_PUBLIC_URL_BASE'];
+
+/** Vetted where the connection is made: a name may lead elsewhere a moment later. */
+const lookUpPublicAddress: LookupFunction = (hostname, options, callback) => {
+  lookup(hostname, { ...options, all: true } as LookupAllOptions, (error, addresses) => {
+    const isBlocked = !error && addresses.some(({ address }) => isBlockedIp(address));
+    const failure = isBlocked ? codedError('download_address_blocked') : error;
+    if (options.all) callback(failure, addresses);
+    else callback(failure, addresses?.[0]?.address ?? '', addresses?.[0]?.family);
+  });
+};
+const publicPool = new Dispatcher1Wrapper(new Agent({ connect: { lookup: lookUpPublicAddress } }));
+
+export async function downloadToFile(
+  url: string,
+  file: string,
+  { maxBytes, isServer = isConfiguredServer }: { maxBytes: number; isServer?: (address: URL) => boolean },
+): Promise<void> {
+  const response = await requestFile(url, isServer);
+  if (!response.ok || !response.body) throw new Error(`Download failed: ${response.status}`);
+  await pipeline(upTo(maxBytes, response.body), files.createWriteStream(file));
+}
+
+async function* upTo(maxBytes: number, body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let received = 0;
+  for await (const chunk of body) {
+    received += chunk.length;
+    if (received > maxBytes) throw codedError('download_buffer_too_large');
+    yield chunk;
+  }
+}
+
+async function requestFile(url: string, isServer: (address: URL) => boolean): Promise<Response> {
+  let address = URL.parse(url);
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
+    if (!address || !['http:', 'https:'].includes(address.protocol)) throw codedError('download_address_invalid');
+    const isOwn = isServer(address);
+    const host = address.hostname.replace(/^\[|\]$/g, '');
+    if (!isOwn && isIP(host) && isBlockedIp(host)) throw codedError('download_address_blocked');
+    const response = await httpFetch(address, { redirect: 'manual', ...(!isOwn && { pool: publicPool }) });
+    const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null;
+    if (!location) return response;
+    await response.body?.cancel();
+    address = URL.parse(location, address);
+  }
+  throw codedError('download_redirect_limit');
+}
+
+function isConfiguredServer({ origin, hostname }: URL): boolean {
+  const servers = SERVER_SETTINGS.map((name) => URL.parse(process.env[name]?.trim() ?? '')?.origin);
+  return servers.includes(origin) || hostname.endsWith(`.${objectStoreDomain()}`);
+}
