@@ -27,7 +27,7 @@ async function startProcess() {
   vi.resetModules();
   (await import('../../utils/appPaths.ts')).bindAppPaths({
     userDataFolder,
-   
+
     packaged: false,
     platform: 'linux',
   });

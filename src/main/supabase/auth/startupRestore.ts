@@ -34,8 +34,11 @@ export interface StartupRestoreOptions {
   timeoutMs?: number;
 }
 
-/** A network that swallows every packet must not keep the program from opening. */
-const RESTORE_TIMEOUT_MS = 12_000;
+/**
+ * Without a network the back end's client tries again for half a minute. The window opens before that, and the saved
+ * session waits for the next start.
+ */
+const RESTORE_TIMEOUT_MS = 6_000;
 
 export async function initAuth({
   followSignIn = recoverLeftoverWriteLeases,

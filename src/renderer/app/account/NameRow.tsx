@@ -1,9 +1,8 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
-import { invokeMain } from '../../bridge/index.ts';
 import { Button, TextField } from '../../ui/index.ts';
-import { rememberProfileName, useAccountName } from './accountName.ts';
+import { saveProfileName, useAccountName } from './accountName.ts';
 import { accountErrorText } from './describeAccountError.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 import { useSending } from './useSending.ts';
@@ -18,9 +17,8 @@ export function NameRow({ user }: { user: SessionUser }) {
 
   const save = () =>
     send(async () => {
-      const answer = await invokeMain('auth:update-display-name', { displayName: name });
+      const answer = await saveProfileName(name);
       if (!answer.ok) return answer;
-      rememberProfileName(answer.displayName);
       setTyped(null);
       return null;
     });

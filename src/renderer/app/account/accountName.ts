@@ -1,7 +1,7 @@
 /** Under which name the account is shown in this window. */
 import { create } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
-import { invokeMain } from '../../bridge/index.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../session/accountCleanup.ts';
 
 const NAME_FIELDS = ['displayName', 'display_name', 'fullName', 'full_name', 'name'] as const;
@@ -11,13 +11,17 @@ const useProfileName = create<{ name: string | null }>(() => ({ name: null }));
 onAccountCleanup(() => useProfileName.setState({ name: null }));
 
 export async function readProfileName(): Promise<void> {
+  const scope = captureAccountScope();
   const answer = await invokeMain('auth:get-display-name').catch(() => null);
   // Without an answer the name of the sign-in does as well.
-  if (answer?.ok) useProfileName.setState({ name: answer.displayName });
+  if (answer?.ok && isAccountScopeCurrent(scope)) useProfileName.setState({ name: answer.displayName });
 }
 
-export function rememberProfileName(name: string | null): void {
-  useProfileName.setState({ name });
+export async function saveProfileName(displayName: string) {
+  const scope = captureAccountScope();
+  const answer = await invokeMain('auth:update-display-name', { displayName });
+  if (answer.ok && isAccountScopeCurrent(scope)) useProfileName.setState({ name: answer.displayName });
+  return answer;
 }
 
 export function useAccountName(user: SessionUser): string {

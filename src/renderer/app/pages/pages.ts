@@ -1,9 +1,15 @@
 /** The table of pages. Whoever builds a page adds its line here and needs no other list. */
-import { CircleUserRound, House } from 'lucide-react';
+import { CircleUserRound, FolderOpen, Frame, House } from 'lucide-react';
 import type { PageEntry } from './pageRegistry.ts';
 
 export const PAGES = {
-  home: { title: 'common:pages.home', icon: House, load: () => import('./EmptyHome.tsx') },
+  home: { title: 'common:pages.home', icon: House, load: () => import('../../home/HomePage.tsx') },
+  project: {
+    title: 'common:pages.project',
+    icon: FolderOpen,
+    load: () => import('../../project/screens/ProjectPage.tsx'),
+  },
+  board: { title: 'common:pages.board', icon: Frame, load: () => import('../../project/screens/BoardPage.tsx') },
   account: {
     title: 'common:pages.account',
     icon: CircleUserRound,

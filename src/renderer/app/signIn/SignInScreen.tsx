@@ -71,12 +71,13 @@ function LeaveWork() {
 }
 
 function SignInArea({ account, occasion }: Pick<AuthViewModel, 'account' | 'occasion'>) {
-  const { email } = useStore(signIn.store);
+  const { mode, email } = useStore(signIn.store);
+  const mayWaitForMail = account === null || mode !== 'sign-in';
   useEffect(() => signIn.reset, []);
   return (
     <div className={styles.view}>
       <AuthViews auth={signIn} account={account} occasion={occasion} />
-      <LocalOutboxNotice email={account ?? email} />
+      {mayWaitForMail && <LocalOutboxNotice email={account ?? email} />}
     </div>
   );
 }

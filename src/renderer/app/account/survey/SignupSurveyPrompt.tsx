@@ -1,3 +1,4 @@
+import { X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -7,11 +8,11 @@ import {
   SIGNUP_SURVEY_QUESTIONS,
   signupSurveyStepKeys,
 } from '../../../../shared/signupSurvey/signupSurveyContract.ts';
-import { addToast, Button, Dialog } from '../../../ui/index.ts';
+import { addToast, Button, IconButton } from '../../../ui/index.ts';
 import styles from './SignupSurveyPrompt.module.css';
 import { claimSignupSurvey, createSignupSurvey, type SignupSurveyDialog } from './signupSurvey.ts';
 
-/** Asks a new account a few questions, once. */
+/** Asks a new account a few questions, once, and beside its work: nobody has to answer before going on. */
 export function SignupSurveyPrompt({ user }: { user: SessionUser }) {
   const [survey, setSurvey] = useState<SignupSurveyDialog | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once for an account, not for each renewal of its record
@@ -44,32 +45,19 @@ function Questions({ survey, onClose }: { survey: SignupSurveyDialog; onClose: (
   };
 
   return (
-    <Dialog
-      open
-      insistent
-      width={520}
-      onClose={() => void finish(survey.skip)}
-      title={t(`${key}.question`)}
-      actions={
-        <>
-          <Button variant="quiet" className={styles.skip} onClick={() => void finish(survey.skip)}>
-            {t('skip')}
-          </Button>
-          {step > 0 && <Button onClick={survey.back}>{t('back')}</Button>}
-          <Button
-            variant="primary"
-            disabled={!chosen.some(Boolean)}
-            onClick={() => void (isLast ? finish(survey.next) : survey.next())}
-          >
-            {t(isLast ? 'finish' : 'next')}
-          </Button>
-        </>
-      }
-    >
-      <p className={styles.progress}>
-        {t('progress', { step: step + 1, steps: keys.length })}
-        {key === 'goals' && ` · ${t('goals.hint', { count: SIGNUP_SURVEY_GOALS_MAX })}`}
-      </p>
+    <section className={styles.card} aria-labelledby="signup-survey">
+      <header className={styles.header}>
+        <div>
+          <h2 id="signup-survey" className={styles.question}>
+            {t(`${key}.question`)}
+          </h2>
+          <p className={styles.progress}>
+            {t('progress', { step: step + 1, steps: keys.length })}
+            {key === 'goals' && ` · ${t('goals.hint', { count: SIGNUP_SURVEY_GOALS_MAX })}`}
+          </p>
+        </div>
+        <IconButton icon={X} size="sm" label={t('skip')} onClick={() => void finish(survey.skip)} />
+      </header>
       <div className={styles.options}>
         {question?.options.map((option) => (
           <button
@@ -84,6 +72,16 @@ function Questions({ survey, onClose }: { survey: SignupSurveyDialog; onClose: (
           </button>
         ))}
       </div>
-    </Dialog>
+      <footer className={styles.actions}>
+        {step > 0 && <Button onClick={survey.back}>{t('back')}</Button>}
+        <Button
+          variant="primary"
+          disabled={!chosen.some(Boolean)}
+          onClick={() => void (isLast ? finish(survey.next) : survey.next())}
+        >
+          {t(isLast ? 'finish' : 'next')}
+        </Button>
+      </footer>
+    </section>
   );
 }

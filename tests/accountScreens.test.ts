@@ -1,0 +1,95 @@
+/** The account's whole road through the windows, from the first sign-up to its deletion. */
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
+import { type Program, startProgram } from './support/program.ts';
+import { followToProgram, newestMail } from './support/signInProcess.ts';
+
+const EMAIL = 'haneul@example.com';
+const PASSWORD = 'correct horse 1';
+const NEW_PASSWORD = 'battery staple 2';
+
+let program: Program;
+afterAll(() => program?.kill());
+
+/** As the system does: the link starts the program once more, which hands it to the running one and ends. */
+async function openLink(link: string): Promise<void> {
+  const { profile, cloud } = program;
+  await expect(startProgram({ profile, cloud, args: [link] })).rejects.toThrow('ended with code 0');
+}
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+test('an account from its first mail to its end', async () => {
+  program = await startProgram();
+  const page = await program.page('main');
+  const says = (text: string) => page.getByText(text).first().waitFor();
+  await page.evaluate(() => localStorage.setItem('sorn.language', 'ko'));
+  await page.reload();
+
+  await button(page, '계정 만들기').click();
+  await page.getByLabel('이메일').fill(EMAIL);
+  await page.getByLabel('비밀번호', { exact: true }).fill(PASSWORD);
+  await page.locator('button[type=submit]').click();
+  await says('이메일을 확인해 주세요');
+  expect(await page.getByRole('link', { name: '보낸 메일 열기' }).getAttribute('href')).toContain('/outbox?to=');
+  await openLink(await followToProgram((await newestMail(program.cloud, EMAIL)).link));
+  await says('어떤 일을 하시나요?');
+  await button(page, '학생').click();
+  await button(page, '다음').click();
+  await says('무엇을 하고 싶으세요?');
+  await button(page, '건너뛰기').click();
+
+  await button(page, `계정: ${EMAIL}`).click();
+  await page.getByText('계정 설정').click();
+  await page.getByLabel('이름').fill('김하늘');
+  await button(page, '저장').click();
+  await button(page, '계정: 김하늘').waitFor();
+  await button(page, '비밀번호 바꾸기').click();
+  await page.getByLabel('지금 비밀번호', { exact: true }).fill('wrong');
+  await page.getByLabel('새 비밀번호', { exact: true }).fill(NEW_PASSWORD);
+  await button(page, '바꾸기').click();
+  await says('지금 비밀번호가 맞지 않아요.');
+  expect(await page.getByLabel('새 비밀번호', { exact: true }).inputValue()).toBe(NEW_PASSWORD);
+  await page.getByLabel('지금 비밀번호', { exact: true }).fill(PASSWORD);
+  await button(page, '바꾸기').click();
+  await says('비밀번호를 바꿨어요.');
+
+  // The server ends the sign-in while something is being written.
+  await page.getByLabel('이름').fill('아직 저장하지 않은 이름');
+  await program.cloud.sql('delete from auth.sessions');
+  await program.invoke('help-guide:get');
+  await says('다시 로그인해 주세요');
+  await page.getByRole('dialog').getByLabel('비밀번호', { exact: true }).fill(NEW_PASSWORD);
+  await page.getByRole('dialog').locator('button[type=submit]').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await page.getByLabel('이름').inputValue()).toBe('아직 저장하지 않은 이름');
+
+  await page.getByRole('tab', { name: '문의' }).click();
+  await button(page, '문의하기').click();
+  await page.getByLabel('제목').fill('그림이 보이지 않아요');
+  await page.getByLabel('내용').fill('어제부터 그래요.');
+  await button(page, '보내기').click();
+  await says('어제부터 그래요.');
+  await program.cloud.sql(
+    `insert into api.support_messages (inquiry_id, request_key, author_kind, body)
+     select id, gen_random_uuid(), 'admin', '확인해 볼게요.' from api.support_inquiries`,
+  );
+  await button(page, '문의 목록').click();
+  await page.getByRole('button', { name: /그림이 보이지 않아요/ }).click();
+  await says('확인해 볼게요.');
+
+  await page.getByRole('tab', { name: '설정' }).click();
+  await button(page, '로그아웃').click();
+  await page.getByLabel('이메일').waitFor();
+  expect(await page.getByLabel('이메일').inputValue()).toBe('');
+  await page.getByLabel('이메일').fill(EMAIL);
+  await page.getByLabel('비밀번호', { exact: true }).fill(NEW_PASSWORD);
+  await page.locator('button[type=submit]').click();
+
+  await button(page, '계정 삭제…').click();
+  await page.getByLabel(/DELETE MY ACCOUNT/).fill('DELETE MY ACCOUNT');
+  await button(page, '계정 삭제').click();
+  await says('계정을 삭제했어요.');
+  await page.getByLabel('이메일').waitFor();
+  expect(await program.invoke('auth:get-session')).toMatchObject({ session: null, reauthRequired: null });
+}, 180_000);
