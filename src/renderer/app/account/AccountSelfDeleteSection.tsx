@@ -1,15 +1,17 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import type { ReauthState } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../shared/constants/accountSelfDelete.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { projects } from '../../project/index.ts';
 import { addToast, Button, Dialog, TextField } from '../../ui/index.ts';
 import styles from './account.module.css';
 import { accountErrorText } from './describeAccountError.ts';
-import { readOwnedProjects } from './ownedProjects.ts';
+import { sharedOwnProjects } from './ownedProjects.ts';
 import { ProveIdentity } from './ProveIdentity.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
-import { type OwnedProject, SharedProjectRow } from './SharedProjectRow.tsx';
+import { SharedProjectRow } from './SharedProjectRow.tsx';
 import { useSending } from './useSending.ts';
 
 /** Shown only where the server takes deletions. */
@@ -37,15 +39,13 @@ export function AccountSelfDeleteSection() {
 
 function DeleteAccount({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation(['account', 'common']);
-  const [projects, setProjects] = useState<OwnedProject[]>([]);
+  const folders = useStore(projects.store, (state) => state.projects);
+  const shared = useMemo(() => sharedOwnProjects(folders), [folders]);
   const [typed, setTyped] = useState('');
   const [ways, setWays] = useState<ReauthState | null>(null);
   const { sending, failure, send } = useSending();
   /** Kept while nobody knows what became of the request: the server then takes a repeat for the same one. */
   const requestKey = useRef(crypto.randomUUID());
-  useEffect(() => {
-    readOwnedProjects().then(setProjects, () => setProjects([]));
-  }, []);
 
   const proveFirst = async () => {
     let proven = false;
@@ -93,9 +93,9 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
       ) : (
         <div className={styles.form}>
           <p>{t('deletion.detail')}</p>
-          {projects.length > 0 && (
+          {shared.length > 0 && (
             <ul className={styles.projects}>
-              {projects.map((project) => (
+              {shared.map((project) => (
                 <SharedProjectRow key={project.id} project={project} />
               ))}
             </ul>

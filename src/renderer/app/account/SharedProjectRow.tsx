@@ -1,13 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { Avatar } from '../../ui/index.ts';
 import styles from './account.module.css';
-
-export interface OwnedProject {
-  id: string;
-  name: string;
-  /** Other people are members of it. */
-  members: boolean;
-}
+import type { OwnedProject } from './ownedProjects.ts';
 
 export function SharedProjectRow({ project }: { project: OwnedProject }) {
   const { t } = useTranslation();

@@ -1,10 +1,19 @@
-import type { OwnedProject } from './SharedProjectRow.tsx';
+import { isBoardReadOnly, isTeamProjectAccess, SHARED_PROJECT_ID } from '../../../shared/board/boardAccessMode.ts';
+import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+import type { ProjectRecord } from '../../../shared/board/records.ts';
 
-let reader: () => Promise<OwnedProject[]> = async () => [];
+export interface OwnedProject {
+  id: string;
+  name: string;
+  /** Other people are members of it. */
+  members: boolean;
+}
 
-/** The projects that would go with the account. Their own area says how they are read. */
-export const readOwnedProjects = (): Promise<OwnedProject[]> => reader();
-
-export function bindOwnedProjects(read: typeof reader): void {
-  reader = read;
+/** The account's own projects that other people lose with it. */
+export function sharedOwnProjects(folders: readonly ProjectRecord[]): OwnedProject[] {
+  return folders
+    .filter((folder) => folder.id !== SHARED_PROJECT_ID && !isTeamProjectAccess(folder))
+    .flatMap((folder) => folder.boards)
+    .filter((board) => !isBoardReadOnly(board) && isSharedWithOthersMode(readBoardSharingMode(board)))
+    .map(({ id, name }) => ({ id, name, members: true }));
 }
