@@ -1,17 +1,11 @@
 import { createHash } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
+import { SLICE_BYTES, slicesOf } from './byteSlices.ts';
 
-/** About a millisecond of work. */
-const SLICE_BYTES = 1024 * 1024;
-
-/** Lower-case hexadecimal. Large files are hashed in slices, so that the event loop goes on. */
+/** Lower-case hexadecimal. */
 export async function sha256Of(bytes: Uint8Array): Promise<string> {
   const hash = createHash('sha256');
-  for (let start = 0; start < bytes.length; start += SLICE_BYTES) {
-    if (start > 0) await nextTurn();
-    hash.update(bytes.subarray(start, start + SLICE_BYTES));
-  }
+  for await (const slice of slicesOf(bytes)) hash.update(slice);
   return hash.digest('hex');
 }
 

@@ -4,6 +4,7 @@ import { assertImageMagicForMime } from '../../../../shared/assets/imageSignatur
 import { IMAGE_STORAGE_ROLES } from '../../../../shared/assets/imageStorageFormatPolicy.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
+import { copyOf, decodeBase64 } from '../../../utils/byteSlices.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { dataUrlOf, ensureAssetDir } from './assetFolder.ts';
@@ -20,7 +21,7 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
   const startedAt = performance.now();
   const signedInUserId = userIdOf(provider.getCurrentSession());
   const accountGuard = createAssetWriteAccountGuard(options);
-  const source = readSource(options);
+  const source = await readSource(options);
 
   const stored = await storedFormOf(source, declaredType, options.storageFormatRole);
   accountGuard.assertCurrent();
@@ -51,12 +52,17 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
 }
 
 /** Raw bytes come from this process and are held to their declared type; what a window sends as text is kept as it is. */
-function readSource({ sourceBytes, base64Data, mimeType, skipSingleFileLimit }: PrepareLocalAssetOptions): Uint8Array {
-  if (sourceBytes === null || sourceBytes === undefined) return Buffer.from(base64Data ?? '', 'base64');
+async function readSource({
+  sourceBytes,
+  base64Data,
+  mimeType,
+  skipSingleFileLimit,
+}: PrepareLocalAssetOptions): Promise<Uint8Array> {
+  if (sourceBytes === null || sourceBytes === undefined) return decodeBase64(base64Data ?? '');
   if (!(sourceBytes instanceof Uint8Array)) throw codedError('asset_local_prepare_source_bytes_invalid');
   assertAssetSaveSizeAllowed({ sizeBytes: sourceBytes.length, mimeType, skipSingleFileLimit });
   if (mimeType.startsWith('image/')) assertImageMagicForMime(sourceBytes, mimeType);
-  return Buffer.from(sourceBytes);
+  return copyOf(sourceBytes);
 }
 
 async function storedFormOf(

@@ -11,6 +11,7 @@ import { type UncertainFailure, uncertainFailure } from '../../../../shared/erro
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
 import { sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { objectStoreDomain } from '../../../storage/objectStoreDomain.ts';
+import { streamOf } from '../../../utils/byteSlices.ts';
 import { httpFetch } from '../../../utils/http.ts';
 import { requestJson as defaultTransport, type RequestJson } from '../../ai/server/paidAiServerClient.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from './assetUploadContract.ts';
@@ -125,7 +126,7 @@ export function createAssetUploadServerClient(options: z.input<typeof clientOpti
         const { status, body } = await fetchImpl(session.url, {
           method: 'PUT',
           headers: { ...session.headers, 'content-length': String(buffer.length) },
-          body: buffer,
+          body: streamOf(buffer),
           redirect: 'error',
           signal,
         });

@@ -1,0 +1,44 @@
+/** Work on large files in pieces of about a millisecond, so that the event loop goes on between them. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
+export const SLICE_BYTES = 1024 * 1024;
+
+export async function* slicesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
+  for (let start = 0; start < bytes.length; start += SLICE_BYTES) {
+    if (start > 0) await nextTurn();
+    yield bytes.subarray(start, start + SLICE_BYTES);
+  }
+}
+
+export async function copyOf(bytes: Uint8Array): Promise<Buffer> {
+  const copy = Buffer.allocUnsafeSlow(bytes.length);
+  let offset = 0;
+  for await (const slice of slicesOf(bytes)) {
+    copy.set(slice, offset);
+    offset += slice.length;
+  }
+  return copy;
+}
+
+export async function decodeBase64(text: string): Promise<Buffer> {
+  const bytes = Buffer.allocUnsafeSlow(Buffer.byteLength(text, 'base64'));
+  let length = 0;
+  for (let start = 0; start < text.length; start += SLICE_BYTES) {
+    if (start > 0) await nextTurn();
+    length += bytes.write(text.slice(start, start + SLICE_BYTES), length, 'base64');
+  }
+  // Blanks shift the groups of four, and only a look at the whole text can put them right.
+  return length === bytes.length ? bytes : Buffer.from(text, 'base64');
+}
+
+/** For the body of a request; name its length in the headers. */
+export function streamOf(bytes: Uint8Array): ReadableStream<Uint8Array> {
+  const slices = slicesOf(bytes);
+  return new ReadableStream({
+    async pull(controller) {
+      const { value, done } = await slices.next();
+      if (done) controller.close();
+      else controller.enqueue(value);
+    },
+  });
+}
