@@ -1,0 +1,88 @@
+/** What an estimate comes to, in whole won. Nothing that cannot be charged or computed has an amount. */
+import { cleanEstimatePriceText, cleanEstimateQuantityText } from './estimateFields.ts';
+import type { EstimateItem } from './pageEstimateContract.ts';
+
+export interface EstimateTotals {
+  /** One for each item. */
+  lines: (number | null)[];
+  subtotal: number | null;
+  /** Null also when the estimate is without VAT. */
+  vat: number | null;
+  total: number | null;
+}
+
+export const ESTIMATE_KRW_MAX = 999_999_999_999;
+
+const MILLI = 1000n;
+
+export function computeEstimateTotals(items: readonly EstimateItem[], { vat = true } = {}): EstimateTotals {
+  const lines = items.map(estimateLineAmount);
+  const subtotal = subtotalOf(lines.filter((amount) => amount !== null));
+  const tax = vat && subtotal !== null ? Math.floor((subtotal + 5) / 10) : null;
+  const total = subtotal === null ? null : subtotal + (tax ?? 0);
+  if (total === null || total > ESTIMATE_KRW_MAX) return { lines, subtotal: null, vat: null, total: null };
+  return { lines, subtotal, vat: tax, total };
+}
+
+/** Discounts round like prices: half a won away from zero. */
+export function estimateLineAmount(item: EstimateItem | null | undefined): number | null {
+  if (!item || isEstimateEmptyRow(item) || isEstimateTitleRow(item)) return null;
+  const price = parseEstimatePrice(item.p);
+  // A line without a quantity is a lump sum.
+  const quantity = isBlank(item.q) ? Number(MILLI) : parseEstimateQuantityMilli(item.q);
+  if (price === null || quantity === null) return null;
+  // The product can have 22 digits.
+  const product = BigInt(quantity) * BigInt(Math.abs(price));
+  const amount = Number((product + MILLI / 2n) / MILLI);
+  if (amount > ESTIMATE_KRW_MAX) return null;
+  return price < 0 && amount > 0 ? -amount : amount;
+}
+
+/** Titles and empty rows have no number. */
+export function numberEstimateRows(items: readonly EstimateItem[]): (number | null)[] {
+  let last = 0;
+  return items.map((item) => {
+    if (isEstimateEmptyRow(item) || isEstimateTitleRow(item)) return null;
+    last += 1;
+    return last;
+  });
+}
+
+export function isEstimateEmptyRow(item: EstimateItem | null | undefined): boolean {
+  return !item || (isBlank(item.d) && hasNoNumbers(item));
+}
+
+/** A heading inside the list of items. */
+export function isEstimateTitleRow(item: EstimateItem | null | undefined): boolean {
+  return Boolean(item) && !isBlank(item?.d) && hasNoNumbers(item);
+}
+
+/** In thousandths; null for no quantity, zero included. */
+export function parseEstimateQuantityMilli(value: unknown): number | null {
+  const [whole = '', decimals = ''] = cleanEstimateQuantityText(value).split('.');
+  return Number(whole + decimals.padEnd(3, '0')) || null;
+}
+
+export function parseEstimatePrice(value: unknown): number | null {
+  const text = cleanEstimatePriceText(value);
+  return /\d/.test(text) ? Number(text) + 0 : null;
+}
+
+/** A sum that was ever too large stays without totals, whatever discounts follow; so does one below zero. */
+function subtotalOf(amounts: readonly number[]): number | null {
+  let sum = 0;
+  let isTooLarge = false;
+  for (const amount of amounts) {
+    sum += amount;
+    isTooLarge ||= Math.abs(sum) > ESTIMATE_KRW_MAX;
+  }
+  return amounts.length === 0 || isTooLarge || sum < 0 ? null : sum;
+}
+
+function hasNoNumbers(item: EstimateItem | null | undefined): boolean {
+  return isBlank(item?.q) && isBlank(item?.u) && isBlank(item?.p);
+}
+
+function isBlank(text: string | undefined): boolean {
+  return !text?.trim();
+}

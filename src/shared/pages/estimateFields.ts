@@ -1,0 +1,43 @@
+/** How the texts of an estimate are cleaned while somebody types: what is unfinished stays, what cannot be is dropped. */
+import { cutText, withoutHalfCharacters } from '../records/texts.ts';
+
+const QUANTITY_DIGITS = 6;
+const QUANTITY_DECIMALS = 3;
+const PRICE_DIGITS = 12;
+
+/** Digits with at most one point; "1." and "." stay. */
+export function cleanEstimateQuantityText(value: unknown): string {
+  const [whole = '', ...rest] = fieldText(value)
+    .replace(/[^\d.]/g, '')
+    .split('.');
+  const decimals = rest.length > 0 ? `.${rest.join('').slice(0, QUANTITY_DECIMALS)}` : '';
+  return whole.slice(0, QUANTITY_DIGITS) + decimals;
+}
+
+/** Whole won; a leading "-" marks a discount and may stand alone. */
+export function cleanEstimatePriceText(value: unknown): string {
+  const text = fieldText(value);
+  const digits = text
+    .replace(/\D/g, '')
+    .replace(/^0+(?=\d)/, '')
+    .slice(0, PRICE_DIGITS);
+  return text.trimStart().startsWith('-') ? `-${digits}` : digits;
+}
+
+/** Blanks at the ends stay: the user may still be typing. */
+export function cleanOneLine(value: unknown, maxLength: number): string {
+  return cutText(fieldText(value).replace(/[\0-\x1f\x7f]+/g, ' '), maxLength);
+}
+
+export function cleanNotes(value: unknown, maxLength: number): string {
+  const text = fieldText(value)
+    .replace(/\r\n?/g, '\n')
+    .replace(/[\0-\t\x0b-\x1f\x7f]+/g, ' ');
+  return cutText(text, maxLength);
+}
+
+/** Numbers that are not written in plain digits would read as others: 1e-7 as 17. */
+export function fieldText(value: unknown): string {
+  if (typeof value === 'string') return withoutHalfCharacters(value);
+  return typeof value === 'number' && /^-?[\d.]+$/.test(String(value)) ? String(value) : '';
+}

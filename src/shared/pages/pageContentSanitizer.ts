@@ -1,0 +1,187 @@
+/**
+ * What a page may hold once it is stored. Pictures are named by asset addresses only and stand in two places, where the
+ * servers look for them, too; every other block with an outside address is removed. What needs no change is returned as
+ * the very same value.
+ */
+import { isRecord, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+import { isSameValue } from '../board/plainValues.ts';
+import { PAGE_INLINE_IMAGE_TYPE, type PageBlock, parsePageAssetUrl, toPageAssetUrl } from './pageBlocks.ts';
+import { normalizePageCalloutTone } from './pageCalloutContract.ts';
+import { normalizeCellFormats, PAGE_CELL_FORMAT_PROP } from './pageCellFormats.ts';
+import { normalizePageEstimateDesign, PAGE_ESTIMATE_TYPE, sanitizeEstimateDataText } from './pageEstimateContract.ts';
+import { normalizePageOfficeLinkProps, PAGE_OFFICE_LINK_TYPE } from './pageOfficeLinkContract.ts';
+import { normalizePageSpacing, PAGE_SPACING_BLOCK_TYPES, PAGE_SPACING_PROP } from './pageSpacingContract.ts';
+
+export interface SanitizedPageContent {
+  blocks: PageBlock[];
+  /** Blocks, each with all it held, and pictures in lines of text. */
+  removedCount: number;
+}
+
+interface Removals {
+  count: number;
+}
+
+const BLOCKED_TYPES: ReadonlySet<unknown> = new Set(['file', 'audio', 'video']);
+const ADDRESS_PROPS = ['url', 'src', 'href'];
+
+/** Far more than anybody indents. Deeper content could be neither walked nor stored. */
+const MAX_BLOCK_DEPTH = 500;
+/** Of what a block holds besides its children; a table cell's text lies eight levels deep. */
+const MAX_VALUE_DEPTH = 64;
+
+export function sanitizePageContent(blocks: unknown): SanitizedPageContent {
+  const removals: Removals = { count: 0 };
+  const cleaned = Array.isArray(blocks) ? sanitizeBlocks(blocks, removals, 0) : [];
+  return { blocks: cleaned, removedCount: removals.count };
+}
+
+/** What a page editor opens with. Without blocks it starts from its own empty document. */
+export function normalizeInitialPageContent(content: unknown): {
+  blocks: PageBlock[] | undefined;
+  invalid: boolean;
+  removedCount: number;
+} {
+  const list = typeof content === 'string' ? parsedOrUndefined(content) : content;
+  if (!Array.isArray(list)) {
+    const isGiven = content !== null && content !== undefined && list !== null;
+    return { blocks: undefined, invalid: isGiven, removedCount: 0 };
+  }
+  const { blocks, removedCount } = sanitizePageContent(list);
+  return { blocks: blocks.length > 0 ? blocks : undefined, invalid: false, removedCount };
+}
+
+export function stringifyPageContent(blocks: unknown): string {
+  const list = Array.isArray(blocks) ? blocks : [];
+  try {
+    return JSON.stringify(list);
+  } catch {
+    return JSON.stringify(sanitizePageContent(list).blocks); // Without what lies too deep to be written.
+  }
+}
+
+function sanitizeBlocks(blocks: readonly unknown[], removals: Removals, depth: number): PageBlock[] {
+  return mapKept(blocks, (block) => {
+    const kept = isBlock(block) && depth < MAX_BLOCK_DEPTH ? sanitizeBlock(block, removals, depth) : undefined;
+    if (!kept) removals.count += 1;
+    return kept;
+  }) as PageBlock[];
+}
+
+function sanitizeBlock(block: PageBlock, removals: Removals, depth: number): PageBlock | undefined {
+  if (BLOCKED_TYPES.has(block.type) || isBottomless({ ...block, children: null })) return undefined;
+  if (block.type === PAGE_OFFICE_LINK_TYPE) return sanitizeOfficeLink(block);
+  const fields = sanitizedFields(block, recordOf(block.props), removals);
+  if (!fields) return undefined;
+  const children = Array.isArray(block.children) ? sanitizeBlocks(block.children, removals, depth + 1) : [];
+  return withFields(block, { ...fields, children });
+}
+
+function sanitizeOfficeLink(block: PageBlock): PageBlock | undefined {
+  const props = normalizePageOfficeLinkProps(block.props);
+  const children = Array.isArray(block.children) && block.children.length === 0 ? block.children : [];
+  return props ? withFields(withoutFields(block, ['content']), { props, children }) : undefined;
+}
+
+/** The fields that the block's type rules over, in their stored form. */
+function sanitizedFields(block: PageBlock, props: LooseRecord, removals: Removals): Partial<PageBlock> | null {
+  switch (block.type) {
+    case 'image': {
+      const url = toPageAssetUrl(parsePageAssetUrl(props.url));
+      return url === null ? null : { props: withPictureAddress(props, url) };
+    }
+    case 'callout':
+      return { props: { tone: normalizePageCalloutTone(props.tone) }, ...sanitizedContent(block, removals) };
+    case PAGE_ESTIMATE_TYPE:
+      return {
+        props: { design: normalizePageEstimateDesign(props.design), data: sanitizeEstimateDataText(props.data) },
+      };
+    default:
+      if (ADDRESS_PROPS.some((key) => typeof props[key] === 'string' && props[key].trim())) return null;
+      return { ...sanitizedLayout(block), ...sanitizedContent(block, removals) };
+  }
+}
+
+/** Spacing and cell formats in their one spelling. */
+function sanitizedLayout({ type, props }: PageBlock): Partial<PageBlock> {
+  if (!isRecord(props)) return {};
+  if (PAGE_SPACING_BLOCK_TYPES.includes(type) && Object.hasOwn(props, PAGE_SPACING_PROP)) {
+    return { props: withFields(props, { [PAGE_SPACING_PROP]: normalizePageSpacing(props[PAGE_SPACING_PROP]) }) };
+  }
+  if (type === 'table' && Object.hasOwn(props, PAGE_CELL_FORMAT_PROP)) {
+    return {
+      props: withFields(props, { [PAGE_CELL_FORMAT_PROP]: normalizeCellFormats(props[PAGE_CELL_FORMAT_PROP]) }),
+    };
+  }
+  return {};
+}
+
+function sanitizedContent({ content }: PageBlock, removals: Removals): Partial<PageBlock> {
+  if (Array.isArray(content)) return { content: sanitizeInlineItems(content, removals) };
+  if (!isRecord(content) || !Array.isArray(content.rows)) return {};
+  const rows = mapKept(content.rows, (row) => {
+    if (!isRecord(row) || !Array.isArray(row.cells)) return row;
+    return withFields(row, { cells: mapKept(row.cells, (cell) => sanitizeCell(cell, removals)) });
+  });
+  return { content: withFields(content, { rows }) };
+}
+
+/** Cells come as a bare list of inline items or as a record around it. */
+function sanitizeCell(cell: unknown, removals: Removals): unknown {
+  if (Array.isArray(cell)) return sanitizeInlineItems(cell, removals);
+  if (!isRecord(cell) || !Array.isArray(cell.content)) return cell;
+  return withFields(cell, { content: sanitizeInlineItems(cell.content, removals) });
+}
+
+function sanitizeInlineItems(items: readonly unknown[], removals: Removals): unknown[] {
+  return mapKept(items, (item) => {
+    if (!isRecord(item) || item.type !== PAGE_INLINE_IMAGE_TYPE) return item;
+    const props = recordOf(item.props);
+    const url = toPageAssetUrl(parsePageAssetUrl(props.url));
+    if (url) return withFields(item, { props: withPictureAddress(props, url) });
+    // Without any address it stands for a picture that is still to be uploaded: nothing is lost with it.
+    if (typeof props.url === 'string' && props.url.trim()) removals.count += 1;
+    return undefined;
+  });
+}
+
+function withPictureAddress(props: LooseRecord, url: string): LooseRecord {
+  return withFields(withoutFields(props, ['src', 'href']), { url });
+}
+
+/** The list itself when nothing in it changed; what comes back undefined is left out. */
+function mapKept(list: readonly unknown[], map: (item: unknown) => unknown): unknown[] {
+  const kept = list.map(map);
+  const isSame = kept.every((item, index) => item !== undefined && item === list[index]);
+  return isSame ? (list as unknown[]) : kept.filter((item) => item !== undefined);
+}
+
+/** The record itself when it holds these values already; properties count by what they say. */
+function withFields<Whole extends LooseRecord>(record: Whole, fields: LooseRecord): Whole {
+  const changes = Object.entries(fields).filter(
+    ([key, value]) => record[key] !== value && !(key === 'props' && isSameValue(record[key], value)),
+  );
+  return changes.length > 0 ? { ...record, ...Object.fromEntries(changes) } : record;
+}
+
+function withoutFields<Whole extends LooseRecord>(record: Whole, keys: readonly string[]): Whole {
+  if (!keys.some((key) => Object.hasOwn(record, key))) return record;
+  return Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key))) as Whole;
+}
+
+function isBlock(value: unknown): value is PageBlock {
+  return isRecord(value);
+}
+
+function isBottomless(value: unknown, levels = MAX_VALUE_DEPTH): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((inner) => isBottomless(inner, levels - 1));
+}
+
+function parsedOrUndefined(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined; // The editor says that the page cannot be read.
+  }
+}

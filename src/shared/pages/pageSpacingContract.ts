@@ -1,0 +1,138 @@
+/**
+ * Spacing and indents of a text block, kept as one short text ("l2 b12 i10 f-5"): the editor stores every property on
+ * every block, so that five of them would stand everywhere. Only what differs from the default is written.
+ */
+import { finiteNumberOf, recordOf } from '../ai/looseValues.ts';
+
+export interface PageSpacing {
+  /** Multiple of the font size; null for the editor's default. */
+  line: number | null;
+  /** Points, like all that follow. */
+  before: number;
+  after: number;
+  left: number;
+  /** Relative to `left`; negative for a hanging indent. */
+  first: number;
+}
+
+export type FirstLineKind = 'first' | 'hanging' | 'none';
+
+export const PAGE_SPACING_PROP = 'spacing';
+export const PAGE_SPACING_BLOCK_TYPES: readonly string[] = Object.freeze([
+  'paragraph',
+  'heading',
+  'quote',
+  'bulletListItem',
+  'numberedListItem',
+  'checkListItem',
+  'toggleListItem',
+]);
+export const PAGE_LINE_SPACING_DEFAULT = 1.5;
+
+/** What the ribbon offers. */
+export const PAGE_LINE_SPACINGS = Object.freeze([1, 1.15, 1.5, 2, 2.5, 3]);
+export const PAGE_PARAGRAPH_GAPS = Object.freeze([0, 6, 12]);
+export const PAGE_INDENT_STEP_PT = 10;
+
+const LINE_BOUNDS = [0.8, 4] as const;
+const MAX_GAP = 144;
+const MAX_INDENT = 216;
+const TOKEN = /^([lbaif])(-?\d+(?:\.\d+)?)$/;
+
+export function cleanPageSpacing(value: unknown): PageSpacing {
+  const { line, before, after, left, first } = recordOf(value);
+  const margin = halfPoints(left, 0, MAX_INDENT);
+  return {
+    line: normalizeLineSpacing(line),
+    before: halfPoints(before, 0, MAX_GAP),
+    after: halfPoints(after, 0, MAX_GAP),
+    left: margin,
+    // The first line never starts left of the block.
+    first: halfPoints(first, -margin, MAX_INDENT),
+  };
+}
+
+/** The first token of each letter counts; what is no token is passed over. */
+export function parsePageSpacing(code: unknown): PageSpacing {
+  const tokens = new Map<string, string>();
+  for (const token of typeof code === 'string' ? code.trim().split(/\s+/) : []) {
+    const [, letter, number] = TOKEN.exec(token) ?? [];
+    if (letter && number && !tokens.has(letter)) tokens.set(letter, number);
+  }
+  return cleanPageSpacing({
+    line: tokens.get('l'),
+    before: tokens.get('b'),
+    after: tokens.get('a'),
+    left: tokens.get('i'),
+    first: tokens.get('f'),
+  });
+}
+
+export function serializePageSpacing(value: unknown): string {
+  const { line, before, after, left, first } = cleanPageSpacing(value);
+  return [line && `l${line}`, before && `b${before}`, after && `a${after}`, left && `i${left}`, first && `f${first}`]
+    .filter(Boolean)
+    .join(' ');
+}
+
+export function normalizePageSpacing(code: unknown): string {
+  return serializePageSpacing(parsePageSpacing(code));
+}
+
+/** Where the text starts: the first line of a hanging indent, else all lines. */
+export function indentBase({ left, first }: PageSpacing): number {
+  return first < 0 ? left + first : left;
+}
+
+export function firstLineKind({ first }: PageSpacing): FirstLineKind {
+  if (first === 0) return 'none';
+  return first > 0 ? 'first' : 'hanging';
+}
+
+export function withFirstLine(spacing: PageSpacing, kind: FirstLineKind): PageSpacing {
+  const base = indentBase(spacing);
+  const step = PAGE_INDENT_STEP_PT;
+  if (kind === 'hanging') return cleanPageSpacing({ ...spacing, left: base + step, first: -step });
+  return cleanPageSpacing({ ...spacing, left: base, first: kind === 'first' ? step : 0 });
+}
+
+/** The shape of the first line goes along. */
+export function withLeftIndent(spacing: PageSpacing, steps: number): PageSpacing {
+  const base = Math.max(0, indentBase(spacing) + steps * PAGE_INDENT_STEP_PT);
+  return cleanPageSpacing({ ...spacing, left: base - Math.min(0, spacing.first) });
+}
+
+export function pageSpacingStyleText(code: unknown): string {
+  const { line, before, after, left, first } = parsePageSpacing(code);
+  return [
+    line && `line-height: ${line}`,
+    before && `margin-top: ${before}pt`,
+    after && `margin-bottom: ${after}pt`,
+    // Inside the element: an outer margin would push a block of full width past the right edge.
+    left && `padding-left: ${left}pt; box-sizing: border-box`,
+    first && `text-indent: ${first}pt`,
+  ]
+    .filter(Boolean)
+    .join('; ');
+}
+
+/** In hundredths. Null for the editor's default and for what is no line spacing. */
+export function normalizeLineSpacing(value: unknown): number | null {
+  const line = finiteNumberOf(value) ?? 0;
+  if (line <= 0) return null;
+  const stepped = inSteps(clamped(line, ...LINE_BOUNDS), 100);
+  return stepped === PAGE_LINE_SPACING_DEFAULT ? null : stepped;
+}
+
+function halfPoints(value: unknown, min: number, max: number): number {
+  return inSteps(clamped(finiteNumberOf(value) ?? 0, min, max), 2);
+}
+
+function clamped(value: number, min: number, max: number): number {
+  return Math.min(max, Math.max(min, value));
+}
+
+/** Adding 0 turns minus zero into zero. */
+function inSteps(value: number, perUnit: number): number {
+  return Math.floor(value * perUnit + 0.5) / perUnit + 0;
+}
