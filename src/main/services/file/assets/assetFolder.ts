@@ -13,10 +13,16 @@ const PROBED_EXTENSIONS = [...USER_ASSET_EXTENSIONS, ...USER_DOCUMENT_EXTENSIONS
 const ASSET_ID = /^[0-9a-f]{64}$/;
 
 const listings = createSingleFlight<string[]>();
+const tidied = new Set<string>();
 
 /** Answers its path. */
-export function ensureAssetDir(): Promise<string> {
-  return files.ensureDir(PATHS.ASSET_DIR());
+export async function ensureAssetDir(): Promise<string> {
+  const dir = await files.ensureDir(PATHS.ASSET_DIR());
+  if (!tidied.has(dir)) {
+    tidied.add(dir);
+    void removeLeftovers(dir);
+  }
+  return dir;
 }
 
 /** The asset's file, whatever its extension, or null. */
@@ -32,6 +38,18 @@ export async function findAssetFile(dir: string, assetId: string | null | undefi
   const names = await listings.run(dir, () => files.readDir(dir));
   const name = names.find((entry) => entry.startsWith(`${assetId}.`));
   return name ? files.join(dir, name) : null;
+}
+
+/** Staging files that a crash of an earlier run left. Each can be as large as a picture. */
+async function removeLeftovers(dir: string): Promise<void> {
+  try {
+    const staging = (await files.readDir(dir)).filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
+    for (const file of staging.map((name) => files.join(dir, name))) {
+      if ((await files.lstat(file)).mtimeMs < performance.timeOrigin) await files.removeFile(file);
+    }
+  } catch {
+    // The next start tries again.
+  }
 }
 
 export function pathExists(path: string): Promise<boolean> {

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { bindAppPaths } from '../../../utils/appPaths.ts';
 import { findAssetFile } from './assetFolder.ts';
 import { prepareAssetLocally } from './assetPreparation.ts';
@@ -106,6 +106,15 @@ describe('refuses', () => {
     expect(names).toEqual([]);
     expect(fs.readdirSync(folder).filter((name) => name !== 'assets')).toEqual([]);
   });
+});
+
+it('clears what a crash left, but nothing that is being written', async () => {
+  fs.mkdirSync(at(), { recursive: true });
+  for (const name of ['.old.tmp', '.new.tmp']) fs.writeFileSync(at(name), '');
+  fs.utimesSync(at('.old.tmp'), 0, 0);
+  await saveAsset({ base64Data: 'AQID', mimeType: 'image/png' });
+  await vi.waitFor(() => expect(fs.existsSync(at('.old.tmp'))).toBe(false));
+  expect(fs.existsSync(at('.new.tmp'))).toBe(true);
 });
 
 it('finds an asset by its id alone', async () => {

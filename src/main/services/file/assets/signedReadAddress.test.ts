@@ -25,6 +25,7 @@ it.each([
   ['a user name', `https://me@${host}/${key}?${expires}`],
   ['a fragment', `https://${host}/${key}?${expires}#`],
   ['no encryption', `http://${host}/${key}?${expires}`],
+  ['a blank behind it', `https://${host}/${key}?${expires} `],
   ['no query', `https://${host}/${key}`],
   ['a long life', `https://${host}/${key}?X-Amz-Expires=600`],
   ['two lives', `https://${host}/${key}?${expires}&${expires}`],

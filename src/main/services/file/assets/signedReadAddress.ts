@@ -42,7 +42,7 @@ export function objectBehind(
   url: string,
   { policy, assetId, owner }: { policy: SignedUrlPolicy; assetId: string; owner: AssetOwner },
 ): AssetPhysicalKey | null {
-  const [, path = ''] = /^https:\/\/[^/?#]+(\/[^?#]*)\?[^#]*$/.exec(url) ?? [];
+  const [, path = ''] = /^https:\/\/[^/?#]+(\/[^?#]*)\?[^#\s]*$/.exec(url) ?? [];
   const address = URL.parse(url);
   if (!address || !isPlainAddress(address) || !policy.allowedHosts.includes(address.hostname)) return null;
   // The path as written: escapes and dots could make another object of it on the way.
