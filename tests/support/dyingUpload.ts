@@ -24,7 +24,7 @@ function dieAt<Arguments extends unknown[], Result>(step: (...given: Arguments) 
   };
 }
 
-bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: process.platform });
+bindAppPaths({ userDataFolder, packaged: false, platform: process.platform });
 provider.beginSessionIncarnation(JSON.parse(process.env.TEST_SESSION ?? ''));
 const mortalRequest = dieAt(requestJson);
 const { upload } = createAssetUploadServerExecution({
