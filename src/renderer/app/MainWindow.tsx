@@ -2,6 +2,7 @@ import { Suspense, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
+import { useAccountProjects } from '../project/useAccountProjects.ts';
 import { Button } from '../ui/index.ts';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
 import { windowClose } from './closing/index.ts';
@@ -38,6 +39,7 @@ export function MainWindow() {
 /** Lives as long as the account stays, also while its user has to sign in again. */
 function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {
   const closing = useStore(windowClose.store, (store) => store.closing);
+  useAccountProjects();
   return (
     <>
       <div className={styles.window} inert={closing || locked}>

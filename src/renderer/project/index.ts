@@ -4,6 +4,13 @@
  */
 import { createKeyedQueue } from '../../shared/async/keyedQueue.ts';
 import { boardSessionFreeze, boardSessions } from '../app/closing/index.ts';
+import { markStartup } from '../app/session/startupReport.ts';
+import { invokeMain } from '../bridge/index.ts';
+import type { ActionParts } from './actions/actionParts.ts';
+import { createCanvases } from './actions/canvases.ts';
+import { createFolders } from './actions/folders.ts';
+import { createProjectLife } from './actions/projectLife.ts';
+import { createRowChanges } from './actions/rowChanges.ts';
 import { boardRows } from './saving/boardRows.ts';
 import { keptBodies } from './saving/keptBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
@@ -12,13 +19,17 @@ import { createOpenBoards } from './session/openBoards.ts';
 import { createProjectStore } from './state/projectStore.ts';
 import { projectsStorage } from './state/projectsPayload.ts';
 import { tabSessions } from './state/tabSession.ts';
+import { createOwnedProjectSync } from './sync/projectSync.ts';
 
 const serverTurn = createKeyedQueue();
+const inServerTurn = <Result>(task: () => Promise<Result>) => serverTurn.run('server', task);
+/** Rises when a change of the projects begins and again when it ends. */
+let changeCount = 0;
 
 export const projectMirror = createProjectMirror({
   owed: (userId) => openBoards.owed(userId),
   saveOwed: (mark) => openBoards.saveOwed(mark),
-  inTurn: (task) => serverTurn.run('server', task),
+  inTurn: inServerTurn,
 });
 
 export const projects = createProjectStore({ tabSessions, storage: projectsStorage, mirror: projectMirror });
@@ -31,3 +42,41 @@ export const openBoards = createOpenBoards({
   registry: boardSessions,
   freeze: boardSessionFreeze,
 });
+
+export const projectSync = createOwnedProjectSync({
+  projects,
+  tabSessions,
+  rows: boardRows,
+  kept: keptBodies,
+  runWithSupabaseMirrorWriteQueue: inServerTurn,
+  changeCount: () => changeCount,
+  onListed: () => {
+    for (const session of openBoards.all()) void session.followRow();
+  },
+  markStartup,
+});
+export const { syncSupabaseProjects } = projectSync;
+
+const parts: ActionParts = {
+  projects,
+  openBoards,
+  rows: boardRows,
+  invoke: invokeMain,
+  sync: syncSupabaseProjects,
+  async changing(change) {
+    changeCount += 1;
+    try {
+      return await change();
+    } finally {
+      changeCount += 1;
+    }
+  },
+};
+const folders = createFolders(parts);
+
+export const projectActions = {
+  ...folders,
+  ...createRowChanges(parts),
+  ...createProjectLife(parts, folders),
+  ...createCanvases(parts),
+};

@@ -21,7 +21,7 @@ export { useEscape } from './escape.ts';
 export { PasswordField, SearchField, TextArea, TextField, type TextFieldProps } from './fields.tsx';
 export { ListState, type ListStateProps, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
 export { Avatar, Badge, ColorSwatch } from './marks.tsx';
-export { ActionMenu, ContextMenu, type MenuAction, type MenuGroup } from './menus.tsx';
+export { ActionMenu, ContextMenu, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from './menus.tsx';
 export { Progress } from './Progress.tsx';
 export { Shortcut } from './Shortcut.tsx';
 export { SidePanel, type SidePanelProps } from './SidePanel.tsx';

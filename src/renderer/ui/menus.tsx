@@ -50,6 +50,39 @@ export function ContextMenu({ groups, children, disabled = false }: MenuProps) {
   );
 }
 
+/** Where a menu opens, and what gets the focus back when it closes. */
+export interface MenuAnchor {
+  x: number;
+  y: number;
+  returnFocus?: HTMLElement | null;
+}
+
+interface PointMenuProps extends Pick<MenuProps, 'groups'> {
+  anchor: MenuAnchor | null;
+  onClose: () => void;
+}
+
+/** One menu for a whole list, so that its rows need none of their own. */
+export function PointMenu({ groups, anchor, onClose }: PointMenuProps) {
+  const close = () => {
+    onClose();
+    anchor?.returnFocus?.focus();
+  };
+  return (
+    <Menu opened={anchor !== null} onClose={close} position="bottom-start" returnFocus={false} key={keyOf(anchor)}>
+      <Menu.Target>
+        <span style={{ position: 'fixed', left: anchor?.x, top: anchor?.y }} />
+      </Menu.Target>
+      <Menu.Dropdown miw={180}>{anchor && <Groups groups={groups()} />}</Menu.Dropdown>
+    </Menu>
+  );
+}
+
+/** A menu that opens elsewhere is another one: it must not travel there from the old place. */
+function keyOf(anchor: MenuAnchor | null): string | undefined {
+  return anchor ? `${anchor.x} ${anchor.y}` : undefined;
+}
+
 function Groups({ groups }: { groups: MenuGroup[] }) {
   const filled = groups
     .map(({ heading, entries }) => ({ heading, entries: entries.filter((entry) => !!entry) }))

@@ -63,6 +63,7 @@ function pageSource(): SearchSource {
     heading: i18n.t('common:search.pages'),
     search: (query) =>
       allPages()
+        .filter(({ ofOne }) => !ofOne)
         .map(({ route, title, icon }) => ({ id: route, title: textOf(title), icon, open: () => openPage(route) }))
         .filter(({ title }) => matchesQuery(title, query)),
   };

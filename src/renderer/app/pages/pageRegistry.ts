@@ -19,6 +19,8 @@ export interface PageEntry {
   icon: LucideIcon;
   /** Asked for when the page is opened for the first time. */
   load: () => Promise<{ default: ComponentType<PageProps> }>;
+  /** Shows one thing that the address names, so nobody is led there by the page's own name. */
+  ofOne?: true;
   /** Where the page offers itself. */
   places?: readonly ('rail' | 'gallery')[];
 }

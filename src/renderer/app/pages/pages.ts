@@ -7,9 +7,15 @@ export const PAGES = {
   project: {
     title: 'common:pages.project',
     icon: FolderOpen,
-    load: () => import('../../project/screens/ProjectPage.tsx'),
+    ofOne: true,
+    load: () => import('../../home/project/ProjectPage.tsx'),
   },
-  board: { title: 'common:pages.board', icon: Frame, load: () => import('../../project/screens/BoardPage.tsx') },
+  board: {
+    title: 'common:pages.board',
+    icon: Frame,
+    ofOne: true,
+    load: () => import('../../home/board/BoardPage.tsx'),
+  },
   account: {
     title: 'common:pages.account',
     icon: CircleUserRound,

@@ -31,7 +31,8 @@ export interface KeptBodies {
   /** The content stays as it is. */
   mark(mark: KeptBodyMark): Promise<void>;
   read(key: BodyKey): Promise<{ mark: KeptBodyMark; content: BoardContent } | null>;
-  unsaved(userId: string): Promise<KeptBodyMark[]>;
+  /** Everything that this computer keeps for the account. */
+  marks(userId: string): Promise<KeptBodyMark[]>;
   drop(key: BodyKey): Promise<void>;
 }
 
@@ -49,11 +50,6 @@ export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = open
       transaction.oncomplete = () => resolve();
       transaction.onabort = () => reject(transaction.error);
     });
-  }
-
-  async function marksOf(userId: string): Promise<KeptBodyMark[]> {
-    const database = await openDatabase();
-    return answerOf(database.transaction('marks').objectStore('marks').getAll(marksOfUser(userId)));
   }
 
   return {
@@ -83,7 +79,10 @@ export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = open
       ]);
       return mark && content ? { mark, content } : null;
     },
-    unsaved: async (userId) => (await marksOf(userId)).filter(({ unsaved }) => unsaved),
+    async marks(userId) {
+      const database = await openDatabase();
+      return answerOf(database.transaction('marks').objectStore('marks').getAll(marksOfUser(userId)));
+    },
     drop: (key) =>
       write((marks, contents) => {
         marks.delete(keyOf(key));

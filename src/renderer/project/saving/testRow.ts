@@ -51,7 +51,7 @@ export function createTestKeeper(): KeptBodies & { held: Map<string, { mark: Kep
       if (kept) held.set(mark.canvasId, { ...kept, mark });
     },
     read: async ({ canvasId }) => held.get(canvasId) ?? null,
-    unsaved: async () => [...held.values()].map(({ mark }) => mark).filter(({ unsaved }) => unsaved),
+    marks: async () => [...held.values()].map(({ mark }) => mark),
     drop: async ({ canvasId }) => void held.delete(canvasId),
   };
 }

@@ -6,10 +6,11 @@ import type { HeldWork } from '../../app/closing/index.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
-import type { OpenedCanvas, Opening } from './opening.ts';
+import type { Opening } from './opening.ts';
 
-export interface BoardSession extends OpenedCanvas {
+export interface BoardSession {
   readonly boardId: string;
+  readonly canvasId: string;
   /** What the canvas shows and edits. */
   readonly board: OpenBoard;
   readonly saving: StoreApi<SavingState>;
@@ -32,21 +33,16 @@ export interface BoardSession extends OpenedCanvas {
 const CLOSING_PATIENCE_MS = 5_000;
 
 export function createBoardSession(
-  boardId: string,
-  canvas: OpenedCanvas,
   opening: Exclude<Opening, { kind: 'closed' }>,
   saving: Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'>,
 ): BoardSession {
   return opening.kind === 'view'
-    ? createViewSession(boardId, canvas, opening)
-    : createEditSession(boardId, canvas, { ...saving, opened: opening.body });
+    ? createViewSession(saving.place, opening)
+    : createEditSession({ ...saving, opened: opening.body });
 }
 
-function createEditSession(
-  boardId: string,
-  canvas: OpenedCanvas,
-  options: Omit<PrivateBodyOptions, 'onForeignContent'>,
-): BoardSession {
+function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>): BoardSession {
+  const { boardId, canvasId } = options.place;
   const body = createPrivateBody({ ...options, onForeignContent: (content) => backEnd.adopt(content) });
   const backEnd = createMemoryBackEnd({ boardId, body: options.opened.content, keep: body.change });
   const board = createOpenBoard({ boardId, backEnd });
@@ -64,8 +60,8 @@ function createEditSession(
   }
 
   return {
-    ...canvas,
     boardId,
+    canvasId,
     board,
     saving: body.state,
     viewOnly: null,
@@ -86,16 +82,15 @@ function createEditSession(
 
 /** Boards of others, until the window can edit them together with their people. */
 function createViewSession(
-  boardId: string,
-  canvas: OpenedCanvas,
+  { boardId, canvasId }: PrivateBodyOptions['place'],
   { content, reason }: { content: BoardContent; reason: 'shared' | 'newer-format' },
 ): BoardSession {
   const backEnd = createMemoryBackEnd({ boardId, body: content });
   const board = createOpenBoard({ boardId, backEnd, readOnly: true });
   const nothing = async () => {};
   return {
-    ...canvas,
     boardId,
+    canvasId,
     board,
     saving: createStore<SavingState>(() => ({ status: 'saved' })),
     viewOnly: reason,

@@ -4,9 +4,8 @@
  */
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
-import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
+import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
-import type { BoardRecord } from '../../../shared/board/records.ts';
 import { toBoardContent } from '../../../shared/board/storedForm.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../app/closing/index.ts';
 import {
@@ -23,10 +22,11 @@ import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
 import { createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
 import type { BoardMirrorResult } from '../saving/projectMirror.ts';
 import { decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
+import { noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type BoardSession, createBoardSession } from './boardSession.ts';
-import { canvasOf, planOpening, type ServerAnswer } from './opening.ts';
+import { canvasesOf, planOpening, type ServerAnswer } from './opening.ts';
 
 export type OpenAnswer =
   { ok: true; session: BoardSession } | { ok: false; reason: 'gone' | 'unreachable' | 'account-changed' };
@@ -71,15 +71,19 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const place = placeOf(boardId);
     const { ownership } = resolveBoardAuthority(place ?? {});
     const answer = await askServer(boardId, { scope, canvasId: wantedCanvas, ownership });
-    const canvas = canvasOf(answer.kind === 'board' ? answer.board : bareRow(boardId, wantedCanvas));
-    const own = userId && ownership === 'owned' ? { userId, boardId, canvasId: canvas.canvasId } : null;
+    const canvasId =
+      answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wantedCanvas ?? primaryBoardCanvasId(boardId));
+    const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
     const keptBody = own && (await kept.read(own).catch(() => null));
     if (!isAccountScopeCurrent(scope)) return { ok: false, reason: 'account-changed' };
 
     const plan = planOpening({ answer, kept: keptBody, isOwn: own !== null });
     if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
-    if (answer.kind === 'board') rows.adoptBoardRevision(answer.board);
-    const session = createBoardSession(boardId, canvas, plan, savingOf(scope, canvas.canvasId, boardId));
+    if (answer.kind === 'board') {
+      rows.adoptBoardRevision(answer.board);
+      noteCanvases(boardId, canvasesOf(answer.board));
+    }
+    const session = createBoardSession(plan, savingOf(scope, canvasId, boardId));
     epoch += 1;
     const identity = identityOf(boardId, epoch);
     held.set(boardId, { session, identity, unregister: registry.open(identity, session.work).close });
@@ -110,7 +114,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
         const answer = await askServer(boardId, { scope, canvasId, ownership: 'owned' });
         if (answer.kind !== 'board') return answer;
         // Where this board is deleted, the server answers with the first one of the project.
-        if (canvasOf(answer.board).canvasId !== canvasId) return { kind: 'gone' };
+        if (openBoardCanvasId(answer.board) !== canvasId) return { kind: 'gone' };
         const { revision = null, lifecycleVersion = null } = answer.board;
         if (revision === null) return { kind: 'unreachable' };
         return { kind: 'body', body: { content: toBoardContent(answer.board), revision, lifecycleVersion } };
@@ -186,6 +190,41 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
   }
 
+  /** Brings the list of a project's boards up to date. False when it could not be read. */
+  async function readCanvases(boardId: string): Promise<boolean> {
+    const { ownership } = resolveBoardAuthority(placeOf(boardId) ?? {});
+    const answer = await askServer(boardId, { scope: captureAccountScope(), canvasId: null, ownership });
+    if (answer.kind === 'board') noteCanvases(boardId, canvasesOf(answer.board));
+    return answer.kind === 'board';
+  }
+
+  /** Forgets bodies whose rows are gone for good. */
+  async function dropKept(boardIds: readonly string[]): Promise<number> {
+    const { userId } = captureAccountScope();
+    const marks = (await kept.marks(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
+    await Promise.all(marks.map(kept.drop));
+    return marks.length;
+  }
+
+  /** Only what the server does not hold any more is this computer's alone to remove. */
+  async function removeLocalCopy(boardId: string): Promise<{ removed: boolean; reason?: string }> {
+    const answer = await askServer(boardId, { scope: captureAccountScope(), canvasId: null, ownership: 'owned' });
+    if (answer.kind !== 'gone') {
+      return { removed: false, reason: answer.kind === 'board' ? 'board_live_on_server' : 'server_unreachable' };
+    }
+    drop(boardId);
+    const isListed = placeOf(boardId) !== null;
+    const dropped = await dropKept([boardId]);
+    projects.removeBoard(boardId);
+    return isListed || dropped > 0 ? { removed: true } : { removed: false, reason: 'board_already_absent' };
+  }
+
+  /** The account has left, or the row is deleted: nothing more is saved. */
+  function drop(boardId: string): void {
+    const open = held.get(boardId);
+    if (open) end(open);
+  }
+
   freeze.registerForcePreserve({
     async forcePreserve() {
       const works = [...held.values()].map(({ session }) => session.keepHere());
@@ -197,15 +236,14 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   return {
     open,
     close,
-    owed: async (userId: string) => (await kept.unsaved(userId)).filter((mark) => !isOpen(mark)),
+    owed: async (userId: string) => (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark)),
     saveOwed,
     get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,
     all: (): BoardSession[] => [...held.values()].map(({ session }) => session),
-    /** The account has left, or the row is deleted: nothing more is saved. */
-    drop(boardId: string): void {
-      const open = held.get(boardId);
-      if (open) end(open);
-    },
+    readCanvases,
+    drop,
+    dropKept,
+    removeLocalCopy,
   };
 }
 
@@ -220,9 +258,4 @@ function identityOf(boardId: string, sessionEpoch: number): BoardSessionIdentity
     providerGeneration: null,
     providerSessionKey: null,
   };
-}
-
-/** What can be said of a row that nobody could read. */
-function bareRow(boardId: string, canvasId: string | null): BoardRecord {
-  return { id: boardId, name: '', canvasId: canvasId ?? primaryBoardCanvasId(boardId) };
 }

@@ -47,13 +47,7 @@ function openServerBoard(board: BoardRecord, isOwn: boolean): Opening {
   };
 }
 
-export interface OpenedCanvas {
-  canvasId: string;
-  canvases: readonly BoardCanvasEntry[];
-}
-
-export function canvasOf(board: BoardRecord): OpenedCanvas {
-  const canvasId = openBoardCanvasId(board);
-  const alone = [{ id: canvasId, name: board.name, position: 0, backupOfCanvasId: null }];
-  return { canvasId, canvases: board.canvases?.length ? board.canvases : alone };
+export function canvasesOf(board: BoardRecord): readonly BoardCanvasEntry[] {
+  const alone = { id: openBoardCanvasId(board), name: board.name, position: 0, backupOfCanvasId: null };
+  return board.canvases?.length ? board.canvases : [alone];
 }

@@ -5,6 +5,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { replaceBoardInProjects } from '../records/boardRecord.ts';
 import { type ProjectsStorage, readBestLocalTabSession } from './projectsPayload.ts';
 import { findBoard, NO_PROJECTS, type ProjectsState } from './projectsState.ts';
+import { planBoardDeleteTabs } from './tabPlans.ts';
 import type { TabSession, TabSessions } from './tabSession.ts';
 
 export interface ProjectsView extends ProjectsState {
@@ -92,6 +93,23 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
           if (project.id === projectId) return { ...project, boards: [board, ...boards] };
           return project === moved.project ? { ...project, boards } : project;
         }),
+      );
+    },
+    /** With its tab. */
+    removeBoard(boardId: string): void {
+      const state = store.getState();
+      const place = findBoard(state.projects, boardId);
+      if (!place) return;
+      const plan = planBoardDeleteTabs({ ...state, projId: place.project.id, boardId });
+      const boards = place.project.boards.filter(({ id }) => id !== boardId);
+      commitProjectState(
+        {
+          projects: state.projects.map((project) => (project === place.project ? { ...project, boards } : project)),
+          openTabs: plan.nextTabs,
+          currentProjectId: plan.nextProjectId,
+          currentBoardId: plan.nextBoardId,
+        },
+        { scheduleSupabaseMirror: false },
       );
     },
     forget(): void {

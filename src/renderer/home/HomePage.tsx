@@ -1,0 +1,114 @@
+import { FolderOpen, LayoutGrid, List, Plus, Star } from 'lucide-react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { ProjectRecord } from '../../shared/board/records.ts';
+import type { PageProps } from '../app/pages/pageRegistry.ts';
+import { markStartup } from '../app/session/startupReport.ts';
+import { projects, syncSupabaseProjects } from '../project/index.ts';
+import { Button, IconButton, ListState, Message, Select, SkeletonTiles } from '../ui/index.ts';
+import { useStoredChoice } from '../ui/storedChoice.ts';
+import { folderNameOf } from './folderNames.ts';
+import styles from './HomePage.module.css';
+import { layoutSetting, orderSetting } from './listSettings.ts';
+import { ProjectList } from './ProjectList.tsx';
+import { ProjectPanel } from './ProjectPanel.tsx';
+import { createProject } from './projectCommands.ts';
+import { type ListPlace, listProjects, PROJECT_ORDERS, type ProjectOrder } from './projectItems.ts';
+import { RefreshButton } from './rowControls.tsx';
+import { TrashList } from './TrashList.tsx';
+
+export default function HomePage({ params }: PageProps) {
+  useTranslation(['common', 'tools']);
+  const folders = useStore(projects.store, (state) => state.projects);
+  const place = params.in ?? 'all';
+  return (
+    <div className={styles.home}>
+      <ProjectPanel folders={folders} place={place} />
+      {place === 'trash' ? <TrashList /> : <Projects key={place} folders={folders} place={placeOf(place, folders)} />}
+    </div>
+  );
+}
+
+/** A folder that is gone leads to everything. */
+function placeOf(name: string, folders: readonly ProjectRecord[]): ListPlace {
+  if (name === 'starred') return { kind: 'starred' };
+  return folders.some(({ id }) => id === name) ? { kind: 'folder', folderId: name } : { kind: 'all' };
+}
+
+function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place: ListPlace }) {
+  const { t, i18n } = useTranslation();
+  const { status, isOffline } = useStore(projects.store);
+  const order = useStoredChoice(orderSetting);
+  const layout = useStoredChoice(layoutSetting);
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const items = useMemo(
+    () => listProjects(folders, { place, order: order.value, language: i18n.language }),
+    [folders, place, order.value, i18n.language],
+  );
+  useEffect(() => {
+    if (status !== 'loading') markStartup('homeListReady');
+  }, [status]);
+
+  const folder = place.kind === 'folder' ? folders.find(({ id }) => id === place.folderId) : undefined;
+  const folderId = folder?.id ?? null;
+  const title = folder ? folderNameOf(folder) : t(place.kind === 'starred' ? 'boardList.starred' : 'boardList.all');
+  const create = (
+    <Button variant="primary" icon={Plus} onClick={() => void createProject(folderId)}>
+      {t('boardList.create')}
+    </Button>
+  );
+
+  return (
+    <div className={styles.content} ref={setScroller}>
+      <header className={styles.header}>
+        <h1>{title}</h1>
+        <span className={styles.tools}>
+          <RefreshButton refresh={syncSupabaseProjects} />
+          <IconButton
+            icon={layout.value === 'grid' ? List : LayoutGrid}
+            label={t(layout.value === 'grid' ? 'boardList.layouts.rows' : 'boardList.layouts.grid')}
+            onClick={() => layout.choose(layout.value === 'grid' ? 'rows' : 'grid')}
+          />
+          <Select
+            className={styles.order}
+            aria-label={t('boardList.order')}
+            allowDeselect={false}
+            data={PROJECT_ORDERS.map((value) => ({ value, label: t(`boardList.orders.${value}`) }))}
+            value={order.value}
+            onChange={(value) => value && order.choose(value as ProjectOrder)}
+          />
+          {items.length > 0 && create}
+        </span>
+      </header>
+      {isOffline && status === 'ready' && (
+        <p className={styles.offline} role="status">
+          {t('boardList.offline')}
+        </p>
+      )}
+      <ListState
+        status={status}
+        failure={t('boardList.failed')}
+        onRetry={() => void syncSupabaseProjects()}
+        skeleton={<SkeletonTiles minWidth={208} />}
+        isEmpty={items.length === 0}
+        empty={<Nothing place={place}>{create}</Nothing>}
+      >
+        <ProjectList items={items} layout={layout.value} label={title} scroller={scroller} />
+      </ListState>
+    </div>
+  );
+}
+
+function Nothing({ place, children }: { place: ListPlace; children: ReactNode }) {
+  const { t } = useTranslation();
+  if (place.kind === 'starred') {
+    return <Message icon={Star} title={t('boardList.emptyStarred')} detail={t('boardList.emptyStarredDetail')} />;
+  }
+  const title = t(place.kind === 'folder' ? 'boardList.emptyFolder' : 'boardList.emptyAll');
+  return (
+    <Message icon={FolderOpen} title={title} detail={t('boardList.emptyAllDetail')}>
+      {children}
+    </Message>
+  );
+}

@@ -1,0 +1,77 @@
+import { useTranslation } from 'react-i18next';
+import { pageLink } from '../app/pages/navigation.ts';
+import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
+import type { MenuAnchor } from '../ui/index.ts';
+import { InlineName } from './InlineName.tsx';
+import styles from './ProjectCard.module.css';
+import { ProjectPicture } from './ProjectPicture.tsx';
+import { renameProject, toggleStar } from './projectCommands.ts';
+import { editedAt, kindOf, type ProjectItem } from './projectItems.ts';
+import { BoardKindBadge, contextMenuHandlers, MoreButton, StarToggle } from './rowControls.tsx';
+import { timeAgo } from './timeAgo.ts';
+
+export interface ProjectEntryProps {
+  item: ProjectItem;
+  /** Of the whole list, for whoever hears it read. */
+  position: number;
+  count: number;
+  menuIsOpen: boolean;
+  isRenaming: boolean;
+  onMenu: (anchor: MenuAnchor | null) => void;
+  onRenamed: () => void;
+}
+
+export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onMenu, onRenamed }: ProjectEntryProps) {
+  const { t, i18n } = useTranslation();
+  const { board } = item;
+  const kind = kindOf(item);
+  const isOwn = kind === 'own';
+  return (
+    <li
+      className={styles.card}
+      data-menu={menuIsOpen || undefined}
+      aria-posinset={position + 1}
+      aria-setsize={count}
+      {...contextMenuHandlers(onMenu)}
+    >
+      <a
+        className={styles.open}
+        href={pageLink('project', { id: board.id })}
+        aria-label={board.name}
+        data-position={position}
+        draggable={false}
+      >
+        <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
+      </a>
+      <div className={styles.controls}>
+        {isOwn && (
+          <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />
+        )}
+        <MoreButton
+          label={t('boardList.more', { name: board.name })}
+          isOpen={menuIsOpen}
+          onOpen={onMenu}
+          onClose={() => onMenu(null)}
+        />
+      </div>
+      {isRenaming ? (
+        <InlineName
+          name={board.name}
+          label={t('boardList.newNameOf', { name: board.name })}
+          onDone={(name) => {
+            if (name) void renameProject(board.id, name);
+            onRenamed();
+          }}
+        />
+      ) : (
+        <p className={styles.name} title={board.name}>
+          {board.name}
+        </p>
+      )}
+      <p className={styles.detail}>
+        <BoardKindBadge kind={kind} />
+        <span>{timeAgo(editedAt(board), i18n.language)}</span>
+      </p>
+    </li>
+  );
+}

@@ -1,0 +1,103 @@
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type MenuAnchor, PointMenu } from '../ui/index.ts';
+import { ProjectCard, type ProjectEntryProps } from './ProjectCard.tsx';
+import styles from './ProjectList.module.css';
+import { ProjectRow } from './ProjectRow.tsx';
+import { trashProject } from './projectCommands.ts';
+import { kindOf, type ProjectItem } from './projectItems.ts';
+import { useProjectMenu } from './projectMenu.tsx';
+import { useListWindow } from './windowing.ts';
+
+export type ListLayout = 'grid' | 'rows';
+
+const SHAPES = {
+  grid: { height: 218, gap: 20, minWidth: 208 },
+  rows: { height: 52, gap: 2 },
+} as const;
+const ENTRIES = { grid: ProjectCard, rows: ProjectRow } as const satisfies Record<
+  ListLayout,
+  (props: ProjectEntryProps) => React.JSX.Element
+>;
+
+export interface ProjectListProps {
+  items: readonly ProjectItem[];
+  layout: ListLayout;
+  label: string;
+  /** What scrolls; the list itself is as high as all of its entries. */
+  scroller: HTMLElement | null;
+}
+
+export function ProjectList({ items, layout, label, scroller }: ProjectListProps) {
+  const list = useRef<HTMLUListElement>(null);
+  const drawn = useListWindow(scroller, list, SHAPES[layout], items.length);
+  const [menu, setMenu] = useState<{ boardId: string; anchor: MenuAnchor } | null>(null);
+  const [renaming, setRenaming] = useState<string | null>(null);
+  const [focused, setFocused] = useState<number | null>(null);
+  const { groupsFor, dialogs } = useProjectMenu({ rename: setRenaming });
+  const menuItem = menu && items.find(({ board }) => board.id === menu.boardId);
+  const Entry = ENTRIES[layout];
+
+  /** An entry far away is drawn first and focused then. */
+  useLayoutEffect(() => {
+    if (focused === null) return;
+    const entry = list.current?.querySelector<HTMLElement>(`[data-position="${focused}"]`);
+    entry?.focus({ preventScroll: true });
+    if (entry) setFocused(null);
+  });
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    const position = Number((event.target as HTMLElement).dataset.position ?? Number.NaN);
+    const item = items[position];
+    if (!item || event.ctrlKey || event.metaKey || event.altKey) return;
+    const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
+    const isOwn = kindOf(item) === 'own';
+    if (step) {
+      const next = Math.min(Math.max(position + step, 0), items.length - 1);
+      drawn.showEntry(next);
+      setFocused(next);
+    } else if (event.key === 'F2' && isOwn) setRenaming(item.board.id);
+    else if (event.key === 'Delete' && isOwn) void trashProject(item.board.id);
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <>
+      <ul
+        ref={list}
+        className={styles.list}
+        aria-label={label}
+        style={{
+          height: drawn.height,
+          paddingTop: drawn.offset,
+          gridTemplateColumns: `repeat(${drawn.columns}, minmax(0, 1fr))`,
+          gridAutoRows: SHAPES[layout].height,
+          rowGap: SHAPES[layout].gap,
+        }}
+        onKeyDown={onKeyDown}
+      >
+        {items.slice(drawn.from, drawn.to).map((item, offset) => (
+          <Entry
+            key={item.board.id}
+            item={item}
+            position={drawn.from + offset}
+            count={items.length}
+            menuIsOpen={menu?.boardId === item.board.id}
+            isRenaming={renaming === item.board.id}
+            onMenu={(anchor) => setMenu(anchor && { boardId: item.board.id, anchor })}
+            onRenamed={() => {
+              setRenaming(null);
+              setFocused(drawn.from + offset);
+            }}
+          />
+        ))}
+      </ul>
+      <PointMenu
+        anchor={menuItem ? (menu?.anchor ?? null) : null}
+        groups={() => (menuItem ? groupsFor(menuItem) : [])}
+        onClose={() => setMenu(null)}
+      />
+      {dialogs}
+    </>
+  );
+}

@@ -1,0 +1,65 @@
+import { useTranslation } from 'react-i18next';
+import { pageLink } from '../app/pages/navigation.ts';
+import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
+import { folderNameOf } from './folderNames.ts';
+import { InlineName } from './InlineName.tsx';
+import type { ProjectEntryProps } from './ProjectCard.tsx';
+import { ProjectPicture } from './ProjectPicture.tsx';
+import styles from './ProjectRow.module.css';
+import { renameProject, toggleStar } from './projectCommands.ts';
+import { editedAt, kindOf } from './projectItems.ts';
+import { BoardKindBadge, contextMenuHandlers, MoreButton, StarToggle } from './rowControls.tsx';
+import { timeAgo } from './timeAgo.ts';
+
+/** The same as a card, for people with many projects. */
+export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMenu, onRenamed }: ProjectEntryProps) {
+  const { t, i18n } = useTranslation();
+  const { board, folder } = item;
+  const kind = kindOf(item);
+  return (
+    <li
+      className={styles.row}
+      data-menu={menuIsOpen || undefined}
+      aria-posinset={position + 1}
+      aria-setsize={count}
+      {...contextMenuHandlers(onMenu)}
+    >
+      <span className={styles.picture}>
+        <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
+      </span>
+      {isRenaming ? (
+        <InlineName
+          name={board.name}
+          label={t('boardList.newNameOf', { name: board.name })}
+          onDone={(name) => {
+            if (name) void renameProject(board.id, name);
+            onRenamed();
+          }}
+        />
+      ) : (
+        <a
+          className={styles.open}
+          href={pageLink('project', { id: board.id })}
+          data-position={position}
+          draggable={false}
+        >
+          <span title={board.name}>{board.name}</span>
+          <BoardKindBadge kind={kind} />
+        </a>
+      )}
+      <span className={styles.folder}>{folderNameOf(folder)}</span>
+      <span className={styles.time}>{timeAgo(editedAt(board), i18n.language)}</span>
+      {kind === 'own' ? (
+        <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />
+      ) : (
+        <span />
+      )}
+      <MoreButton
+        label={t('boardList.more', { name: board.name })}
+        isOpen={menuIsOpen}
+        onOpen={onMenu}
+        onClose={() => onMenu(null)}
+      />
+    </li>
+  );
+}

@@ -1,0 +1,98 @@
+import { RotateCcw, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TrashedBoard } from '../../shared/channels/personalBoardTrash.ts';
+import { useLoaded } from '../app/account/useLoaded.ts';
+import { projectActions } from '../project/index.ts';
+import { addToast, Button, confirm, IconButton, ListState, Message } from '../ui/index.ts';
+import home from './HomePage.module.css';
+import { ProjectPicture } from './ProjectPicture.tsx';
+import { change } from './projectCommands.ts';
+import styles from './TrashList.module.css';
+
+const DAY_MS = 24 * 60 * 60 * 1_000;
+
+export function TrashList() {
+  const { t } = useTranslation();
+  const [loaded, reload] = useLoaded(projectActions.listTrash);
+  const [isBusy, setBusy] = useState(false);
+  const boards = loaded.status === 'ready' ? loaded.value : [];
+
+  async function run(task: () => Promise<unknown>): Promise<void> {
+    setBusy(true);
+    await change(task);
+    await reload();
+    setBusy(false);
+  }
+
+  const restore = (board: TrashedBoard) =>
+    run(async () => {
+      await projectActions.restoreProject(board);
+      addToast({ type: 'success', message: t('trashList.restored') });
+    });
+
+  async function purge(items: readonly TrashedBoard[], title: string, confirmLabel: string): Promise<void> {
+    if (!(await confirm({ title, message: t('trashList.confirmDetail'), confirmLabel, danger: true }))) return;
+    await run(async () => {
+      const left = await projectActions.emptyTrash(
+        items.map(({ boardId, lifecycleVersion }) => ({ boardId, expectedLifecycleVersion: lifecycleVersion })),
+      );
+      if (left > 0) addToast({ type: 'warning', message: t('trashList.someLeft') });
+      else if (items.length === boards.length) addToast({ type: 'success', message: t('trashList.emptied') });
+    });
+  }
+
+  return (
+    <div className={home.content}>
+      <header className={home.header}>
+        <h1>{t('boardList.trash')}</h1>
+        {boards.length > 0 && (
+          <Button
+            icon={Trash2}
+            disabled={isBusy}
+            onClick={() => void purge(boards, t('trashList.confirmAll'), t('trashList.emptyTrash'))}
+          >
+            {t('trashList.emptyTrash')}
+          </Button>
+        )}
+      </header>
+      <ListState
+        status={loaded.status}
+        failure={t('trashList.failed')}
+        onRetry={() => void reload()}
+        isEmpty={boards.length === 0}
+        empty={<Message icon={Trash2} title={t('trashList.empty')} detail={t('trashList.emptyDetail')} />}
+      >
+        <ul className={styles.list} aria-label={t('boardList.trash')}>
+          {boards.map((board) => (
+            <li key={board.boardId} className={styles.row}>
+              <span className={styles.picture}>
+                <ProjectPicture seed={board.boardId} assetId={board.thumbnailAssetId} />
+              </span>
+              <span className={styles.name} title={board.name}>
+                {board.name}
+              </span>
+              <span className={styles.time}>{t('trashList.purgedIn', { count: daysUntil(board.purgeAfter) })}</span>
+              <Button size="sm" icon={RotateCcw} disabled={isBusy} onClick={() => void restore(board)}>
+                {t('trashList.restore')}
+              </Button>
+              <IconButton
+                icon={Trash2}
+                size="sm"
+                label={t('trashList.deleteForGood')}
+                disabled={isBusy}
+                onClick={() =>
+                  void purge([board], t('trashList.confirmOne', { name: board.name }), t('trashList.deleteForGood'))
+                }
+              />
+            </li>
+          ))}
+        </ul>
+      </ListState>
+    </div>
+  );
+}
+
+function daysUntil(time: string): number {
+  return Math.max(0, Math.ceil((Date.parse(time) - Date.now()) / DAY_MS));
+}

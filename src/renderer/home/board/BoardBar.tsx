@@ -1,0 +1,72 @@
+import { Check, ChevronDown, CloudOff, Plus, TriangleAlert } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { openPage, pageLink } from '../../app/pages/navigation.ts';
+import { projects } from '../../project/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { canvasLists } from '../../project/state/canvasLists.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { ActionMenu, Tip } from '../../ui/index.ts';
+import { createBoard } from '../project/boardCommands.ts';
+import styles from './BoardBar.module.css';
+import { SaveConflict } from './SaveConflict.tsx';
+
+/** Which board this is, and whether it is safe. */
+export function BoardBar({ session }: { session: BoardSession }) {
+  const { t } = useTranslation(['common', 'project']);
+  const { boardId, canvasId } = session;
+  const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
+  const name = useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board.name ?? '');
+  const current = canvases.find(({ id }) => id === canvasId);
+
+  return (
+    <div className={styles.bar}>
+      <div className={styles.place}>
+        {canvases.length > 1 && (
+          <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
+            {name}
+          </a>
+        )}
+        <ActionMenu
+          align="start"
+          groups={() => [
+            {
+              entries: canvases.map((canvas) => ({
+                label: canvas.name,
+                checked: canvas.id === canvasId,
+                run: () => openPage('board', { id: boardId, canvas: canvas.id }),
+              })),
+            },
+            !session.viewOnly
+              ? { entries: [{ label: t('project:boards.create'), icon: Plus, run: () => void createBoard(boardId) }] }
+              : { entries: [] },
+          ]}
+        >
+          <button type="button" className={styles.board} aria-label={t('project:boards.choose')}>
+            <span>{canvases.length > 1 ? current?.name : name}</span>
+            <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
+          </button>
+        </ActionMenu>
+        <SaveState session={session} />
+      </div>
+      <SaveConflict session={session} />
+    </div>
+  );
+}
+
+function SaveState({ session }: { session: BoardSession }) {
+  const { t } = useTranslation(['common', 'project']);
+  const saving = useStore(session.saving);
+  if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
+  if (saving.status === 'newer-elsewhere' || saving.status === 'deleted-elsewhere') return null;
+  const reason = saving.status === 'waiting' ? saving.reason : saving.status;
+  const Icon = { saved: Check, saving: null, offline: CloudOff, sharing: null, refused: TriangleAlert }[reason];
+  return (
+    <Tip label={t(`project:board.savingDetail.${reason}`)}>
+      <span className={styles.state} data-state={reason} role="status">
+        {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
+        {t(`project:board.saving.${reason}`)}
+      </span>
+    </Tip>
+  );
+}

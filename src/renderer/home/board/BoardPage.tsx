@@ -1,0 +1,57 @@
+import { useEffect, useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import { openPage } from '../../app/pages/navigation.ts';
+import type { PageProps } from '../../app/pages/pageRegistry.ts';
+import { markStartup } from '../../app/session/startupReport.ts';
+import { createCanvas } from '../../board/canvas/canvas.ts';
+import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
+import { accountAssets } from '../../project/pictures/accountAssets.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
+import { showBoardTab } from '../../project/tabs.ts';
+import { Button, Message } from '../../ui/index.ts';
+import { BoardBar } from './BoardBar.tsx';
+import styles from './BoardPage.module.css';
+
+export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
+  const { t } = useTranslation(['common', 'project']);
+  const opening = useOpenBoard(id, canvas ?? null);
+  useEffect(() => showBoardTab(id), [id]);
+
+  if (opening.status === 'opening')
+    return <div className={styles.opening} role="status" aria-label={t('list.loading')} />;
+  if (opening.status === 'failed') {
+    const isGone = opening.reason === 'gone';
+    return (
+      <Message
+        role="alert"
+        title={t(isGone ? 'project:board.gone' : 'project:board.unreachable')}
+        detail={t(isGone ? 'project:board.goneDetail' : 'project:board.unreachableDetail')}
+      >
+        {!isGone && (
+          <Button variant="primary" onClick={opening.retry}>
+            {t('actions.retry')}
+          </Button>
+        )}
+        <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>
+      </Message>
+    );
+  }
+  return <ShownBoard key={opening.session.canvasId} session={opening.session} />;
+}
+
+function ShownBoard({ session }: { session: BoardSession }) {
+  const canvas = useMemo(() => createCanvas({ board: session.board, assets: accountAssets }), [session]);
+  useEffect(() => {
+    markStartup('boardRestored');
+    return () => canvas.dispose();
+  }, [canvas]);
+  return (
+    <div className={styles.page}>
+      <BoardBar session={session} />
+      <div className={styles.canvas}>
+        <BoardScreen canvas={canvas} />
+      </div>
+    </div>
+  );
+}

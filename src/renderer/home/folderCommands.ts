@@ -1,0 +1,30 @@
+import type { ProjectRecord } from '../../shared/board/records.ts';
+import { openPage } from '../app/pages/navigation.ts';
+import { i18n } from '../locales/index.ts';
+import { projectActions } from '../project/index.ts';
+import { addToast, confirm } from '../ui/index.ts';
+import { folderNameOf } from './folderNames.ts';
+import { change } from './projectCommands.ts';
+
+export async function createFolder(name: string): Promise<void> {
+  await change(async () => openPage('home', { in: await projectActions.createFolder(name) }));
+}
+
+export async function renameFolder(folderId: string, name: string): Promise<void> {
+  await change(() => projectActions.renameFolder(folderId, name));
+}
+
+export async function deleteFolder(folder: ProjectRecord): Promise<void> {
+  const general = i18n.t('tools:project.general');
+  if (folder.isDefault) {
+    addToast({ message: i18n.t('tools:project.generalStays', { general: folderNameOf(folder) }) });
+    return;
+  }
+  const isAgreed = await confirm({
+    title: i18n.t('tools:project.deleteFolderQuestion', { name: folderNameOf(folder) }),
+    message: i18n.t('tools:project.deleteFolderDetail', { general }),
+    confirmLabel: i18n.t('tools:project.deleteFolder'),
+    danger: true,
+  });
+  if (isAgreed && (await change(() => projectActions.deleteFolder(folder.id)))) openPage('home');
+}

@@ -1,0 +1,31 @@
+import { PencilLine, Trash2 } from 'lucide-react';
+import type { ProjectRecord } from '../../shared/board/records.ts';
+import { i18n } from '../locales/index.ts';
+import type { MenuAction } from '../ui/index.ts';
+
+export interface FolderRow {
+  folder: ProjectRecord;
+  /** Whether it belongs to a team, which keeps its general folder. */
+  isTeam: boolean;
+  canRename: boolean;
+  /** One folder is deleted at a time. */
+  isDeleting: boolean;
+}
+
+export type FolderMenuEntry = MenuAction & { id: 'rename' | 'delete' };
+
+export function folderMenuEntries(
+  { folder, isTeam, canRename, isDeleting }: FolderRow,
+  actions: { rename: () => void; remove: () => void },
+): FolderMenuEntry[] {
+  if (!canRename) return [];
+  const rename = {
+    id: 'rename',
+    label: i18n.t('common:boardList.rename'),
+    icon: PencilLine,
+    run: actions.rename,
+  } as const;
+  if (isDeleting || (isTeam && folder.isDefault)) return [rename];
+  const remove = { id: 'delete', label: i18n.t('tools:project.deleteFolder'), icon: Trash2, danger: true } as const;
+  return [rename, { ...remove, run: actions.remove }];
+}

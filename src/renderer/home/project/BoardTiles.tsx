@@ -1,0 +1,116 @@
+import { ArrowLeft, ArrowRight, PencilLine, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import { pageLink } from '../../app/pages/navigation.ts';
+import { confirm, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
+import { InlineName } from '../InlineName.tsx';
+import { ProjectPicture } from '../ProjectPicture.tsx';
+import { contextMenuHandlers, MoreButton } from '../rowControls.tsx';
+import styles from './BoardTiles.module.css';
+import { moveBoard, renameBoard, trashBoard } from './boardCommands.ts';
+
+export interface BoardTilesProps {
+  projectId: string;
+  boards: readonly BoardCanvasEntry[];
+  pictures: ReadonlyMap<string, string>;
+  canEdit: boolean;
+}
+
+export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesProps) {
+  const { t } = useTranslation(['common', 'project']);
+  const [menu, setMenu] = useState<{ board: BoardCanvasEntry; anchor: MenuAnchor } | null>(null);
+  const [renaming, setRenaming] = useState<string | null>(null);
+
+  async function remove({ id, name }: BoardCanvasEntry): Promise<void> {
+    const isAgreed = await confirm({
+      title: t('project:boards.removeQuestion', { name }),
+      message: t('project:boards.removeDetail'),
+      confirmLabel: t('project:boards.remove'),
+      danger: true,
+    });
+    if (isAgreed) await trashBoard(projectId, id);
+  }
+
+  function groupsFor(board: BoardCanvasEntry): MenuGroup[] {
+    const position = boards.indexOf(board);
+    const moves = [
+      position > 0 && {
+        label: t('project:boards.forward'),
+        icon: ArrowLeft,
+        run: () => void moveBoard(projectId, board.id, -1),
+      },
+      position < boards.length - 1 && {
+        label: t('project:boards.backward'),
+        icon: ArrowRight,
+        run: () => void moveBoard(projectId, board.id, 1),
+      },
+    ];
+    return [
+      { entries: [{ label: t('boardList.rename'), icon: PencilLine, run: () => setRenaming(board.id) }, ...moves] },
+      {
+        // A project keeps its last board.
+        entries: [
+          boards.length > 1 && {
+            label: t('project:boards.remove'),
+            icon: Trash2,
+            danger: true,
+            run: () => void remove(board),
+          },
+        ],
+      },
+    ];
+  }
+
+  return (
+    <>
+      <ul className={styles.tiles}>
+        {boards.map((board) => (
+          <li
+            key={board.id}
+            className={styles.tile}
+            data-menu={menu?.board.id === board.id || undefined}
+            {...(canEdit && contextMenuHandlers((anchor) => setMenu({ board, anchor })))}
+          >
+            <a
+              className={styles.open}
+              href={pageLink('board', { id: projectId, canvas: board.id })}
+              aria-label={board.name}
+              draggable={false}
+            >
+              <ProjectPicture seed={board.id} assetId={pictures.get(board.id) ?? null} />
+            </a>
+            <div className={styles.caption}>
+              {renaming === board.id ? (
+                <InlineName
+                  name={board.name}
+                  maxLength={80}
+                  label={t('project:boards.newNameOf', { name: board.name })}
+                  onDone={(name) => {
+                    setRenaming(null);
+                    if (name && name !== board.name) void renameBoard(projectId, board.id, name);
+                  }}
+                />
+              ) : (
+                <p title={board.name}>{board.name}</p>
+              )}
+              {canEdit && (
+                <MoreButton
+                  label={t('project:boards.menu', { name: board.name })}
+                  isOpen={menu?.board.id === board.id}
+                  onOpen={(anchor) => setMenu({ board, anchor })}
+                  onClose={() => setMenu(null)}
+                />
+              )}
+            </div>
+          </li>
+        ))}
+      </ul>
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        groups={() => (menu ? groupsFor(menu.board) : [])}
+        onClose={() => setMenu(null)}
+      />
+    </>
+  );
+}

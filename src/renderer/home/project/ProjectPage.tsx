@@ -1,0 +1,97 @@
+import { ChevronRight, Ellipsis, Frame, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { openPage, pageLink } from '../../app/pages/navigation.ts';
+import type { PageProps } from '../../app/pages/pageRegistry.ts';
+import { projects } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { ActionMenu, Button, IconButton, ListState, Message, SkeletonTiles } from '../../ui/index.ts';
+import { folderNameOf } from '../folderNames.ts';
+import { InlineName } from '../InlineName.tsx';
+import { renameProject, toggleStar } from '../projectCommands.ts';
+import { kindOf, type ProjectItem } from '../projectItems.ts';
+import { useProjectMenu } from '../projectMenu.tsx';
+import { BoardKindBadge, StarToggle } from '../rowControls.tsx';
+import { BoardTiles } from './BoardTiles.tsx';
+import { createBoard } from './boardCommands.ts';
+import styles from './ProjectPage.module.css';
+import { useProjectBoards } from './useProjectBoards.ts';
+
+/** One project with its boards. */
+export default function ProjectPage({ params: { id = '' } }: PageProps) {
+  const { t } = useTranslation(['common', 'project', 'tools']);
+  const place = useStore(projects.store, (state) => findBoard(state.projects, id));
+  const status = useStore(projects.store, (state) => state.status);
+  if (place) return <Project key={id} item={{ board: place.board, folder: place.project }} />;
+  if (status === 'loading') return <div className={styles.page} />;
+  return (
+    <Message title={t('project:board.gone')} detail={t('project:board.goneDetail')}>
+      <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>
+    </Message>
+  );
+}
+
+function Project({ item }: { item: ProjectItem }) {
+  const { t } = useTranslation(['common', 'project']);
+  const { board, folder } = item;
+  const [isRenaming, setRenaming] = useState(false);
+  const { groupsFor, dialogs } = useProjectMenu({ rename: () => setRenaming(true) });
+  const { status, boards, pictures, reload } = useProjectBoards(board.id);
+  const kind = kindOf(item);
+  const isOwn = kind === 'own';
+
+  return (
+    <div className={styles.page}>
+      <header className={styles.header}>
+        <nav className={styles.way} aria-label={t('boardList.places')}>
+          <a href={pageLink('home')}>{t('boardList.all')}</a>
+          <ChevronRight size={14} strokeWidth={1.6} aria-hidden />
+          <a href={pageLink('home', { in: folder.id })}>{folderNameOf(folder)}</a>
+        </nav>
+        <div className={styles.title}>
+          {isRenaming ? (
+            <InlineName
+              name={board.name}
+              label={t('boardList.newNameOf', { name: board.name })}
+              onDone={(name) => {
+                setRenaming(false);
+                if (name) void renameProject(board.id, name);
+              }}
+            />
+          ) : (
+            <h1 title={board.name} onDoubleClick={() => isOwn && setRenaming(true)}>
+              {board.name}
+            </h1>
+          )}
+          <BoardKindBadge kind={kind} />
+          {isOwn && (
+            <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />
+          )}
+          <ActionMenu groups={() => groupsFor(item).slice(1)} align="start">
+            <IconButton icon={Ellipsis} size="sm" label={t('boardList.more', { name: board.name })} />
+          </ActionMenu>
+          <span className={styles.space} />
+          {isOwn && (
+            <Button variant="primary" icon={Plus} onClick={() => void createBoard(board.id)}>
+              {t('project:boards.create')}
+            </Button>
+          )}
+        </div>
+      </header>
+      <section aria-label={t('project:boards.title')}>
+        <ListState
+          status={status}
+          failure={t('project:boards.failed')}
+          onRetry={reload}
+          skeleton={<SkeletonTiles count={Math.max(1, boards.length)} minWidth={280} />}
+          isEmpty={boards.length === 0}
+          empty={<Message icon={Frame} title={t('project:board.gone')} />}
+        >
+          <BoardTiles projectId={board.id} boards={boards} pictures={pictures} canEdit={isOwn} />
+        </ListState>
+      </section>
+      {dialogs}
+    </div>
+  );
+}

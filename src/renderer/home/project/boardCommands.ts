@@ -1,0 +1,72 @@
+/** What people do with the boards of one project, with the words that tell how it went. */
+import { openPage } from '../../app/pages/navigation.ts';
+import { i18n, type TextKey, textOf } from '../../locales/index.ts';
+import { openBoards, projectActions, projects } from '../../project/index.ts';
+import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
+import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { canvasLists } from '../../project/state/canvasLists.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { closeBoardTab } from '../../project/tabs.ts';
+import { addToast } from '../../ui/index.ts';
+
+export async function createBoard(boardId: string): Promise<void> {
+  const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;
+  const name = i18n.t('project:boards.newName', { number });
+  await attempt(async () => {
+    const canvas = await projectActions.createBoard(boardId, name);
+    openPage('board', { id: boardId, ...(canvas && { canvas }) });
+  });
+}
+
+export async function renameBoard(boardId: string, canvasId: string, name: string): Promise<void> {
+  await attempt(() => projectActions.renameBoard(boardId, canvasId, name));
+}
+
+export async function moveBoard(boardId: string, canvasId: string, step: -1 | 1): Promise<void> {
+  const ids = (canvasLists.getState()[boardId] ?? []).map(({ id }) => id);
+  const from = ids.indexOf(canvasId);
+  const [moved] = ids.splice(from, 1);
+  if (moved) ids.splice(from + step, 0, moved);
+  await attempt(() => projectActions.orderBoards(boardId, ids));
+}
+
+export async function trashBoard(boardId: string, canvasId: string): Promise<void> {
+  await attempt(() => projectActions.trashBoard(boardId, canvasId));
+}
+
+/** Neither version is lost: the own one becomes a project of its own. */
+export async function keepAsNewProject(session: BoardSession): Promise<void> {
+  const { boardId, saving, board } = session;
+  const place = findBoard(projects.store.getState().projects, boardId);
+  await attempt(async () => {
+    const id = await projectActions.createProject({
+      name: i18n.t('project:conflict.copyName', { name: place?.board.name ?? '' }),
+      folderId: place?.project.id ?? null,
+      content: board.store.getState().content,
+      recoveryCopy: true,
+      open: true,
+    });
+    if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
+    else await openBoards.removeLocalCopy(boardId);
+    openPage('board', { id });
+  });
+}
+
+export async function discardOwnVersion({ boardId }: BoardSession): Promise<void> {
+  await attempt(async () => {
+    const notice = removeLocalCopyNotice(await openBoards.removeLocalCopy(boardId));
+    if (notice) addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
+    if (notice?.type !== 'warning') await closeBoardTab(boardId);
+  });
+}
+
+async function attempt(task: () => Promise<unknown>): Promise<void> {
+  try {
+    await task();
+  } catch (error) {
+    console.warn('[boards] a change failed:', error);
+    const message = i18n.t(isBoardCanvasFull(error) ? 'project:boards.full' : 'common:boardList.offlineHint');
+    addToast({ type: 'error', title: i18n.t('common:boardList.changeFailed'), message, replaceKey: 'board-change' });
+  }
+}

@@ -1,0 +1,36 @@
+import { useCallback, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import { openBoards, projectActions } from '../../project/index.ts';
+import { canvasLists } from '../../project/state/canvasLists.ts';
+
+export interface ProjectBoards {
+  status: 'loading' | 'failed' | 'ready';
+  boards: readonly BoardCanvasEntry[];
+  /** The first picture of each board that has one. */
+  pictures: ReadonlyMap<string, string>;
+  reload: () => void;
+}
+
+/** The boards of a project, from what is known already and then from the server. */
+export function useProjectBoards(boardId: string): ProjectBoards {
+  const boards = useStore(canvasLists, (lists) => lists[boardId]);
+  const [hasFailed, setFailed] = useState(false);
+  const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map());
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again
+  useEffect(() => {
+    let isShown = true;
+    setFailed(false);
+    openBoards.readCanvases(boardId).then((isRead) => isShown && setFailed(!isRead));
+    projectActions.readBoardPictures(boardId).then((read) => isShown && setPictures(read));
+    return () => {
+      isShown = false;
+    };
+  }, [boardId, attempt]);
+
+  const reload = useCallback(() => setAttempt((count) => count + 1), []);
+  if (boards) return { status: 'ready', boards, pictures, reload };
+  return { status: hasFailed ? 'failed' : 'loading', boards: [], pictures, reload };
+}

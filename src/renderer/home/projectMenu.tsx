@@ -1,0 +1,49 @@
+import { Copy, FolderInput, PencilLine, SquareArrowOutUpRight, Star, StarOff, Trash2 } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { MenuGroup } from '../ui/index.ts';
+import { MoveDialog } from './MoveDialog.tsx';
+import { copyProject, openProject, toggleStar, trashProject } from './projectCommands.ts';
+import { kindOf, type ProjectItem } from './projectItems.ts';
+
+/** The menu of one project, with the dialog that it may lead to. */
+export function useProjectMenu({ rename }: { rename: (boardId: string) => void }): {
+  groupsFor: (item: ProjectItem) => MenuGroup[];
+  dialogs: ReactNode;
+} {
+  const { t } = useTranslation();
+  const [moving, setMoving] = useState<ProjectItem | null>(null);
+
+  function groupsFor(item: ProjectItem): MenuGroup[] {
+    const { id, name, starred } = item.board;
+    const isOwn = kindOf(item) === 'own';
+    return [
+      { entries: [{ label: t('boardList.open'), icon: SquareArrowOutUpRight, run: () => openProject(id) }] },
+      {
+        entries: [
+          isOwn && { label: t('boardList.rename'), icon: PencilLine, shortcut: 'F2', run: () => rename(id) },
+          isOwn && {
+            label: t(starred ? 'boardList.unstar' : 'boardList.star'),
+            icon: starred ? StarOff : Star,
+            run: () => void toggleStar(id, starred === true),
+          },
+          isOwn && { label: t('boardList.moveToFolder'), icon: FolderInput, run: () => setMoving(item) },
+          isOwn && { label: t('boardList.copy'), icon: Copy, run: () => void copyProject(id, name) },
+        ],
+      },
+      {
+        entries: [
+          isOwn && {
+            label: t('boardList.toTrash'),
+            icon: Trash2,
+            shortcut: 'Delete',
+            danger: true,
+            run: () => void trashProject(id),
+          },
+        ],
+      },
+    ];
+  }
+
+  return { groupsFor, dialogs: moving && <MoveDialog item={moving} onClose={() => setMoving(null)} /> };
+}

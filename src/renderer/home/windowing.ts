@@ -1,0 +1,96 @@
+/** Draws only what is near the visible part of a long list, so that thousands of entries scroll like ten. */
+import { type RefObject, useCallback, useLayoutEffect, useState } from 'react';
+
+export interface GridShape {
+  /** Of one entry; the gap is added. */
+  height: number;
+  gap: number;
+  /** One column when left out. */
+  minWidth?: number;
+}
+
+export interface ListWindow {
+  columns: number;
+  /** The entries to draw. */
+  from: number;
+  to: number;
+  /** Keeps the scrollbar true. */
+  height: number;
+  offset: number;
+  showEntry(position: number): void;
+}
+
+const ROWS_BEYOND_EDGE = 3;
+
+export function windowOf(
+  { height, gap, minWidth }: GridShape,
+  view: { width: number; height: number; scrolled: number },
+  count: number,
+): Omit<ListWindow, 'showEntry'> {
+  const columns = minWidth ? Math.max(1, Math.floor((view.width + gap) / (minWidth + gap))) : 1;
+  const step = height + gap;
+  const rows = Math.ceil(count / columns);
+  const first = Math.min(Math.max(0, Math.floor(view.scrolled / step) - ROWS_BEYOND_EDGE), Math.max(0, rows - 1));
+  const last = Math.ceil((view.scrolled + view.height) / step) + ROWS_BEYOND_EDGE;
+  return {
+    columns,
+    from: first * columns,
+    to: Math.min(count, last * columns),
+    height: Math.max(0, rows * step - gap),
+    offset: first * step,
+  };
+}
+
+/** `list` lies somewhere inside `scroller`; what stands above it scrolls away with it. */
+export function useListWindow(
+  scroller: HTMLElement | null,
+  list: RefObject<HTMLElement | null>,
+  shape: GridShape,
+  count: number,
+): ListWindow {
+  const { height, gap } = shape;
+  const [view, setView] = useState({ width: 0, height: 0, scrolled: 0 });
+
+  useLayoutEffect(() => {
+    const [outer, inner] = [scroller, list.current];
+    if (!outer || !inner) return;
+    const measure = () => {
+      const scrolled = outer.getBoundingClientRect().top - inner.getBoundingClientRect().top;
+      // A step of one row is enough: in between the same entries are drawn.
+      const next = {
+        width: inner.clientWidth,
+        height: outer.clientHeight,
+        scrolled: Math.floor(scrolled / (height + gap)) * (height + gap),
+      };
+      setView((held) =>
+        held.width === next.width && held.height === next.height && held.scrolled === next.scrolled ? held : next,
+      );
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(outer);
+    observer.observe(inner);
+    outer.addEventListener('scroll', measure, { passive: true });
+    return () => {
+      observer.disconnect();
+      outer.removeEventListener('scroll', measure);
+    };
+  }, [scroller, list, height, gap]);
+
+  const drawn = windowOf(shape, view, count);
+  const { columns } = drawn;
+  const showEntry = useCallback(
+    (position: number) => {
+      const [outer, inner] = [scroller, list.current];
+      if (!outer || !inner) return;
+      const listTop = inner.getBoundingClientRect().top - outer.getBoundingClientRect().top + outer.scrollTop;
+      const top = listTop + Math.floor(position / columns) * (height + gap);
+      if (top < outer.scrollTop) outer.scrollTop = top - gap;
+      else if (top + height > outer.scrollTop + outer.clientHeight) {
+        outer.scrollTop = top + height + gap - outer.clientHeight;
+      }
+    },
+    [scroller, list, columns, height, gap],
+  );
+  return { ...drawn, showEntry };
+}

@@ -1,0 +1,53 @@
+import type korean from '../ko/project.ts';
+
+const project: typeof korean = {
+  boards: {
+    title: 'Boards',
+    create: 'New board',
+    newName: 'Board {{number}}',
+    choose: 'Boards of this project',
+    full: 'A project can hold up to 20 boards.',
+    menu: 'Menu of the board {{name}}',
+    newNameOf: 'New name of the board {{name}}',
+    forward: 'Move forward',
+    backward: 'Move back',
+    remove: 'Delete board',
+    removeQuestion: 'Delete the board “{{name}}”?',
+    removeDetail: 'Everything on it will be deleted, too.',
+    failed: 'The boards could not be loaded.',
+  },
+  board: {
+    gone: 'This board is gone',
+    goneDetail: 'It may have been deleted elsewhere. See whether the trash still has it.',
+    unreachable: 'The board could not be opened',
+    unreachableDetail: 'Check your connection and try again.',
+    viewOnly: { shared: 'View only', 'newer-format': 'Made with a newer version. View only' },
+    saving: {
+      saved: 'Saved',
+      saving: 'Saving',
+      offline: 'Offline',
+      sharing: 'Waiting',
+      refused: 'Not saved',
+    },
+    savingDetail: {
+      saved: 'All your changes are saved.',
+      saving: 'Your changes are being saved.',
+      offline: 'Your changes are on this computer and will be saved once you are connected.',
+      sharing: 'Your changes are on this computer and will be saved once the sharing state is known.',
+      refused: 'The server did not take this. Your changes are on this computer and will be saved with your next edit.',
+    },
+  },
+  conflict: {
+    newer: 'This board was changed elsewhere',
+    newerDetail: 'Your own changes are safe on this computer. Choose which version to use.',
+    deleted: 'This project is not on the server',
+    deletedDetail: 'It may have been deleted elsewhere. What you see here is only on this computer.',
+    keepBoth: 'Save mine as a new project',
+    keepMine: 'Replace with mine',
+    takeTheirs: 'Use the other version',
+    discard: 'Remove from this computer',
+    copyName: '{{name}} (my version)',
+  },
+};
+
+export default project;

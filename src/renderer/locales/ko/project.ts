@@ -1,0 +1,57 @@
+const project = {
+  boards: {
+    title: '보드',
+    create: '새 보드',
+    newName: '보드 {{number}}',
+    choose: '이 프로젝트의 보드',
+    full: '프로젝트 하나에 보드는 20개까지 만들 수 있어요.',
+    menu: '{{name}} 보드 메뉴',
+    newNameOf: '{{name}} 보드의 새 이름',
+    forward: '앞으로 옮기기',
+    backward: '뒤로 옮기기',
+    remove: '보드 지우기',
+    removeQuestion: '‘{{name}}’ 보드를 지울까요?',
+    removeDetail: '보드 위의 내용도 함께 지워져요.',
+    failed: '보드 목록을 불러오지 못했어요.',
+  },
+  board: {
+    gone: '이 보드는 더 이상 없어요',
+    goneDetail: '다른 곳에서 지웠을 수 있어요. 휴지통에서 되살릴 수 있는지 확인해 보세요.',
+    unreachable: '보드를 열지 못했어요',
+    unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
+    viewOnly: { shared: '보기만 할 수 있어요', 'newer-format': '새 버전에서 만든 보드예요. 보기만 할 수 있어요' },
+    saving: {
+      saved: '저장됨',
+      saving: '저장 중',
+      offline: '오프라인',
+      sharing: '저장 대기',
+      refused: '저장 안 됨',
+    },
+    savingDetail: {
+      saved: '모든 변경 내용이 저장됐어요.',
+      saving: '변경 내용을 저장하고 있어요.',
+      offline: '변경 내용은 이 컴퓨터에 있어요. 연결되면 저장해요.',
+      sharing: '공유 상태를 확인하는 대로 저장해요. 변경 내용은 이 컴퓨터에 있어요.',
+      refused: '서버가 이 내용을 받지 않았어요. 변경 내용은 이 컴퓨터에 있고, 다음에 고칠 때 다시 저장해요.',
+    },
+  },
+  conflict: {
+    newer: '다른 곳에서 이 보드를 바꿨어요',
+    newerDetail: '내가 바꾼 내용은 이 컴퓨터에 그대로 있어요. 어느 쪽을 쓸지 골라 주세요.',
+    deleted: '이 프로젝트가 서버에 없어요',
+    deletedDetail: '다른 곳에서 지웠을 수 있어요. 여기 있는 내용은 이 컴퓨터에만 있어요.',
+    keepBoth: '내 내용을 새 프로젝트로 저장',
+    keepMine: '내 내용으로 덮어쓰기',
+    takeTheirs: '다른 내용 쓰기',
+    discard: '이 컴퓨터에서 지우기',
+    copyName: '{{name}} (내 버전)',
+  },
+};
+
+export default project;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    project: typeof project;
+  }
+}

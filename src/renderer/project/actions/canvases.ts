@@ -1,0 +1,62 @@
+/** The boards of one project. Their list is the server's; it counts with the row's revision. */
+
+import type { BoardCanvasListResult } from '../../../shared/channels/project.ts';
+import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { createBoardCanvasFullError } from '../records/boardCanvasFull.ts';
+import { noteCanvases } from '../state/canvasLists.ts';
+import { type ActionParts, requireUserId } from './actionParts.ts';
+
+const SERVER_LIMIT = 'board_canvas_limit';
+
+export function createCanvases({ openBoards, rows, invoke }: ActionParts) {
+  /** Answers the board that was made, if one was. */
+  function change(
+    boardId: string,
+    ask: (revision: number, expectedUserId: string) => Promise<BoardCanvasListResult | ProjectRefusal>,
+  ): Promise<string | null> {
+    const expectedUserId = requireUserId();
+    return rows.turn(boardId, async () => {
+      const revision = rows.revisionOf(boardId) ?? 0;
+      const answer = await ask(revision, expectedUserId);
+      if (!answer.success) {
+        if ('revision' in answer) rows.hearOf(boardId, answer.revision);
+        throw answer.error === SERVER_LIMIT ? createBoardCanvasFullError() : codedError(answer.error);
+      }
+      // Only an own step from the known revision says nothing about the bodies.
+      if (answer.revision === revision + 1) rows.moveOn(boardId, revision, answer.revision);
+      else rows.hearOf(boardId, answer.revision);
+      noteCanvases(boardId, answer.canvases);
+      return answer.canvasId ?? null;
+    });
+  }
+
+  return {
+    /** The first picture of each board that has one; a help for the eye, so none is no failure. */
+    async readBoardPictures(boardId: string): Promise<Map<string, string>> {
+      const expectedUserId = requireUserId();
+      const answer = await invoke('project:read-board-canvas-thumbnails', { expectedUserId, boardId }).catch(
+        () => null,
+      );
+      const thumbnails = answer?.success ? answer.thumbnails : [];
+      return new Map(thumbnails.map(({ canvasId, assetId }) => [canvasId, assetId]));
+    },
+    createBoard: (boardId: string, name: string) =>
+      change(boardId, (_, expectedUserId) => invoke('project:create-board-canvas', { expectedUserId, boardId, name })),
+    renameBoard: (boardId: string, canvasId: string, name: string) =>
+      change(boardId, (_, expectedUserId) =>
+        invoke('project:rename-board-canvas', { expectedUserId, boardId, canvasId, name }),
+      ),
+    orderBoards: (boardId: string, canvasIds: string[]) =>
+      change(boardId, (_, expectedUserId) =>
+        invoke('project:reorder-board-canvases', { expectedUserId, boardId, canvasIds }),
+      ),
+    /** Its last edits go along: the board is saved and closed first. */
+    async trashBoard(boardId: string, canvasId: string): Promise<void> {
+      if (openBoards.get(boardId)?.canvasId === canvasId) await openBoards.close(boardId);
+      await change(boardId, (expectedRevision, expectedUserId) =>
+        invoke('project:trash-board-canvas', { expectedUserId, boardId, canvasId, expectedRevision }),
+      );
+    },
+  };
+}

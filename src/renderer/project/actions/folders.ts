@@ -1,0 +1,75 @@
+/** Folders of projects. Every account has a general one, made when it is first needed. */
+import { isProjectReadOnly } from '../../../shared/board/boardAccessMode.ts';
+import type { ProjectRecord } from '../../../shared/board/records.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { requestProjectCatalogEntry } from '../records/serverBoard.ts';
+import { appendProjectIfAbsent } from '../state/projectChanges.ts';
+import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
+
+export const DEFAULT_FOLDER_NAME = '__default__';
+
+export type FolderActions = ReturnType<typeof createFolders>;
+
+export function createFolders({ projects, invoke, sync, changing }: ActionParts) {
+  const { store } = projects;
+  const ownFolders = () => store.getState().projects.filter((project) => !isProjectReadOnly(project));
+
+  async function createFolder(name: string): Promise<string> {
+    const projectId = `proj_${crypto.randomUUID()}`;
+    const answer = await changing(() => requestProjectCatalogEntry({ projectId, name: name.trim() }, { invoke }));
+    const { catalog } = confirmed(answer);
+    const { name: folderName, isDefault, createdAt, updatedAt } = catalog;
+    const folder = { id: catalog.projectId, name: folderName, isDefault, createdAt, updatedAt, boards: [] };
+    const next = appendProjectIfAbsent(store.getState().projects, folder);
+    if (next) projects.setProjects(next);
+    return folder.id;
+  }
+
+  return {
+    createFolder,
+
+    /** The wished folder while it is there, else the general one. */
+    async ensureFolder(folderId?: string | null): Promise<string> {
+      const folderOf = () => ownFolders().find(({ id }) => id === folderId) ?? defaultFolderOf(ownFolders());
+      const known = folderOf();
+      if (known) return known.id;
+      try {
+        return await createFolder(DEFAULT_FOLDER_NAME);
+      } catch (error) {
+        // Another computer of the account may have made it a moment ago.
+        await sync();
+        const found = folderOf();
+        if (found) return found.id;
+        throw error;
+      }
+    },
+
+    async renameFolder(projectId: string, name: string): Promise<void> {
+      const expectedUserId = requireUserId();
+      const answer = await changing(() =>
+        invoke('project:update-project-metadata', { expectedUserId, projectId, name: name.trim() }),
+      );
+      const { updatedAt } = confirmed(answer);
+      patchFolder(projectId, { name: name.trim(), updatedAt });
+    },
+
+    /** Its projects go to the general folder. */
+    async deleteFolder(projectId: string): Promise<void> {
+      const folder = ownFolders().find(({ id }) => id === projectId);
+      if (folder?.isDefault) throw codedError('default_project_delete_refused');
+      const expectedUserId = requireUserId();
+      const answer = await changing(() => invoke('project:delete', { expectedUserId, projectId }));
+      confirmed(answer);
+      await sync();
+    },
+  };
+
+  function patchFolder(projectId: string, patch: Partial<ProjectRecord>): void {
+    const next = store.getState().projects.map((one) => (one.id === projectId ? { ...one, ...patch } : one));
+    projects.setProjects(next);
+  }
+}
+
+export function defaultFolderOf(folders: readonly ProjectRecord[]): ProjectRecord | undefined {
+  return folders.find(({ isDefault }) => isDefault) ?? folders[0];
+}

@@ -1,0 +1,146 @@
+/** How a project comes into being, is copied, goes to the trash and comes back. */
+import { stripBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
+import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import type { TrashedBoard, TrashItem, TrashScope } from '../../../shared/channels/personalBoardTrash.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { captureAccountScope } from '../../bridge/index.ts';
+import { createBoardId } from '../records/boardRecord.ts';
+import { fetchServerBoard, requestBoardCreate } from '../records/serverBoard.ts';
+import { findBoard } from '../state/projectsState.ts';
+import { planCreatedBoardActivation } from '../state/tabPlans.ts';
+import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
+import type { FolderActions } from './folders.ts';
+
+export interface NewProject {
+  name: string;
+  /** The general folder unless told otherwise. */
+  folderId?: string | null;
+  content?: BoardContent;
+  /** Keeps the work of a save that lost against another version. */
+  recoveryCopy?: boolean;
+  /** Also opens it as a tab, unless somebody has gone to another board meanwhile. */
+  open?: boolean;
+}
+
+export function createProjectLife(parts: ActionParts, folders: Pick<FolderActions, 'ensureFolder'>) {
+  const { projects, openBoards, invoke, sync, changing } = parts;
+  const { store } = projects;
+
+  async function createProject(wish: NewProject): Promise<string> {
+    const { currentBoardId: sourceBoardId } = store.getState();
+    return changing(async () => {
+      const targetProjectId = await folders.ensureFolder(wish.folderId);
+      const board = newRow(wish, targetProjectId);
+      const revision = await createRow(board, targetProjectId, wish.recoveryCopy);
+      const plan = planCreatedBoardActivation({
+        ...store.getState(),
+        targetProjectId,
+        board: { ...listedRow(board), revision, nodeCount: wish.content?.nodes.length ?? 0 },
+        sourceBoardId,
+        activationRequested: wish.open === true,
+      });
+      if (!plan.ok) throw codedError(plan.reason);
+      projects.commitProjectState(
+        {
+          projects: plan.nextProjects,
+          openTabs: plan.nextTabs,
+          currentProjectId: plan.nextProjectId,
+          currentBoardId: plan.nextBoardId,
+        },
+        { scheduleSupabaseMirror: false },
+      );
+      return board.id;
+    });
+  }
+
+  /** An answer can get lost after the server has acted: then the row is there, and creating it again is refused. */
+  async function createRow(board: BoardRecord, projectId: string, recoveryCopy = false): Promise<number> {
+    const answer = await requestBoardCreate({ projectId, board, recoveryCopy }, { invoke }).catch(() => null);
+    if (answer?.success && answer.revision !== null) return answer.revision;
+    const found = await fetchServerBoard(board.id, { invoke }, captureAccountScope());
+    if (found.ok && typeof found.board.revision === 'number') return found.board.revision;
+    return confirmed(answer).revision ?? 0;
+  }
+
+  function trashScope(): TrashScope {
+    return { expectedUserId: requireUserId(), expectedAccountScope: captureAccountScope() };
+  }
+
+  return {
+    createProject,
+
+    /** With the newest edits: a board that is open is saved first. */
+    async copyProject(boardId: string, title: string): Promise<string> {
+      const expectedUserId = requireUserId();
+      await openBoards.get(boardId)?.saveNow();
+      const source = findBoard(store.getState().projects, boardId)?.board;
+      const answer = await changing(() =>
+        invoke('project:duplicate', {
+          expectedUserId,
+          sourceBoardId: boardId,
+          title,
+          newBoardId: createBoardId(),
+          sourceSharingMode: source?.collaborationSharingMode ?? null,
+        }),
+      );
+      const copy = confirmed(answer);
+      await sync();
+      return copy.boardId;
+    },
+
+    async trashProject(boardId: string): Promise<void> {
+      const expectedUserId = requireUserId();
+      await openBoards.close(boardId);
+      await changing(async () => {
+        confirmed(await invoke('project:delete-board', { expectedUserId, boardId }));
+        projects.removeBoard(boardId);
+      });
+    },
+
+    async listTrash(): Promise<TrashedBoard[]> {
+      return confirmed(await invoke('personal-board-trash:list', trashScope())).receipt.boards;
+    },
+
+    async restoreProject({ boardId, lifecycleVersion }: Pick<TrashedBoard, 'boardId' | 'lifecycleVersion'>) {
+      const wish = { ...trashScope(), boardId, expectedLifecycleVersion: lifecycleVersion };
+      confirmed(await changing(() => invoke('personal-board-trash:restore', wish)));
+      await sync();
+    },
+
+    /** Answers how many the server would not delete. */
+    async emptyTrash(items: readonly TrashItem[]): Promise<number> {
+      const { receipt } = confirmed(await invoke('personal-board-trash:empty', { ...trashScope(), items: [...items] }));
+      await openBoards.dropKept(receipt.purgedBoardIds);
+      return receipt.skipped.length + receipt.unsent;
+    },
+  };
+}
+
+function newRow({ name, content }: NewProject, projectId: string): BoardRecord {
+  const createdAt = new Date().toISOString();
+  return {
+    id: createBoardId(),
+    name: name.trim(),
+    projectId,
+    boardFolderId: projectId,
+    createdAt,
+    updatedAt: createdAt,
+    lastOpenedAt: createdAt,
+    bodyLoaded: true,
+    ...(content ?? toBoardContent({})),
+  };
+}
+
+/** A row that was just made is nobody else's yet, and the server would refuse a body that has moved elsewhere. */
+function listedRow(row: BoardRecord): BoardRecord {
+  return {
+    ...stripBoardBodyFields(row),
+    bodyLoaded: false,
+    lifecycleVersion: 0,
+    collaborationSharingMetadataStatus: 'confirmed',
+    collaborationSharingMode: 'private',
+    collaborationSharingStateVersion: 0,
+  };
+}

@@ -1,0 +1,94 @@
+/** Changes of a board row beside its body: name, star, last opening, folder. */
+import { isRecord } from '../../../shared/ai/looseValues.ts';
+import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
+import type { BoardMetadataChange, ProjectCalls } from '../../../shared/channels/project.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { findBoard } from '../state/projectsState.ts';
+import { planBoardMoveTabs } from '../state/tabPlans.ts';
+import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
+
+export type RowPatch = Pick<BoardMetadataChange, 'name' | 'starred' | 'thumbnailAssetId' | 'lastOpenedAt'>;
+type Change = Omit<BoardMetadataChange, 'expectedUserId' | 'expectedRevision' | 'boardId'>;
+type Changed = Extract<ProjectCalls['project:update-board-metadata']['answer'], { success: true }>;
+
+const STALE = ['board_save_stale', 'board_move_stale'];
+
+export function createRowChanges({ projects, openBoards, rows, invoke, changing }: ActionParts) {
+  const { store } = projects;
+
+  function placeOf(boardId: string) {
+    const place = findBoard(store.getState().projects, boardId);
+    if (!place) throw codedError('board_not_found');
+    return place;
+  }
+
+  /**
+   * A name or a star needs no particular body under it, so a row that was written elsewhere is simply written again. The
+   * bodies in this window keep the revision that they stand on, and find out by themselves.
+   */
+  function write(boardId: string, change: Change): Promise<Changed> {
+    const expectedUserId = requireUserId();
+    return rows.turn(boardId, async () => {
+      const listed = normalizeBoardRevision(placeOf(boardId).board.revision);
+      const send = (expectedRevision: number) =>
+        invoke('project:update-board-metadata', { ...change, boardId, expectedUserId, expectedRevision });
+      let revision = rows.revisionOf(boardId) ?? listed ?? 0;
+      let answer = await send(revision);
+      const serverRevision = isRecord(answer) ? normalizeBoardRevision(answer.serverRevision) : null;
+      if (!answer.success && STALE.includes(answer.code ?? answer.error) && serverRevision !== null) {
+        revision = serverRevision;
+        answer = await send(revision);
+      }
+      const changed = confirmed(answer);
+      const next = normalizeBoardRevision(changed.revision);
+      if (next !== null) rows.moveOn(boardId, revision, next);
+      return changed;
+    });
+  }
+
+  /** Shown at once, and taken back when the server refuses. */
+  async function changeRow(boardId: string, patch: RowPatch): Promise<void> {
+    const { board, project } = placeOf(boardId);
+    const before = Object.fromEntries(Object.keys(patch).map((field) => [field, board[field] ?? null]));
+    projects.patchBoard({ id: boardId, ...patch });
+    try {
+      const { revision, updatedAt } = await changing(() => write(boardId, { ...patch, projectId: project.id }));
+      projects.patchBoard({ id: boardId, revision: revision ?? null, ...(updatedAt && { updatedAt }) });
+    } catch (error) {
+      projects.patchBoard({ id: boardId, ...(before as Partial<BoardRecord>) });
+      throw error;
+    }
+  }
+
+  return {
+    renameProject: (boardId: string, name: string) => changeRow(boardId, { name: name.trim() }),
+    starProject: (boardId: string, starred: boolean) => changeRow(boardId, { starred }),
+    noteOpened: (boardId: string) => changeRow(boardId, { lastOpenedAt: new Date().toISOString() }),
+
+    /** The body first: a move counts only at the revision that holds it. */
+    async moveProject(boardId: string, toProjectId: string): Promise<void> {
+      const { project } = placeOf(boardId);
+      if (project.id === toProjectId) return;
+      const session = openBoards.get(boardId);
+      await session?.saveNow();
+      if (session && session.saving.getState().status !== 'saved') throw codedError('board_move_body_not_saved');
+      await changing(async () => {
+        const { revision } = await write(boardId, { fromProjectId: project.id, toProjectId });
+        const state = store.getState();
+        const plan = planBoardMoveTabs({ ...state, boardId, fromProjId: project.id, toProjId: toProjectId });
+        projects.moveBoard(boardId, toProjectId);
+        projects.patchBoard({ id: boardId, revision: revision ?? null });
+        if (!plan.ok || !state.openTabs.some((tab) => tab.boardId === boardId)) return;
+        projects.commitProjectState(
+          {
+            openTabs: plan.nextOpenTabs,
+            currentProjectId: plan.nextCurrentProjectId,
+            currentBoardId: plan.nextCurrentBoardId,
+          },
+          { scheduleSupabaseMirror: false },
+        );
+      });
+    },
+  };
+}

@@ -1,0 +1,56 @@
+/** Begins and ends the account's projects in this window, and looks for news from other computers. */
+import { messageOf } from '../../shared/errors/codedError.ts';
+import { onMainEvent } from '../bridge/index.ts';
+import { openBoards, projectMirror, projectSync, projects } from './index.ts';
+import { boardRows } from './saving/boardRows.ts';
+import { forgetCanvases } from './state/canvasLists.ts';
+import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
+import { type TabSession, tabSessions } from './state/tabSession.ts';
+
+/** Coming back to the window asks for the list again, but not with every glance at another one. */
+const LOOK_AGAIN_AFTER_MS = 30_000;
+
+/** Answers the function that ends it. */
+export function beginProjects(): () => void {
+  const stored = projectsStorage.loadFromStorage();
+  projectSync.begin(stored, newerOf(readBestLocalTabSession(stored), tabSessions.readTabSessionSync()));
+  let asked = 0;
+
+  function look(): void {
+    asked = Date.now();
+    projectSync.syncSupabaseProjects().catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
+  }
+  const lookAgain = () => {
+    if (document.visibilityState === 'visible' && Date.now() - asked > LOOK_AGAIN_AFTER_MS) look();
+  };
+  const saveAndLook = () => {
+    for (const session of openBoards.all()) void session.saveNow();
+    void projectMirror.run();
+    look();
+  };
+
+  look();
+  addEventListener('focus', lookAgain);
+  addEventListener('online', saveAndLook);
+  const release = onMainEvent('board-share:invites-changed', look);
+  return () => {
+    removeEventListener('focus', lookAgain);
+    removeEventListener('online', saveAndLook);
+    release();
+  };
+}
+
+/** For the next account nothing is left. What the server has not taken yet waits for its own person. */
+export async function forgetProjects(): Promise<void> {
+  await Promise.all(openBoards.all().map((session) => session.keepHere()));
+  for (const { boardId } of openBoards.all()) openBoards.drop(boardId);
+  projectMirror.stop();
+  boardRows.forget();
+  forgetCanvases();
+  projects.forget();
+}
+
+function newerOf(first: TabSession | null, second: TabSession | null): TabSession | null {
+  if (!first || !second) return first ?? second;
+  return second.savedAt >= first.savedAt ? second : first;
+}

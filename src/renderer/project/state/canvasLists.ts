@@ -1,0 +1,15 @@
+/** The boards of each project, as the server told last. */
+import { createStore } from 'zustand/vanilla';
+import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+
+type CanvasLists = Readonly<Record<string, readonly BoardCanvasEntry[]>>;
+
+export const canvasLists = createStore<CanvasLists>(() => ({}));
+
+export function noteCanvases(boardId: string, canvases: readonly BoardCanvasEntry[]): void {
+  canvasLists.setState({ [boardId]: canvases.toSorted((a, b) => a.position - b.position) });
+}
+
+export function forgetCanvases(): void {
+  canvasLists.setState({}, true);
+}

@@ -1,0 +1,94 @@
+/**
+ * Bodies on this computer whose rows the server no longer lists. Only proof of a deletion removes one. Everything else
+ * stays in the list, shown but not saved, until the row comes back or its person decides.
+ */
+import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import type { BoardRows } from '../saving/boardRows.ts';
+import type { KeptBodyMark } from '../saving/keptBodies.ts';
+import { appendProjectIfAbsent } from '../state/projectChanges.ts';
+import { findBoard } from '../state/projectsState.ts';
+
+export const MISSING_BOARD = 'board_missing_on_server';
+
+type Projects = readonly ProjectRecord[];
+
+export interface BootRecoveryPlan {
+  decisions: { boardId: string; action: 'follow-server' | 'remove' | 'keep' }[];
+  conflicts: { boardId: string }[];
+}
+
+/** What the server says of rows that it does not list; null while it could not be asked. */
+export interface Tombstones {
+  boardIds: readonly string[];
+  hiddenBoardIds: readonly string[];
+}
+
+export function unlistedBoardIds(listed: Projects, kept: readonly KeptBodyMark[]): string[] {
+  return [...new Set(kept.map(({ boardId }) => boardId))].filter((boardId) => !findBoard(listed, boardId));
+}
+
+export function buildBootRecoveryPlan({
+  listed,
+  kept,
+  tombstones,
+}: {
+  listed: Projects;
+  kept: readonly KeptBodyMark[];
+  tombstones: Tombstones | null;
+}): BootRecoveryPlan {
+  const unlisted = unlistedBoardIds(listed, kept);
+  const isProvedGone = (boardId: string) =>
+    tombstones !== null && (tombstones.boardIds.includes(boardId) || tombstones.hiddenBoardIds.includes(boardId));
+  const decisions = [...new Set(kept.map(({ boardId }) => boardId))].map((boardId) => {
+    if (!unlisted.includes(boardId)) return { boardId, action: 'follow-server' as const };
+    return { boardId, action: isProvedGone(boardId) ? ('remove' as const) : ('keep' as const) };
+  });
+  const conflicts = decisions.filter(({ action }) => action === 'keep').map(({ boardId }) => ({ boardId }));
+  return { decisions, conflicts };
+}
+
+/** The rows that only this computer knows go back into their folders, or into the first one. */
+export function withKeptBoards(listed: Projects, plan: BootRecoveryPlan, kept: readonly KeptBodyMark[]): Projects {
+  let projects = listed;
+  for (const { boardId } of plan.conflicts) {
+    const mark = kept.find((one) => one.boardId === boardId);
+    if (!mark) continue;
+    const folder = projects.find(({ id }) => id === mark.projectId) ?? projects[0];
+    if (folder) {
+      const boards = [...folder.boards, keptBoard(mark, folder.id)];
+      projects = projects.map((project) => (project === folder ? { ...project, boards } : project));
+    } else {
+      const id = mark.projectId || MISSING_BOARD;
+      projects = appendProjectIfAbsent(projects, { id, name: '', boards: [keptBoard(mark, id)] }) ?? projects;
+    }
+  }
+  return projects;
+}
+
+export function latchMissingBoards(plan: BootRecoveryPlan, rows: BoardRows): void {
+  for (const { boardId } of plan.conflicts) rows.latch(boardId, { code: MISSING_BOARD, serverRevision: null });
+}
+
+/** A row that came back can be edited again. Any other conflict of it stays. */
+export function releaseReturnedBoardLatches(plan: BootRecoveryPlan, projects: Projects, rows: BoardRows): string[] {
+  const open = new Set(plan.conflicts.map(({ boardId }) => boardId));
+  const returned = plan.decisions
+    .map(({ boardId }) => boardId)
+    .filter((boardId) => !open.has(boardId) && findBoard(projects, boardId))
+    .filter((boardId) => rows.latchOf(boardId)?.code === MISSING_BOARD);
+  for (const boardId of returned) rows.unlatch(boardId);
+  return returned;
+}
+
+function keptBoard({ boardId, name, keptAt, lifecycleVersion }: KeptBodyMark, projectId: string): BoardRecord {
+  return {
+    id: boardId,
+    name,
+    projectId,
+    lifecycleVersion,
+    updatedAt: keptAt,
+    unsaved: true,
+    bodyLoaded: false,
+    isOnlyHere: true,
+  };
+}

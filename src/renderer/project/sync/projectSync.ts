@@ -1,0 +1,222 @@
+/** Brings the lists of this window in step with the server, without touching what only this computer holds. */
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
+import { isProjectReadOnly } from '../../../shared/board/boardAccessMode.ts';
+import { isSameValue } from '../../../shared/board/plainValues.ts';
+import {
+  filterWritableProjects,
+  mergeSharedProjectsInMemory,
+  mergeTeamProjectsInMemory,
+} from '../../../shared/board/projectLists.ts';
+import type { ProjectRecord } from '../../../shared/board/records.ts';
+import type { ReadProjectsOptions } from '../../../shared/channels/project.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import {
+  type AccountScope,
+  captureAccountScope,
+  type InvokeMain,
+  invokeMain,
+  isAccountMismatch,
+  isAccountScopeCurrent,
+  isFlagOn,
+} from '../../bridge/index.ts';
+import type { BoardRows } from '../saving/boardRows.ts';
+import type { KeptBodies } from '../saving/keptBodies.ts';
+import { refreshSharedProjects } from '../sharing/sharedProjects.ts';
+import type { ProjectStore } from '../state/projectStore.ts';
+import { NO_PROJECTS, normalizeProjects, type ProjectsState } from '../state/projectsState.ts';
+import type { TabSession, TabSessions } from '../state/tabSession.ts';
+import {
+  buildBootRecoveryPlan,
+  latchMissingBoards,
+  releaseReturnedBoardLatches,
+  type Tombstones,
+  unlistedBoardIds,
+  withKeptBoards,
+} from './bootRecovery.ts';
+import { chooseBootSession, type ResolvedSession } from './bootSession.ts';
+import { adoptListedProjects, collectTeamProjects, mergeTeamProjectsPreservingOpenBoards } from './projectLists.ts';
+
+export interface SyncResult {
+  success: boolean;
+  /** Nothing was applied, because another account took over or the list changed meanwhile. */
+  skipped?: boolean;
+  error?: string;
+}
+
+export interface OwnedProjectSyncOptions {
+  projects: ProjectStore;
+  tabSessions: TabSessions;
+  rows: BoardRows;
+  kept: KeptBodies;
+  /** One after the other with the writes of the mirror. */
+  runWithSupabaseMirrorWriteQueue: <Result>(task: () => Promise<Result>) => Promise<Result>;
+  /** Counts the changes that this window made; a list that was asked for before one of them is too old. */
+  changeCount: () => number;
+  /** Open boards look whether their rows have moved on. */
+  onListed: () => void;
+  markStartup: (name: 'homeOwnedSynced') => void;
+  invoke?: InvokeMain;
+}
+
+const MOST_READS = 3;
+
+export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
+  const { projects, tabSessions, rows, kept, changeCount, invoke = invokeMain } = options;
+  const { store } = projects;
+  const flight = createSingleFlight<SyncResult>();
+  /** Of the start; the first list says which of its tabs still lead somewhere. */
+  let preferredSession: TabSession | null | undefined;
+
+  async function readList(scope: AccountScope, wish: ReadProjectsOptions = {}): Promise<ProjectRecord[] | string> {
+    try {
+      const answer = await invoke('project:get-all', { expectedUserId: scope.userId, forceRemote: true, ...wish });
+      if (Array.isArray(answer)) return normalizeProjects(answer);
+      return isAccountMismatch(answer) ? 'account-mismatch' : answer.error;
+    } catch (error) {
+      return messageOf(error);
+    }
+  }
+
+  async function syncOwnedProjects(scope: AccountScope, asked: number): Promise<SyncResult> {
+    const listed = await readList(scope);
+    if (!isAccountScopeCurrent(scope) || asked !== changeCount()) return { success: true, skipped: true };
+    return typeof listed === 'string' ? showLocalCopy(scope, listed) : applyList(scope, listed);
+  }
+
+  async function applyList(scope: AccountScope, listed: readonly ProjectRecord[]): Promise<SyncResult> {
+    const { plan, marks } = await planRecovery(scope, listed);
+    if (!isAccountScopeCurrent(scope)) return { success: true, skipped: true };
+    latchMissingBoards(plan, rows);
+    const recovered = withKeptBoards(listed, plan, marks);
+    releaseReturnedBoardLatches(plan, recovered, rows);
+    for (const { id, revision } of recovered.flatMap(({ boards }) => boards)) rows.hearOf(id, revision);
+    if (recovered.length === 0) return { success: await applyRemoteEmpty(scope) };
+
+    const held = store.getState().projects;
+    const foreign = held.filter(isProjectReadOnly);
+    const next = [...adoptListedProjects(held, recovered), ...foreign];
+    store.setState({ status: 'ready', isOffline: false });
+    const session = chooseTabs(next, foreign);
+    if (session) projects.commitProjectState({ projects: next, ...session });
+    else projects.setProjects(next);
+    options.onListed();
+    return { success: true };
+  }
+
+  /** At the start the tabs of the last time; later only those go whose rows have gone. Null while all may stay. */
+  function chooseTabs(next: readonly ProjectRecord[], foreign: readonly ProjectRecord[]): ResolvedSession | null {
+    const choose = (preferred: TabSession | null) =>
+      chooseBootSession({ remoteProjects: next, localProjects: foreign, preferredSession: preferred }).session;
+    if (preferredSession !== undefined) {
+      const session = choose(preferredSession);
+      preferredSession = undefined;
+      return session;
+    }
+    const { openTabs, currentBoardId } = store.getState();
+    if (openTabs.length === 0) return null;
+    const session = choose(tabSessions.buildTabSession(currentBoardId, openTabs));
+    return isSameValue(session.openTabs, openTabs) ? null : session;
+  }
+
+  async function planRecovery(scope: AccountScope, listed: readonly ProjectRecord[]) {
+    const marks = await kept.marks(scope.userId ?? '').catch(() => []);
+    const boardIds = unlistedBoardIds(listed, marks);
+    const tombstones = boardIds.length > 0 ? await readTombstones(scope, boardIds) : null;
+    return { marks, plan: buildBootRecoveryPlan({ listed, kept: marks, tombstones }) };
+  }
+
+  async function readTombstones({ userId }: AccountScope, boardIds: string[]): Promise<Tombstones | null> {
+    const answer = await invoke('project:list-deleted-board-ids', { expectedUserId: userId ?? '', boardIds }).catch(
+      () => null,
+    );
+    return answer?.success ? answer : null;
+  }
+
+  /** Called when neither the server nor this computer holds anything. */
+  async function applyRemoteEmpty(scope: AccountScope): Promise<boolean> {
+    if (!isAccountScopeCurrent(scope)) return false;
+    const session = tabSessions.buildTabSession(null, [], { reason: 'remote-empty' });
+    tabSessions.commitTabSessionSync(session);
+    await tabSessions.persistBackendTabSession(session);
+    if (!isAccountScopeCurrent(scope)) return false;
+    preferredSession = undefined;
+    store.setState({ ...NO_PROJECTS, status: 'ready', isOffline: false });
+    projects.saveProjectsState(NO_PROJECTS, { scheduleSupabaseMirror: false });
+    return true;
+  }
+
+  /** The server could not be asked: what is shown stays, else the main process may know more. */
+  async function showLocalCopy(scope: AccountScope, error: string): Promise<SyncResult> {
+    if (error === 'account-mismatch') return { success: true, skipped: true };
+    const failure: SyncResult = { success: false, error };
+    if (store.getState().status === 'ready') {
+      store.setState({ isOffline: true });
+      return failure;
+    }
+    const local = await readList(scope, { forceRemote: false });
+    if (!isAccountScopeCurrent(scope)) return { success: true, skipped: true };
+    const isUsable = typeof local !== 'string' && local.length > 0;
+    if (isUsable) store.setState({ projects: local, status: 'ready', isOffline: true });
+    else store.setState({ status: 'failed', isOffline: true });
+    return failure;
+  }
+
+  async function syncTeamProjects(scope: AccountScope): Promise<void> {
+    if (!isFlagOn('TEAM_PLAN_ENABLED')) return;
+    const listed = await readList(scope, { allowTeam: true });
+    if (!isAccountScopeCurrent(scope)) return;
+    const { projects: currentProjects, openTabs } = store.getState();
+    const teamProjects = collectTeamProjects(listed);
+    const { remoteProjects } = mergeTeamProjectsPreservingOpenBoards({ currentProjects, openTabs, teamProjects });
+    if (remoteProjects) projects.setProjects(mergeTeamProjectsInMemory(currentProjects, remoteProjects));
+  }
+
+  function syncSharedProjects({ userId }: AccountScope): Promise<boolean> {
+    return refreshSharedProjects(userId, {
+      captureAccountScope,
+      isAccountScopeCurrent,
+      readSharedProjects: (question) => invoke('project:get-all', question),
+      commitSharedProjects(shared) {
+        projects.setProjects(mergeSharedProjectsInMemory(store.getState().projects, shared));
+        return true;
+      },
+    }).catch((error) => {
+      console.warn('[project-sync] boards shared with the account could not be read:', messageOf(error));
+      return false;
+    });
+  }
+
+  async function sync(scope: AccountScope, asked: number): Promise<SyncResult> {
+    const owned = await options
+      .runWithSupabaseMirrorWriteQueue(() => syncOwnedProjects(scope, asked))
+      .finally(() => options.markStartup('homeOwnedSynced'));
+    if (!owned.success || owned.skipped) return owned;
+    await syncSharedProjects(scope);
+    await syncTeamProjects(scope);
+    return owned;
+  }
+
+  /** Whoever joins has changed something since this began, and must see it in the list. */
+  async function syncUntilCurrent(): Promise<SyncResult> {
+    const scope = captureAccountScope();
+    if (!scope.userId) return { success: false, skipped: true };
+    for (let read = 1; ; read += 1) {
+      const asked = changeCount();
+      const result = await sync(scope, asked);
+      if (asked === changeCount() || read === MOST_READS || !isAccountScopeCurrent(scope)) return result;
+    }
+  }
+
+  return {
+    /** Several wishes at once are one reading. */
+    syncSupabaseProjects: (): Promise<SyncResult> => flight.run(captureAccountScope().userId ?? '', syncUntilCurrent),
+    applyRemoteEmpty,
+    /** What the window shows until the first list is there. */
+    begin(state: ProjectsState | null, session: TabSession | null): void {
+      preferredSession = session;
+      if (state && filterWritableProjects(state.projects).length > 0) store.setState({ ...state, status: 'ready' });
+    },
+  };
+}
+
+export type OwnedProjectSync = ReturnType<typeof createOwnedProjectSync>;

@@ -1,0 +1,85 @@
+/** Open boards as tabs of the top bar. Closing one saves its board first. */
+import { codeOf } from '../../shared/errors/codedError.ts';
+import { showTopBarTabs, type TopBarTab } from '../app/frame/topBarTabs.ts';
+import { openPage, type Place, placeOf } from '../app/pages/navigation.ts';
+import { i18n } from '../locales/index.ts';
+import { addToast } from '../ui/index.ts';
+import { openBoards, projectActions, projects } from './index.ts';
+import { stampLastOpened } from './state/projectChanges.ts';
+import { findBoard, type ProjectsState } from './state/projectsState.ts';
+import { planTabClose, withTab } from './state/tabPlans.ts';
+import type { OpenTab } from './state/tabSession.ts';
+
+/** The board that is shown now gets a tab, and its row the time. */
+export function showBoardTab(boardId: string): void {
+  const state = projects.store.getState();
+  const place = findBoard(state.projects, boardId);
+  if (!place || (state.currentBoardId === boardId && state.openTabs.some((tab) => tab.boardId === boardId))) return;
+  const front = { currentProjectId: place.project.id, currentBoardId: boardId };
+  projects.commitProjectState(
+    {
+      ...front,
+      projects: stampLastOpened(state.projects, front),
+      openTabs: withTab(state.openTabs, { boardId, projId: place.project.id }),
+    },
+    { scheduleSupabaseMirror: false },
+  );
+  projectActions
+    .noteOpened(boardId)
+    .catch((error) => console.warn('[projects] last opening not noted:', codeOf(error)));
+}
+
+export async function closeBoardTab(boardId: string): Promise<void> {
+  try {
+    await openBoards.close(boardId);
+  } catch {
+    addToast({ type: 'error', message: i18n.t('common:board.closeFailed') });
+    return;
+  }
+  const state = projects.store.getState();
+  const plan = planTabClose({ ...state, boardId });
+  projects.commitProjectState({
+    openTabs: plan.nextOpenTabs,
+    currentProjectId: plan.nextProjectId,
+    currentBoardId: plan.nextBoardId,
+  });
+  if (!isShown(boardId)) return;
+  if (plan.fallbackTab) openPage('board', { id: plan.fallbackTab.boardId });
+  else openPage('home');
+}
+
+/** Keeps the top bar in step with the open boards and with the page that is shown. */
+export function followTabs(): () => void {
+  const show = (state: Pick<ProjectsState, 'openTabs' | 'projects'>) =>
+    showTopBarTabs(state.openTabs.flatMap((tab) => tabOf(tab, state.projects)));
+  const refresh = () => show(projects.store.getState());
+  refresh();
+  const release = projects.store.subscribe((state, before) => {
+    if (state.openTabs !== before.openTabs || state.projects !== before.projects) show(state);
+  });
+  addEventListener('hashchange', refresh);
+  return () => {
+    release();
+    removeEventListener('hashchange', refresh);
+    showTopBarTabs([]);
+  };
+}
+
+function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBarTab[] {
+  const place = findBoard(folders, boardId);
+  if (!place) return [];
+  return [
+    {
+      id: boardId,
+      title: place.board.name,
+      current: isShown(boardId),
+      open: () => openPage('board', { id: boardId }),
+      close: () => void closeBoardTab(boardId),
+    },
+  ];
+}
+
+function isShown(boardId: string): boolean {
+  const { route, params }: Place = placeOf(location.hash);
+  return (route === 'board' || route === 'project') && params.id === boardId;
+}

@@ -1,0 +1,36 @@
+import { FolderOpen } from 'lucide-react';
+import { useEffect } from 'react';
+import { addSearchSource, matchesQuery, type SearchSource } from '../app/frame/search.ts';
+import { openPage } from '../app/pages/navigation.ts';
+import { onAccountCleanup } from '../app/session/accountCleanup.ts';
+import { i18n } from '../locales/index.ts';
+import { projects } from './index.ts';
+import { beginProjects, forgetProjects } from './lifetime.ts';
+import { useLocalProjectMigration } from './sync/localMigration.ts';
+import { followTabs } from './tabs.ts';
+
+onAccountCleanup(forgetProjects);
+
+/** The projects of the account that this window belongs to: read, kept in step, in the tabs and in the search. */
+export function useAccountProjects(): void {
+  // Before the first list is asked for, which fills the table that the migration looks at.
+  useLocalProjectMigration();
+  useEffect(() => {
+    const ends = [followTabs(), addSearchSource(projectSource), beginProjects()];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
+}
+
+function projectSource(): SearchSource {
+  return {
+    heading: i18n.t('common:boardList.projects'),
+    search: (query) =>
+      projects.store
+        .getState()
+        .projects.flatMap(({ boards }) => boards)
+        .filter(({ name }) => matchesQuery(name, query))
+        .map(({ id, name }) => ({ id, title: name, icon: FolderOpen, open: () => openPage('project', { id }) })),
+  };
+}
