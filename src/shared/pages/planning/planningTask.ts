@@ -1,0 +1,191 @@
+/** One bar, milestone or summary of a board's Gantt chart. */
+import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../ai/looseValues.ts';
+import { isSameValue } from '../../board/plainValues.ts';
+import { withoutHalfCharacters } from '../../records/texts.ts';
+import { addDays, dateKeyOf, isDateKey, timeOf } from './planningDates.ts';
+import { createPlanningId, normalizePlanningColor } from './planningValues.ts';
+
+export interface PlanningTask {
+  id: string;
+  text: string;
+  /** Instants; plans from elsewhere may hold date keys. */
+  start: string;
+  end: string;
+  /** In days; a milestone has one. */
+  duration: number;
+  /** From 0 to 100. */
+  progress: number;
+  type: PlanningTaskType;
+  /** The number 0 is the root. */
+  parent: string | 0;
+  /** Its children are shown. */
+  open: boolean;
+  status: string;
+  assignee: string;
+  description: string;
+  color: string;
+  createdAt: string;
+  updatedAt: string;
+  trade?: string;
+}
+
+export type PlanningTaskType = 'task' | 'milestone' | 'summary';
+
+export interface PlanningTaskForm {
+  id: string;
+  text: string;
+  milestone: boolean;
+  startKey: string;
+  duration: number;
+  assignee: string;
+  /** "0" is the root. */
+  parent: string;
+  description: string;
+}
+
+const DAY = 86_400_000;
+/** A century: far beyond any building site, and no end that a calendar could not show. */
+const MAX_DURATION = 36_525;
+const TYPES = ['task', 'milestone', 'summary'] as const;
+
+/** Marks the task as changed now. Read stored tasks with `readPlanningTask`, or every plan would look changed. */
+export function normalizePlanningTask(partial: unknown, now = new Date()): PlanningTask {
+  return { ...readPlanningTask(partial, now), updatedAt: now.toISOString() };
+}
+
+export function readPlanningTask(stored: unknown, now = new Date()): PlanningTask {
+  const given = recordOf(stored);
+  const type = TYPES.find((known) => known === given.type) ?? 'task';
+  const start = timeOf(given.start) ?? now;
+  const duration = type === 'milestone' ? 1 : durationOf(given, start);
+  const trade = textOf(given.trade);
+  return {
+    id: idOf(given.id) || createPlanningId('task'),
+    text: freeText(given.text),
+    start: momentText(given.start, start),
+    end: endOf(given, start) ?? addDays(start, duration).toISOString(),
+    duration,
+    progress: Math.min(100, Math.max(0, finiteNumberOf(given.progress) ?? 0)),
+    type,
+    parent: parentOf(given.parent),
+    open: given.open !== false,
+    status: textOf(given.status) || 'planned',
+    assignee: freeText(given.assignee),
+    description: freeText(given.description),
+    color: normalizePlanningColor(given.color),
+    createdAt: (timeOf(given.createdAt) ?? now).toISOString(),
+    updatedAt: (timeOf(given.updatedAt) ?? now).toISOString(),
+    ...(trade && { trade }),
+  };
+}
+
+export function createQuickTask({
+  text,
+  start,
+  days,
+  milestone = false,
+  trade,
+  color,
+  now = new Date(),
+}: {
+  text: string;
+  start: Date;
+  days: number;
+  milestone?: boolean;
+  trade?: string;
+  color?: string;
+  now?: Date;
+}): PlanningTask {
+  const duration = milestone ? 1 : days;
+  const type = milestone ? 'milestone' : 'task';
+  const times = { start: start.toISOString(), end: addDays(start, duration).toISOString(), duration };
+  return normalizePlanningTask({ text, ...times, type, trade, color, createdAt: now.toISOString() }, now);
+}
+
+/** What the chart component hands back after an edit, over the task as it was stored. */
+export function storedTaskFromChart(chartTask: unknown, stored: unknown, now = new Date()): PlanningTask {
+  const chart = recordOf(chartTask);
+  const before = recordOf(stored);
+  const taken = Object.fromEntries(
+    CHART_FIELDS.flatMap((key) => (chart[key] === undefined ? [] : [[key, chart[key]]])),
+  );
+  // The component calls every task with children a summary.
+  const keepsType = chart.type === 'summary' && before.type;
+  const type = keepsType || chart.type || before.type;
+  const description = chart.description || chart.details || before.description;
+  return normalizePlanningTask({ ...before, ...taken, type, description }, now);
+}
+
+export function planningTaskForm(task: unknown, now = new Date()): PlanningTaskForm {
+  const { id, text, type, start, duration, assignee, parent, description } = readPlanningTask(task, now);
+  const startKey = isDateKey(start) ? start : dateKeyOf(new Date(start));
+  return {
+    id,
+    text,
+    milestone: type === 'milestone',
+    startKey,
+    duration,
+    assignee,
+    parent: String(parent),
+    description,
+  };
+}
+
+/** When somebody last touched a task says nothing about what it is. */
+export function isSameTask(first: PlanningTask, second: PlanningTask): boolean {
+  return isSameValue({ ...first, updatedAt: null }, { ...second, updatedAt: null });
+}
+
+export function hasSameSchedule(first: PlanningTask, second: PlanningTask): boolean {
+  const isSameTime = (one: string, other: string) => timeOf(one)?.getTime() === timeOf(other)?.getTime();
+  return (
+    isSameTime(first.start, second.start) && isSameTime(first.end, second.end) && first.duration === second.duration
+  );
+}
+
+const CHART_FIELDS = [
+  'id',
+  'text',
+  'start',
+  'end',
+  'duration',
+  'progress',
+  'parent',
+  'open',
+  'status',
+  'assignee',
+  'color',
+  'createdAt',
+  'updatedAt',
+];
+
+/** As given, else the days between start and end. */
+function durationOf(given: LooseRecord, start: Date): number {
+  const end = timeOf(given.end);
+  const days = finiteNumberOf(given.duration) || (end ? Math.round((end.getTime() - start.getTime()) / DAY) : 1);
+  return Math.min(MAX_DURATION, days > 0 ? days : 1);
+}
+
+/** Null for an end that lies before the start. */
+function endOf(given: LooseRecord, start: Date): string | null {
+  const end = timeOf(given.end);
+  return end && end >= start ? momentText(given.end, end) : null;
+}
+
+function momentText(given: unknown, time: Date): string {
+  return isDateKey(given) ? given : time.toISOString();
+}
+
+function parentOf(value: unknown): string | 0 {
+  const id = idOf(value);
+  return id === '' || id === '0' ? 0 : id;
+}
+
+/** Ids are compared as texts; the chart component counts some of its own. */
+function idOf(value: unknown): string {
+  return typeof value === 'number' ? String(value) : textOf(value);
+}
+
+function freeText(value: unknown): string {
+  return typeof value === 'string' ? withoutHalfCharacters(value) : '';
+}

@@ -1,0 +1,59 @@
+/** What a plan can choose from: colours, states and trades. Their names are texts of the screens. */
+
+/** White text can be read on each; the first is the one of new entries. */
+export const PLANNING_COLORS = Object.freeze([
+  '#3a64cc',
+  '#2c7148',
+  '#a8500f',
+  '#b8402f',
+  '#7a4bb5',
+  '#0f7480',
+  '#a3386f',
+  '#5f6672',
+] as const);
+
+export const PLANNING_STATUSES = Object.freeze(['planned', 'in-progress', 'done', 'on-hold'] as const);
+export type PlanningStatus = (typeof PLANNING_STATUSES)[number];
+
+/** Works of an interior in the order in which they follow each other on site. */
+export const PLANNING_TRADES = Object.freeze([
+  'design',
+  'demolition',
+  'masonry',
+  'plumbing',
+  'electrical',
+  'hvac',
+  'carpentry',
+  'windows',
+  'tiling',
+  'painting',
+  'wallcovering',
+  'flooring',
+  'lighting',
+  'furniture',
+  'cleaning',
+  'inspection',
+] as const);
+export type PlanningTrade = (typeof PLANNING_TRADES)[number];
+
+export function createPlanningId(kind: 'task' | 'evt'): string {
+  return `${kind}_${crypto.randomUUID().replaceAll('-', '')}`;
+}
+
+export function normalizePlanningStatus(value: unknown): PlanningStatus {
+  return PLANNING_STATUSES.find((known) => known === value) ?? 'planned';
+}
+
+/** Any colour in six digits, also those that older releases and other people's palettes chose. */
+export function normalizePlanningColor(value: unknown): string {
+  const parts = parseHexColor(value);
+  return parts ? `#${parts.map((part) => part.toString(16).padStart(2, '0')).join('')}` : PLANNING_COLORS[0];
+}
+
+export function parseHexColor(value: unknown): [red: number, green: number, blue: number] | null {
+  const text = typeof value === 'string' ? value.trim() : '';
+  const digits = /^#[0-9a-f]{3}$/i.test(text) ? text.replace(/[0-9a-f]/gi, '$&$&') : text;
+  if (!/^#[0-9a-f]{6}$/i.test(digits)) return null;
+  const color = Number.parseInt(digits.slice(1), 16);
+  return [color >> 16, (color >> 8) & 255, color & 255];
+}

@@ -1,0 +1,118 @@
+/** The tasks of a plan stand in one list, every task before its descendants. These rules keep that order. */
+import type { BoardPlanning } from './boardPlanning.ts';
+import { hasSameSchedule, isSameTask, normalizePlanningTask, type PlanningTask } from './planningTask.ts';
+
+type TaskList = readonly PlanningTask[];
+type PlanningUpdate = (planning: BoardPlanning) => BoardPlanning;
+
+const ROOT = '0';
+
+/** The task and everything below it, in list order. A parent that is not in the list is the root. */
+export function subtreeOf(tasks: TaskList, taskId: string): PlanningTask[] {
+  const children = Map.groupBy(tasks, ({ parent }) => String(parent));
+  const ids = new Set(tasks.some(({ id }) => id === taskId) ? [taskId] : []);
+  // The set grows while it is walked; a task that is its own ancestor is in it already.
+  for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id);
+  return tasks.filter(({ id }) => ids.has(id));
+}
+
+export function moveTaskSubtree(
+  tasks: TaskList,
+  taskId: string,
+  targetId: string,
+  position: 'before' | 'after',
+  parent?: string | 0,
+  now = new Date(),
+): { tasks: TaskList; moved: boolean } {
+  const subtree = subtreeOf(tasks, taskId);
+  const rest = tasks.filter((task) => !subtree.includes(task));
+  const target = rest.findIndex(({ id }) => id === targetId);
+  if (subtree.length === 0 || target < 0) return { tasks, moved: false };
+  const at = position === 'before' ? target : endOfSubtree(rest, targetId);
+  const adopted = subtree.map((task) =>
+    task.id === taskId && parent !== undefined ? normalizePlanningTask({ ...task, parent }, now) : task,
+  );
+  return { tasks: rest.toSpliced(at, 0, ...adopted), moved: true };
+}
+
+/** A change of the board's plan: sets fields of a task and hangs it, with all below it, under a parent. */
+export function applyTaskEdit(
+  taskId: string,
+  patch: Partial<PlanningTask>,
+  parentId: string | 0,
+  now = new Date(),
+): PlanningUpdate {
+  return (planning) => {
+    const updatedAt = now.toISOString();
+    const task = planning.ganttTasks.find(({ id }) => id === taskId);
+    const tasks = planning.ganttTasks.map((other) =>
+      other === task ? { ...other, ...patch, id: taskId, updatedAt } : other,
+    );
+    const wanted = patch.type === 'milestone' ? ROOT : String(parentId);
+    const present = String(task?.parent);
+    if (!task || present === wanted) return { ...planning, ganttTasks: tasks };
+    // Taken out of its parent, a task lands right behind it.
+    const target = wanted === ROOT ? present : wanted;
+    const parent = wanted === ROOT ? 0 : wanted;
+    return { ...planning, ganttTasks: moveTaskSubtree(tasks, taskId, target, 'after', parent, now).tasks };
+  };
+}
+
+/** Becomes the last child of its parent. Milestones belong to the whole plan. */
+export function insertPlanningTask(task: PlanningTask, parentId: string | 0, now = new Date()): PlanningUpdate {
+  return (planning) => {
+    const tasks = planning.ganttTasks;
+    const parent: string | 0 = task.type === 'milestone' || String(parentId) === ROOT ? 0 : String(parentId);
+    const added = { ...task, parent, createdAt: now.toISOString(), updatedAt: now.toISOString() };
+    const at = tasks.some(({ id }) => id === parent) ? endOfSubtree(tasks, String(parent)) : tasks.length;
+    return { ...planning, ganttTasks: tasks.toSpliced(at, 0, added) };
+  };
+}
+
+/** An edit that left the schedule alone must not bring back an older one. */
+export function mergeEditedTask(
+  tasks: TaskList | null | undefined,
+  edited: PlanningTask | null | undefined,
+  before?: PlanningTask | null,
+): PlanningTask[] {
+  const list = [...(tasks ?? [])];
+  if (!edited) return list;
+  const index = list.findIndex(({ id }) => String(id) === String(edited.id));
+  const stored = list[index];
+  if (!stored) return [...list, { ...edited }];
+  const { text, description, color, progress, status, assignee, start, end, duration } = edited;
+  const isRescheduled = before && !hasSameSchedule(before, edited);
+  const schedule = isRescheduled ? { start, end, duration } : {};
+  return list.with(index, { ...stored, text, description, color, progress, status, assignee, ...schedule });
+}
+
+/** Null when nothing differs but the times of the last change. */
+export function diffTaskLists(before: TaskList, after: TaskList): { before: TaskList; after: TaskList } | null {
+  const isSame =
+    before.length === after.length &&
+    before.every((task, index) => {
+      const other = after[index];
+      return other !== undefined && isSameTask(task, other);
+    });
+  return isSame ? null : { before, after };
+}
+
+/** The first two tasks that the chart shows, summaries and milestones not counted. */
+export function firstVisibleTaskIds(tasks: TaskList): string[] {
+  const ids = new Set(tasks.map(({ id }) => id));
+  const children = Map.groupBy(tasks, ({ parent }) => (ids.has(String(parent)) ? String(parent) : ROOT));
+  const waiting = (children.get(ROOT) ?? []).toReversed();
+  const found: string[] = [];
+  for (let task = waiting.pop(); task && found.length < 2; task = waiting.pop()) {
+    if (task.type === 'task') found.push(task.id);
+    if (task.open) waiting.push(...(children.get(task.id) ?? []).toReversed());
+    // Damaged plans hold ids twice; their children are walked once.
+    children.delete(task.id);
+  }
+  return found;
+}
+
+function endOfSubtree(tasks: TaskList, taskId: string): number {
+  const subtree = new Set(subtreeOf(tasks, taskId));
+  return tasks.findLastIndex((task) => subtree.has(task)) + 1;
+}
