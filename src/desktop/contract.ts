@@ -75,13 +75,21 @@ export interface Rect {
   height: number;
 }
 
+/**
+ * Windows keep the system's frame, whatever is asked for: `resizable`, `minimizable`, `maximizable`, `frame`,
+ * `transparent`, `alwaysOnTop`, `skipTaskbar` and `backgroundColor` say how a window is meant, and hold only on a
+ * platform that offers them.
+ */
 export interface WindowOptions {
   title?: string;
   width: number;
   height: number;
   minWidth?: number;
   minHeight?: number;
-  /** Default true. A window created hidden is not seen before `show`. */
+  /**
+   * Default true. A window created hidden is not seen before `show`, unless somebody listens for "ready-to-show" when
+   * its page begins to load: it then stands in its place already, and fills with the first picture.
+   */
   show?: boolean;
   resizable?: boolean;
   minimizable?: boolean;
@@ -168,7 +176,10 @@ export interface PageEvents {
   /** The page's process ended by itself or was ended. */
   gone: (details: { reason: string; exitCode: number | null }) => void;
   destroyed: () => void;
-  /** A key reaches the page; `prevent` swallows it. Only windows without a bridge and development keys need it. */
+  /**
+   * A key was pressed that types no text. The page has seen it. Keys by which a browser browses, such as F5 or Ctrl+N,
+   * do nothing in the program's windows anyway, so `prevent` has nothing left to hold back.
+   */
   'key-down': (key: Prevent & { key: string; control: boolean; shift: boolean; alt: boolean; meta: boolean }) => void;
 }
 

@@ -24,6 +24,8 @@ export interface BrowserLaunch {
 }
 
 const CLOSE_LIMIT_MS = 3_000;
+/** Exit codes of a browser that finds another one in its profile: it has handed its window over, or could not. */
+const PROFILE_HELD = [0, 21];
 const TAKEOVER_ATTEMPTS = 40;
 const TAKEOVER_PAUSE_MS = 250;
 
@@ -59,11 +61,12 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
 
   const started = await Promise.race([protocol.send('Browser.getVersion').catch(() => null), ended.then(() => null)]);
   if (!started) {
-    if ((await ended) === 0) return null;
+    if (PROFILE_HELD.includes((await ended) ?? -1)) return null;
     throw startError(`The browser did not start: ${lastWords()}`);
   }
 
-  const endWithUs = () => child.kill('SIGKILL');
+  // Asked to end, it still writes down what its pages have stored.
+  const endWithUs = () => child.kill('SIGTERM');
   process.once('exit', endWithUs);
   // A pipe that breaks leaves a browser that nobody steers.
   protocol.closed.then(endWithUs);
@@ -81,7 +84,7 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
         // It ended first.
       });
       await Promise.race([ended, wait(CLOSE_LIMIT_MS, undefined, { ref: false })]);
-      endWithUs();
+      child.kill('SIGKILL');
       await ended;
     },
   };

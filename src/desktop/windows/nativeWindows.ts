@@ -31,6 +31,7 @@ export const FIRST_WINDOW = `${PAGES_ORIGIN}${BLANK_PATH}first`;
 /** What windows open on. The browser opens none from outside on an address without a server. */
 const EMPTY_PAGE = 'about:blank';
 const OPENER_PATIENCE_MS = 200;
+const OPENING_PATIENCE_MS = 3_000;
 
 interface Attached {
   targetId: string;
@@ -79,7 +80,7 @@ export function createNativeWindows({
     dismiss(session.send('Runtime.runIfWaitingForDebugger'));
     if (url.startsWith('devtools://')) return;
     dismiss(protocol.send('Target.closeTarget', { targetId }));
-    if (openerId) onPopup(openerId, address);
+    if (openerId && !isBlankPage(address)) onPopup(openerId, address);
   });
   protocol.on('Target.detachedFromTarget', ({ targetId = '' }) => {
     pages.delete(targetId);
@@ -96,21 +97,29 @@ export function createNativeWindows({
 
   async function requestWindow(size: Size, hidden: boolean): Promise<Attached> {
     lastId += 1;
+    const id = lastId;
     const opener = headless ? null : await findOpener();
     return new Promise((resolve) => {
-      if (opener) {
-        const address = `${EMPTY_PAGE}#${lastId}`;
-        fromPages.set(address, resolve);
-        const expression = openExpression(address, size, hidden);
-        dismiss(opener.send('Runtime.evaluate', { expression, userGesture: true }));
+      if (!opener) {
+        requestFromOutside(id, size, resolve);
         return;
       }
-      fromOutside.push(resolve);
-      const { width, height } = size;
-      if (headless) dismiss(protocol.send('Target.createTarget', { url: EMPTY_PAGE, newWindow: true, width, height }));
-      // The browser chooses size and place then, and the window jumps to its own.
-      else openWindow(`${PAGES_ORIGIN}${BLANK_PATH}${lastId}`);
+      const address = `${EMPTY_PAGE}#${id}`;
+      fromPages.set(address, resolve);
+      const expression = openExpression(address, size, hidden);
+      dismiss(opener.send('Runtime.evaluate', { expression, userGesture: true }));
+      // The page may have begun to hang since it answered. Should its window still come, nobody expects it any more.
+      setTimeout(() => {
+        if (fromPages.delete(address)) requestFromOutside(id, size, resolve);
+      }, OPENING_PATIENCE_MS).unref();
     });
+  }
+
+  function requestFromOutside(id: number, { width, height }: Size, resolve: (attached: Attached) => void) {
+    fromOutside.push(resolve);
+    if (headless) dismiss(protocol.send('Target.createTarget', { url: EMPTY_PAGE, newWindow: true, width, height }));
+    // The browser chooses size and place then, and the window jumps to its own.
+    else openWindow(`${PAGES_ORIGIN}${BLANK_PATH}${id}`);
   }
 
   return {

@@ -1,0 +1,85 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import type { Readable } from 'node:stream';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startTestDesktop } from '../testDesktop.ts';
+
+const DISPLAY_PROGRAMS = ['/usr/bin/Xvfb', '/usr/bin/openbox'];
+const hasDisplay = DISPLAY_PROGRAMS.every((program) => existsSync(program));
+
+/** A screen that nobody looks at, with a window manager, because windows behave by its rules. */
+async function startDisplay() {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const [number] = await once(server.stdio[3] as Readable, 'data');
+  const display = `:${`${number}`.trim()}`;
+  const manager = spawn('openbox', { env: { ...process.env, DISPLAY: display }, stdio: 'ignore' });
+  return {
+    display,
+    stop() {
+      manager.kill();
+      server.kill();
+    },
+  };
+}
+
+let screen: Awaited<ReturnType<typeof startDisplay>>;
+let desktop: Awaited<ReturnType<typeof startTestDesktop>>;
+
+beforeAll(async () => {
+  if (!hasDisplay) return;
+  screen = await startDisplay();
+  desktop = await startTestDesktop(
+    {
+      'index.html':
+        '<title>Page</title><script>count = 0; (function draw() { count++; requestAnimationFrame(draw); })()</script>',
+    },
+    { headless: false, env: { ...process.env, DISPLAY: screen.display } },
+  );
+});
+
+afterAll(async () => {
+  await desktop?.stop();
+  screen?.stop();
+});
+
+async function nativeState(window: Parameters<typeof desktop.sessionOf>[0]) {
+  const { bounds } = await desktop.sessionOf(window).send('Browser.getWindowForTarget');
+  return bounds;
+}
+
+test.runIf(hasDisplay)('windows stand in the middle of the screen, the first one too', async () => {
+  for (const window of [await desktop.open(), await desktop.open()]) {
+    await vi.waitFor(async () => expect(await window.bounds()).toEqual({ x: 500, y: 300, width: 600, height: 400 }));
+  }
+});
+
+test.runIf(hasDisplay)('a hidden window lives unseen, in its full size, until it is shown', async () => {
+  const window = await desktop.open('index.html', { show: false, width: 1000, height: 700 });
+  expect(window.visible).toBe(false);
+  expect(await nativeState(window)).toMatchObject({ windowState: 'minimized' });
+  expect(await window.page.evaluate('[innerWidth, innerHeight, document.visibilityState]')).toEqual([
+    1000,
+    700,
+    'visible',
+  ]);
+  const drawn = Number(await window.page.evaluate('count'));
+  await vi.waitFor(async () => expect(await window.page.evaluate('count')).toBeGreaterThan(drawn + 2));
+
+  window.show();
+  const shown = { windowState: 'normal', left: 300, top: 150, width: 1000, height: 700 };
+  await vi.waitFor(async () => expect(await nativeState(window)).toMatchObject(shown));
+  expect(window.visible).toBe(true);
+});
+
+test.runIf(hasDisplay)('a window opens although every other page hangs', async () => {
+  for (const { page } of desktop.windows.all()) {
+    page.evaluate('for (;;);').catch(() => {
+      // It never answers.
+    });
+  }
+  const window = await desktop.open();
+  expect(await window.page.evaluate('document.title')).toBe('Page');
+});
