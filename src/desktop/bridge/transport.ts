@@ -30,8 +30,8 @@ export type ToPage =
   | ['failure', id: number, message: string, code: Data];
 
 /**
- * The page's end of the bridge. Pages get this function as text, so it must not use anything from outside. What it
- * takes from the page's globals after the start it takes now, before scripts of the page could replace it.
+ * The page's end of the bridge. Pages get this function as text, so it must not use anything from outside. What the
+ * token passes through later is taken from the globals now, before a script of the page could put its own there.
  */
 export function openTransport({ path, token }: TransportSettings, codec: Codec): Transport {
   const { apply } = Reflect;

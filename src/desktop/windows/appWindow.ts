@@ -199,9 +199,11 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     show() {
       if (!frame.visible) holdParent();
       frame.show();
+      if (native) watchdog.start();
     },
     hide() {
       releaseParent();
+      watchdog.stop();
       frame.hide();
     },
     focus: frame.focus,
@@ -224,7 +226,8 @@ export function createAppWindow(parts: WindowParts): WindowHost {
 
   pageEvents.once('did-finish-load', () => events.emit('ready-to-show'));
   pageEvents.on('did-finish-load', () => {
-    watchdog.start();
+    // Nobody waits for a page that nobody sees.
+    if (frame.visible) watchdog.start();
     if (titleBar) tellPage(titleBarExpression(titleBar));
   });
   pageEvents.on('gone', watchdog.stop);

@@ -1,0 +1,87 @@
+import { chownSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { browserArguments } from './browserArguments.ts';
+import { prepareBrowserProfile, writeBrowserPreferences } from './browserProfile.ts';
+import { locateBrowser, requireDisplay } from './locateBrowser.ts';
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'browser-'));
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+describe('the browser on this computer', () => {
+  const windowsFolders = { ProgramFiles: 'C:\\Programs', LocalAppData: 'C:\\Me' };
+  const edge = 'C:\\Programs\\Microsoft\\Edge\\Application\\msedge.exe';
+  const ownChrome = 'C:\\Me\\Google\\Chrome\\Application\\chrome.exe';
+  it.each([
+    ['linux', { PATH: '/usr/bin:/opt/bin' }, ['/opt/bin/google-chrome'], '/opt/bin/google-chrome'],
+    ['linux', { PATH: '/usr/bin', TARVEXBRD_BROWSER: '/my/own' }, ['/usr/bin/chromium', '/my/own'], '/my/own'],
+    ['win32', windowsFolders, [edge, ownChrome], ownChrome],
+    ['win32', windowsFolders, [edge], edge],
+  ] as const)('%s with %o', (platform, env, installed: readonly string[], found) => {
+    expect(locateBrowser({ platform, env, isProgram: (path) => installed.includes(path) })).toBe(found);
+  });
+
+  it.each([
+    ['no browser', () => locateBrowser({ env: {}, isProgram: () => false }), 'browser_not_found'],
+    ['a wrong name for it', () => locateBrowser({ env: { TARVEXBRD_BROWSER: '/none' } }), 'browser_not_found'],
+    ['no screen', () => requireDisplay({ env: {}, platform: 'linux' }), 'display_missing'],
+  ])('says in one line that there is %s', (_case, start, code) => {
+    expect(start).toThrow(expect.objectContaining({ code, message: expect.stringMatching(/^[^\n]+$/) }));
+  });
+});
+
+describe('its command line', () => {
+  const settings = {
+    profileFolder: '/profile',
+    headless: false,
+    pagesPort: 1234,
+    trustedKeys: ['key'],
+    language: 'ko-KR',
+    debuggingPort: false,
+  };
+
+  it('leads mapped hosts to this computer, and opens no port', () => {
+    const args = browserArguments({ ...settings, hostMap: '*.objects.example=127.0.0.1:43210' });
+    expect(args).toContain(
+      '--host-resolver-rules=MAP app.localhost:80 127.0.0.1:1234,MAP *.app.localhost:80 127.0.0.1:1234,MAP *.objects.example:443 127.0.0.1:43210',
+    );
+    expect(args.join(' ')).not.toContain('--remote-debugging-port');
+  });
+
+  it.each(['bank.example=203.0.113.5:443', 'a=127.0.0.1:1 MAP * evil.example', 'a'])(
+    'refuses the host mapping %s',
+    (hostMap) => {
+      expect(() => browserArguments({ ...settings, hostMap })).toThrow(
+        expect.objectContaining({ code: 'host_map_invalid' }),
+      );
+    },
+  );
+});
+
+describe('its profile', () => {
+  it('keeps what the browser wrote beside our settings', () => {
+    const profile = { folder: join(folder, 'profile'), user: null };
+    writeBrowserPreferences(profile);
+    writeBrowserPreferences(profile);
+    const file = join(profile.folder, 'Default', 'Preferences');
+    expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ profile: { password_manager_enabled: false } });
+    expect(statSync(file).mode & 0o077).toBe(0);
+  });
+
+  it.runIf(process.getuid?.() === 0)('is never one that somebody else has laid out for root’s browser', async () => {
+    const { folder: own, user } = prepareBrowserProfile(join(folder, 'root'), { env: {} });
+    expect(statSync(own)).toMatchObject({ uid: user?.uid });
+    await rm(own, { recursive: true });
+    mkdirSync(own);
+    chownSync(own, 4_242, 4_242);
+    expect(() => prepareBrowserProfile(join(folder, 'root'), { env: {} })).toThrow(
+      expect.objectContaining({ code: 'browser_profile_refused' }),
+    );
+    await rm(own, { recursive: true });
+  });
+});
