@@ -1,0 +1,42 @@
+/** Whether a name may stand in a board's file library, and what kind of file it says it is. */
+import { codedError } from '../errors/codedError.ts';
+import { type BoardFileLibraryGroup, boardFileLibraryFormats } from './boardFileLibraryFormats.ts';
+
+export interface LibraryFileFormat {
+  group: BoardFileLibraryGroup;
+  /** Lower case, with its leading full stop; may hold more than one. */
+  extension: string;
+}
+
+const MAX_NAME_BYTES = 240;
+/** Control characters, those that turn the direction of text, and those that no file system shares. */
+const FORBIDDEN = /[\0-\x1f\x7f-\x9f\u202a-\u202e\u2066-\u2069<>:"/\\|?*]/;
+const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
+const BLEND_BACKUP = /.(\.blend[1-9]\d*)$/;
+
+/** Longest first, so that "model.3dm.bak" is no "bak". */
+const SUFFIXES = Object.entries(boardFileLibraryFormats)
+  .flatMap(([group, extensions]) => extensions.map((extension) => ({ group, extension }) as LibraryFileFormat))
+  .sort((first, second) => second.extension.length - first.extension.length);
+
+export function requireLibraryFileName(value: unknown): string {
+  const isName =
+    typeof value === 'string' &&
+    value !== '' &&
+    value === value.trim() &&
+    new TextEncoder().encode(value).length <= MAX_NAME_BYTES &&
+    !FORBIDDEN.test(value) &&
+    !value.endsWith('.') &&
+    !DEVICE_NAME.test(value);
+  if (!isName) throw codedError('file_library_name_invalid');
+  return value;
+}
+
+export function libraryFileFormat(fileName: unknown): LibraryFileFormat {
+  const name = requireLibraryFileName(fileName).toLowerCase();
+  const format = SUFFIXES.find(({ extension }) => name.endsWith(extension) && name.length > extension.length);
+  if (format) return { ...format };
+  const [, backup] = BLEND_BACKUP.exec(name) ?? [];
+  if (!backup) throw codedError('file_library_format_unsupported');
+  return { group: 'native3d', extension: backup };
+}

@@ -1,0 +1,90 @@
+/** How long a tour stays published, and whether the slug that it wants is free, its own or blocked. */
+import { finiteNumberOf, isRecord, type LooseRecord } from '../../ai/looseValues.ts';
+import { codedError } from '../../errors/codedError.ts';
+
+export const VR_PUBLISH_ALLOWED_MONTHS = Object.freeze([1, 2, 3] as const);
+export const VR_PUBLISH_MODE_NEW = 'new';
+export const VR_PUBLISH_MODE_REPUBLISH = 'republish';
+export const VR_PUBLISH_BLOCKED_OWNER = 'slug_taken';
+export const VR_PUBLISH_BLOCKED_PROJECT = 'project_mismatch';
+export const VR_PUBLISH_BLOCKED_GC_DELETED = 'publish_gc_deleted';
+export const VR_PUBLISH_BLOCKED_INACTIVE = 'publish_inactive';
+export const VR_PUBLISH_BLOCKED_EXPIRED = 'publish_expired';
+export const VR_PUBLISH_STATUS_ACTIVE = 'active';
+export const VR_PUBLISH_STATUS_EXPIRED = 'expired';
+
+export type VrPublishMonths = (typeof VR_PUBLISH_ALLOWED_MONTHS)[number];
+export type VrPublishBlock =
+  | typeof VR_PUBLISH_BLOCKED_OWNER
+  | typeof VR_PUBLISH_BLOCKED_PROJECT
+  | typeof VR_PUBLISH_BLOCKED_GC_DELETED
+  | typeof VR_PUBLISH_BLOCKED_INACTIVE
+  | typeof VR_PUBLISH_BLOCKED_EXPIRED;
+
+export type VrPublishClass =
+  | { mode: typeof VR_PUBLISH_MODE_NEW | typeof VR_PUBLISH_MODE_REPUBLISH; code: null }
+  | { mode: VrPublishBlock; code: VrPublishBlock };
+
+export function normalizePublishMonths(value: unknown): VrPublishMonths {
+  const number = finiteNumberOf(value);
+  const months = VR_PUBLISH_ALLOWED_MONTHS.find((allowed) => allowed === number);
+  if (!months) throw codedError('vr_publish_months_invalid');
+  return months;
+}
+
+export function calculatePublishExpiresAt(publishedAt: Date | string | number, months: unknown): string {
+  return addMonthsUtc(publishedAt, months).toISOString();
+}
+
+/** The same day and time of a later month, or that month's last day. */
+export function addMonthsUtc(time: Date | string | number, months: unknown): Date {
+  const count = normalizePublishMonths(months);
+  const later = new Date(time);
+  if (Number.isNaN(later.getTime())) throw codedError('vr_publish_date_invalid');
+  const day = later.getUTCDate();
+  later.setUTCDate(1);
+  later.setUTCMonth(later.getUTCMonth() + count);
+  const lastDay = new Date(later);
+  lastDay.setUTCMonth(later.getUTCMonth() + 1, 0);
+  later.setUTCDate(Math.min(day, lastDay.getUTCDate()));
+  return later;
+}
+
+/** The server has removed the page's content. */
+export function isGcDeletedPublishRow(row: unknown): boolean {
+  return fieldOf(row, 'gc_at', 'gcAt').trim() !== '';
+}
+
+export function isActivePublishRow(row: unknown, now = Date.now()): boolean {
+  const isActive = !isGcDeletedPublishRow(row) && fieldOf(row, 'status') === VR_PUBLISH_STATUS_ACTIVE;
+  // Without a readable expiry the comparison is false.
+  return isActive && Date.parse(fieldOf(row, 'expires_at', 'expiresAt')) > now;
+}
+
+/** What publishing under the slug of this row would be. */
+export function classifyPublishRow(
+  row: unknown,
+  { userId, projectId, now = Date.now() }: { userId: unknown; projectId: unknown; now?: number },
+): VrPublishClass {
+  if (!fieldOf(row, 'id')) return { mode: VR_PUBLISH_MODE_NEW, code: null };
+  const block = blockOf(row, textOf(userId), textOf(projectId), now);
+  return block ? { mode: block, code: block } : { mode: VR_PUBLISH_MODE_REPUBLISH, code: null };
+}
+
+function blockOf(row: unknown, userId: string, projectId: string, now: number): VrPublishBlock | null {
+  if (fieldOf(row, 'user_id', 'userId') !== userId) return VR_PUBLISH_BLOCKED_OWNER;
+  if (fieldOf(row, 'project_id', 'projectId') !== projectId) return VR_PUBLISH_BLOCKED_PROJECT;
+  if (isGcDeletedPublishRow(row)) return VR_PUBLISH_BLOCKED_GC_DELETED;
+  if (fieldOf(row, 'status') !== VR_PUBLISH_STATUS_ACTIVE) return VR_PUBLISH_BLOCKED_INACTIVE;
+  return isActivePublishRow(row, now) ? null : VR_PUBLISH_BLOCKED_EXPIRED;
+}
+
+/** The server's rows come in its own spelling and in that of its clients; the first that holds something counts. */
+function fieldOf(row: unknown, ...names: readonly string[]): string {
+  const record: LooseRecord = isRecord(row) ? row : {};
+  return names.map((name) => textOf(record[name])).find(Boolean) ?? '';
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+}
