@@ -12,7 +12,7 @@ import {
   resolveImageStorageFormat,
 } from '../../../../shared/assets/imageStorageFormatPolicy.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { type ImageLibrary, INPUT_PIXEL_LIMIT, loadImageLibrary } from './imageLibrary.ts';
+import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './imageLibrary.ts';
 import { normalizeImportImage } from './importImageNormalizer.ts';
 
 export interface StorageEncodingResult {
@@ -87,7 +87,7 @@ async function encode(sharp: ImageLibrary, source: Uint8Array, role: string | nu
 }
 
 function writeAs({ format, options }: ImageStorageFormatChoice, image: ReturnType<ImageLibrary>): Promise<Uint8Array> {
-  return image.toFormat(format, options).toBuffer();
+  return imageWork.run(() => image.toFormat(format, options).toBuffer());
 }
 
 function hasStorageMagicBytes(bytes: unknown, format: ImageStorageFormat): boolean {
@@ -102,9 +102,15 @@ function keep(buffer: Uint8Array, mime: string): StorageEncodingResult {
 let opening: Promise<ImageLibrary | null> | null = null;
 
 function openLibrary(): Promise<ImageLibrary | null> {
-  opening ??= loadImageLibrary().catch((error: unknown) => {
-    console.warn(`${TAG} The image library is missing, pictures are stored as they come:`, messageOf(error));
-    return null;
-  });
+  opening ??= loadImageLibrary().then(
+    (sharp) => {
+      console.info(`${TAG} The image library is loaded.`);
+      return sharp;
+    },
+    (error: unknown) => {
+      console.warn(`${TAG} The image library is missing, pictures are stored as they come:`, messageOf(error));
+      return null;
+    },
+  );
   return opening;
 }

@@ -5,7 +5,7 @@
 import type { Metadata, Sharp, SharpOptions } from 'sharp';
 import type { ImportImageMode } from '../../../../shared/assets/importImage.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { type ImageLibrary, INPUT_PIXEL_LIMIT, loadImageLibrary } from './imageLibrary.ts';
+import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './imageLibrary.ts';
 
 export interface NormalizedImportImage {
   readonly buffer: Buffer<ArrayBuffer>;
@@ -104,7 +104,8 @@ async function openSource(bytes: Uint8Array): Promise<Source> {
       const image = sharp(bytes, options).autoOrient().keepMetadata();
       if (box) image.resize({ ...box, fit: 'inside', withoutEnlargement: true });
       try {
-        const { data, info } = await OUTPUT[format].write(image).toBuffer({ resolveWithObject: true });
+        const encoding = () => OUTPUT[format].write(image).toBuffer({ resolveWithObject: true });
+        const { data, info } = await imageWork.run(encoding);
         return { format, buffer: data, width: info.width, height: info.height };
       } catch (cause) {
         throw codedError('import_image_encode_failed', { cause });
