@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../../../shared/channels/auth.ts';
@@ -9,22 +9,26 @@ import {
   signupSurveyStepKeys,
 } from '../../../../shared/signupSurvey/signupSurveyContract.ts';
 import { addToast, Button, IconButton } from '../../../ui/index.ts';
+import { usePlace } from '../../pages/navigation.ts';
 import styles from './SignupSurveyPrompt.module.css';
 import { claimSignupSurvey, createSignupSurvey, type SignupSurveyDialog } from './signupSurvey.ts';
 
-/** Asks a new account a few questions, once, and beside its work: nobody has to answer before going on. */
+/** Asks a new account a few questions, once, on the home page and beside its work: nobody has to answer to go on. */
 export function SignupSurveyPrompt({ user }: { user: SessionUser }) {
   const [survey, setSurvey] = useState<SignupSurveyDialog | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked once for an account, not for each renewal of its record
+  const asked = useRef(false);
+  const isHome = usePlace().route === 'home';
   useEffect(() => {
+    if (!isHome || asked.current) return;
+    asked.current = true;
     claimSignupSurvey(user).then(
       (mine) => mine && setSurvey(createSignupSurvey(user.id)),
       () => {
         // Another start asks again.
       },
     );
-  }, [user.id]);
-  return survey && <Questions survey={survey} onClose={() => setSurvey(null)} />;
+  }, [isHome, user]);
+  return isHome && survey && <Questions survey={survey} onClose={() => setSurvey(null)} />;
 }
 
 function Questions({ survey, onClose }: { survey: SignupSurveyDialog; onClose: () => void }) {
