@@ -1,0 +1,165 @@
+/** Writes a page as a Word document on A4. Pictures are not written: a page that holds one is refused. */
+import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
+import { docxStyles, WORD } from './docxStyles.ts';
+import {
+  contentTypesPart,
+  corePropertiesPart,
+  RELATIONSHIPS,
+  relationshipsPart,
+  rootRelationshipsPart,
+  xmlPart,
+} from './openXmlParts.ts';
+import { type FlowItem, type FlowParagraph, type FlowRun, type FlowTable, pageFlow } from './pageFlow.ts';
+import { tableColumnWidths } from './tableColumnWidths.ts';
+import { element, escapeXml } from './xml.ts';
+import { writeZip } from './zipWrite.ts';
+
+/** Lengths are twentieths of a point. */
+const PAGE = { width: 11_906, height: 16_838, margin: 1440 };
+const TEXT_WIDTH = PAGE.width - 2 * PAGE.margin;
+const INDENT_TWIPS = 400;
+const TABLE_ROOM = { unitsPerPixel: 15, textWidth: TEXT_WIDTH, minOpenWidth: 600, minShrunkWidth: 300 };
+
+const HEADER_FILL = 'EBECED';
+const QUOTE_BAR = '9B9A97';
+const JUSTIFY = { left: undefined, center: 'center', right: 'right', justify: 'both' };
+const STYLES = { heading1: 'Heading1', heading2: 'Heading2', heading3: 'Heading3', quote: 'Quote' };
+
+const WORDPROCESSING = 'application/vnd.openxmlformats-officedocument.wordprocessingml';
+
+export function writeDocx({ title, blocks }: { title: string; blocks: readonly PageBlock[] }): Uint8Array<ArrayBuffer> {
+  const document = element(
+    'w:document',
+    { 'xmlns:w': WORD, 'xmlns:r': RELATIONSHIPS },
+    element('w:body', {}, ...bodyXml(pageFlow(blocks)), sectionXml()),
+  );
+  return writeZip([
+    contentTypesPart([
+      ['word/document.xml', `${WORDPROCESSING}.document.main+xml`],
+      ['word/styles.xml', `${WORDPROCESSING}.styles+xml`],
+    ]),
+    rootRelationshipsPart('word/document.xml'),
+    xmlPart('word/document.xml', document),
+    relationshipsPart('word/_rels/document.xml.rels', [{ type: `${RELATIONSHIPS}/styles`, target: 'styles.xml' }]),
+    xmlPart('word/styles.xml', docxStyles()),
+    corePropertiesPart(title),
+  ]);
+}
+
+function bodyXml(flow: readonly FlowItem[]): string[] {
+  return flow.length > 0 ? flow.map(itemXml) : [element('w:p')];
+}
+
+function itemXml(item: FlowItem): string {
+  switch (item.type) {
+    case 'paragraph':
+      return paragraphXml(item);
+    case 'table':
+      return tableXml(item) + element('w:p');
+    case 'divider': {
+      const line = element('w:bottom', { 'w:val': 'single', 'w:sz': 6, 'w:space': 1, 'w:color': 'auto' });
+      return element('w:p', {}, element('w:pPr', {}, element('w:pBdr', {}, line)));
+    }
+    case 'pageBreak':
+      return element('w:p', {}, element('w:r', {}, element('w:br', { 'w:type': 'page' })));
+    case 'picture':
+      // The flow is made without pictures and refuses them.
+      return '';
+  }
+}
+
+function paragraphXml(paragraph: FlowParagraph, { isBold = false } = {}): string {
+  const { role, align, color, background, indent, prefix } = paragraph;
+  const style = role in STYLES ? STYLES[role as keyof typeof STYLES] : undefined;
+  const bar = element('w:left', { 'w:val': 'single', 'w:sz': 18, 'w:space': 8, 'w:color': QUOTE_BAR });
+  const properties = [
+    style && element('w:pStyle', { 'w:val': style }),
+    role === 'quote' && element('w:pBdr', {}, bar),
+    background && shading(background),
+    indent > 0 && element('w:ind', { 'w:left': indent * INDENT_TWIPS }),
+    JUSTIFY[align] && element('w:jc', { 'w:val': JUSTIFY[align] }),
+  ];
+  const mark = prefix === null ? [] : [{ ...PLAIN_RUN, text: `${prefix} ` }];
+  const runs = [...mark, ...paragraph.runs].map((run) => runXml(run, { color, isBold }));
+  return element('w:p', {}, optional('w:pPr', properties), ...runs);
+}
+
+function runXml(run: FlowRun, { color, isBold }: { color: string | null; isBold: boolean }): string {
+  const textColor = run.color ?? color;
+  const properties = [
+    (run.bold || isBold) && element('w:b'),
+    run.italic && element('w:i'),
+    run.strike && element('w:strike'),
+    textColor && element('w:color', { 'w:val': textColor }),
+    run.underline && element('w:u', { 'w:val': 'single' }),
+    run.background && shading(run.background),
+  ];
+  return element('w:r', {}, optional('w:rPr', properties), textXml(run.text));
+}
+
+/** Word has elements for line breaks and tabs. */
+function textXml(text: string): string {
+  const piece = (words: string) => words && element('w:t', { 'xml:space': 'preserve' }, words);
+  const line = (words: string) => words.split('\t').map(piece).join(element('w:tab'));
+  return escapeXml(text).split('\n').map(line).join(element('w:br'));
+}
+
+function tableXml({ columnWidths, headerRows, rows }: FlowTable): string {
+  const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
+  const edge = { 'w:val': 'single', 'w:sz': 4, 'w:space': 0, 'w:color': 'auto' };
+  const edges = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => element(`w:${side}`, edge));
+  const margins = ['left', 'right'].map((side) => element(`w:${side}`, { 'w:w': 100, 'w:type': 'dxa' }));
+  const properties = element(
+    'w:tblPr',
+    {},
+    element('w:tblW', { 'w:w': 0, 'w:type': 'auto' }),
+    element('w:tblBorders', {}, ...edges),
+    element('w:tblLayout', { 'w:type': 'fixed' }),
+    element('w:tblCellMar', {}, ...margins),
+  );
+  const grid = element('w:tblGrid', {}, ...widths.map((width) => element('w:gridCol', { 'w:w': width })));
+  return element('w:tbl', {}, properties, grid, ...rows.map((row, index) => rowXml(row, widths, index < headerRows)));
+}
+
+/** A header row stands again at the top of every page that the table goes on to. */
+function rowXml(row: FlowTable['rows'][number], widths: readonly number[], isHeader: boolean): string {
+  const cells = row.map((cell, column) => {
+    const fill = cell.background ?? (isHeader ? HEADER_FILL : null);
+    const size = element('w:tcW', { 'w:w': widths[column], 'w:type': 'dxa' });
+    const text = { ...cell, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
+    const properties = element('w:tcPr', {}, size, fill ? shading(fill) : '');
+    return element('w:tc', {}, properties, paragraphXml(text, { isBold: isHeader }));
+  });
+  return element('w:tr', {}, isHeader ? element('w:trPr', {}, element('w:tblHeader')) : '', ...cells);
+}
+
+function sectionXml(): string {
+  const { width, height, margin } = PAGE;
+  const margins = { 'w:top': margin, 'w:right': margin, 'w:bottom': margin, 'w:left': margin };
+  return element(
+    'w:sectPr',
+    {},
+    element('w:pgSz', { 'w:w': width, 'w:h': height }),
+    element('w:pgMar', { ...margins, 'w:header': 851, 'w:footer': 992, 'w:gutter': 0 }),
+  );
+}
+
+const PLAIN_RUN: FlowRun = {
+  text: '',
+  bold: false,
+  italic: false,
+  underline: false,
+  strike: false,
+  color: null,
+  background: null,
+};
+
+function shading(fill: string): string {
+  return element('w:shd', { 'w:val': 'clear', 'w:color': 'auto', 'w:fill': fill });
+}
+
+/** Nothing at all when no property applies. */
+function optional(name: string, properties: readonly (string | false | null | undefined)[]): string {
+  const present = properties.filter((property) => typeof property === 'string' && property !== '') as string[];
+  return present.length > 0 ? element(name, {}, ...present) : '';
+}

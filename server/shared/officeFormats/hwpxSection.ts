@@ -1,0 +1,120 @@
+/**
+ * Writes the text of a Hangul document. Where lines break is not written: the word processor lays them out when it
+ * opens the file. Shapes and ids are asked for in the order of the text, so that equal pages give equal files.
+ */
+import { hwpxPicture, type PlacedPicture } from './hwpxPicture.ts';
+import type { ShapeBook } from './hwpxShapeBook.ts';
+import { hwpxTable } from './hwpxTable.ts';
+import { HWPX_NAMESPACES } from './hwpxTemplate/namespaces.ts';
+import { sectionSettingsRun } from './hwpxTemplate/sectionSettings.ts';
+import { hwpxRun } from './hwpxText.ts';
+import type { FlowItem, FlowParagraph, FlowRole } from './pageFlow.ts';
+import { element } from './xml.ts';
+
+export interface HwpxSection {
+  xml: string;
+  /** In the order of the text. */
+  pictures: PlacedPicture[];
+}
+
+interface ParagraphLooks {
+  paraId: number;
+  styleId?: number;
+}
+
+const INDENT_UNITS = 2000;
+const BODY_HEIGHT = 1000;
+const QUOTE_BAR = '9B9A97';
+/** The styles are the outline styles of the blank document. */
+const HEADINGS: Readonly<Partial<Record<FlowRole, { height: number; styleId: number }>>> = {
+  heading1: { height: 1800, styleId: 2 },
+  heading2: { height: 1500, styleId: 3 },
+  heading3: { height: 1200, styleId: 4 },
+};
+const ALIGN = { left: 'JUSTIFY', center: 'CENTER', right: 'RIGHT', justify: 'JUSTIFY' } as const;
+const FIRST_OBJECT_ID = 1000;
+
+export function writeHwpxSection(flow: readonly FlowItem[], shapes: ShapeBook): HwpxSection {
+  const pictures: PlacedPicture[] = [];
+  const paragraphs: string[] = [];
+  let lastParagraphId = -1;
+  let lastObjectId = FIRST_OBJECT_ID - 1;
+  let breaksPage = false;
+
+  const nextParagraphId = () => {
+    lastParagraphId += 1;
+    return lastParagraphId;
+  };
+  const nextObjectId = () => {
+    lastObjectId += 1;
+    return lastObjectId;
+  };
+
+  const addParagraph = ({ paraId, styleId = 0 }: ParagraphLooks, runs: readonly string[]) => {
+    const attributes = {
+      id: nextParagraphId(),
+      paraPrIDRef: paraId,
+      styleIDRef: styleId,
+      pageBreak: Number(breaksPage),
+      columnBreak: 0,
+      merged: 0,
+    };
+    const settings = paragraphs.length === 0 ? sectionSettingsRun() : '';
+    const content = runs.length > 0 ? runs : [element('hp:run', { charPrIDRef: 0 })];
+    paragraphs.push(element('hp:p', attributes, settings, ...content));
+    breaksPage = false;
+  };
+  const addObject = (object: string, paraId: number) => {
+    addParagraph({ paraId }, [element('hp:run', { charPrIDRef: 0 }, object, element('hp:t'))]);
+  };
+
+  for (const item of flow) {
+    switch (item.type) {
+      case 'paragraph': {
+        const looks = paragraphLooks(item, shapes);
+        addParagraph(looks, paragraphRuns(item, shapes));
+        break;
+      }
+      case 'table': {
+        const table = hwpxTable(item, { shapes, nextParagraphId, nextObjectId });
+        addObject(table, shapes.paraId());
+        break;
+      }
+      case 'picture': {
+        const picture = { ...item.picture, id: `image${pictures.length + 1}` };
+        pictures.push(picture);
+        addObject(hwpxPicture(picture, item.width, nextObjectId()), shapes.paraId({ align: 'CENTER' }));
+        break;
+      }
+      case 'divider':
+        addParagraph({ paraId: shapes.paraId({ borderFill: shapes.fillId({ bottom: true }) }) }, []);
+        break;
+      case 'pageBreak':
+        // Several in a row are one.
+        breaksPage = true;
+        break;
+    }
+  }
+  if (breaksPage || paragraphs.length === 0) addParagraph({ paraId: 0 }, []);
+  return { xml: element('hs:sec', HWPX_NAMESPACES, ...paragraphs), pictures };
+}
+
+function paragraphLooks({ role, align, background, indent }: FlowParagraph, shapes: ShapeBook): ParagraphLooks {
+  const heading = HEADINGS[role];
+  const bar = { left: true, lineWidth: '0.4 mm', lineColor: QUOTE_BAR };
+  const looks = role === 'quote' ? bar : background !== null && { fill: background };
+  const paraId = shapes.paraId({
+    ...(looks && { borderFill: shapes.fillId(looks) }),
+    align: ALIGN[align],
+    indent: indent * INDENT_UNITS,
+    ...(heading && { before: 1200, after: 400, keepWithNext: true }),
+  });
+  return { paraId, styleId: heading?.styleId ?? 0 };
+}
+
+function paragraphRuns({ role, color, prefix, runs }: FlowParagraph, shapes: ShapeBook): string[] {
+  const heading = HEADINGS[role];
+  const looks = { height: heading?.height ?? BODY_HEIGHT, bold: Boolean(heading), italic: role === 'quote', color };
+  const mark = prefix === null ? [] : [{ text: `${prefix} ` }];
+  return [...mark, ...runs].map((run) => hwpxRun(run, looks, shapes));
+}

@@ -1,0 +1,134 @@
+/** A table in a Hangul document. Row heights are measured by the word processor when it opens the file. */
+import type { ShapeBook } from './hwpxShapeBook.ts';
+import { hwpxRun } from './hwpxText.ts';
+import type { FlowCell, FlowTable } from './pageFlow.ts';
+import { sumOf, tableColumnWidths } from './tableColumnWidths.ts';
+import { element } from './xml.ts';
+
+interface TableSurroundings {
+  shapes: ShapeBook;
+  nextParagraphId(): number;
+  nextObjectId(): number;
+}
+
+interface CellPlace {
+  row: number;
+  column: number;
+  width: number;
+  isHeader: boolean;
+}
+
+/** 1/7200 inch: 75 to a screen pixel, and as wide as the text of an A4 page. */
+export const UNITS_PER_PX = 75;
+export const TEXT_WIDTH = 42_520;
+
+const TABLE_ROOM = { unitsPerPixel: UNITS_PER_PX, textWidth: TEXT_WIDTH, minOpenWidth: 2800, minShrunkWidth: 1400 };
+const LINE_HEIGHT = 1400;
+const HEADER_FILL = 'EBECED';
+const ALL_SIDES = { left: true, right: true, top: true, bottom: true };
+const CELL_ALIGN = { left: 'LEFT', center: 'CENTER', right: 'RIGHT', justify: 'JUSTIFY' } as const;
+
+export function hwpxTable({ columnWidths, headerRows, rows }: FlowTable, surroundings: TableSurroundings): string {
+  const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
+  const rowsXml = rows.map((cells, row) => {
+    const isHeader = row < headerRows;
+    const cellsXml = cells.map((cell, column) =>
+      cellXml(cell, { row, column, width: widths[column] ?? 0, isHeader }, surroundings),
+    );
+    return element('hp:tr', {}, ...cellsXml);
+  });
+  const borderFill = surroundings.shapes.fillId(ALL_SIDES);
+  return element(
+    'hp:tbl',
+    {
+      id: surroundings.nextObjectId(),
+      zOrder: 0,
+      numberingType: 'TABLE',
+      textWrap: 'TOP_AND_BOTTOM',
+      textFlow: 'BOTH_SIDES',
+      lock: 0,
+      dropcapstyle: 'None',
+      pageBreak: 'CELL',
+      repeatHeader: Number(headerRows > 0),
+      rowCnt: rows.length,
+      colCnt: widths.length,
+      cellSpacing: 0,
+      borderFillIDRef: borderFill,
+      noAdjust: 0,
+    },
+    sizeXml(sumOf(widths), LINE_HEIGHT * rows.length),
+    positionXml({ treatAsChar: 0, horzRelTo: 'COLUMN' }),
+    marginXml('hp:outMargin', 283, 283),
+    marginXml('hp:inMargin', 510, 141),
+    ...rowsXml,
+  );
+}
+
+export function sizeXml(width: number, height: number): string {
+  return element('hp:sz', { width, widthRelTo: 'ABSOLUTE', height, heightRelTo: 'ABSOLUTE', protect: 0 });
+}
+
+export function positionXml({ treatAsChar, horzRelTo }: { treatAsChar: number; horzRelTo: string }): string {
+  return element('hp:pos', {
+    treatAsChar,
+    affectLSpacing: 0,
+    flowWithText: 1,
+    allowOverlap: 0,
+    holdAnchorAndSO: 0,
+    vertRelTo: 'PARA',
+    horzRelTo,
+    vertAlign: 'TOP',
+    horzAlign: 'LEFT',
+    vertOffset: 0,
+    horzOffset: 0,
+  });
+}
+
+export function marginXml(name: string, sides: number, ends: number): string {
+  return element(name, { left: sides, right: sides, top: ends, bottom: ends });
+}
+
+function cellXml(cell: FlowCell, { row, column, width, isHeader }: CellPlace, surroundings: TableSurroundings): string {
+  const { shapes, nextParagraphId } = surroundings;
+  const borderFill = shapes.fillId({ ...ALL_SIDES, fill: cell.background ?? (isHeader ? HEADER_FILL : null) });
+  const paraId = shapes.paraId({ align: CELL_ALIGN[cell.align] });
+  const looks = { height: 1000, bold: isHeader, italic: false, color: cell.color };
+  const runs = cell.runs.map((run) => hwpxRun(run, looks, shapes));
+  const paragraph = element(
+    'hp:p',
+    { id: nextParagraphId(), paraPrIDRef: paraId, styleIDRef: 0, pageBreak: 0, columnBreak: 0, merged: 0 },
+    ...(runs.length > 0 ? runs : [element('hp:run', { charPrIDRef: 0 })]),
+  );
+  return element(
+    'hp:tc',
+    {
+      name: '',
+      header: Number(isHeader),
+      hasMargin: 0,
+      protect: 0,
+      editable: 0,
+      dirty: 0,
+      borderFillIDRef: borderFill,
+    },
+    element(
+      'hp:subList',
+      {
+        id: '',
+        textDirection: 'HORIZONTAL',
+        lineWrap: 'BREAK',
+        vertAlign: 'CENTER',
+        linkListIDRef: 0,
+        linkListNextIDRef: 0,
+        textWidth: 0,
+        textHeight: 0,
+        hasTextRef: 0,
+        hasNumRef: 0,
+      },
+      paragraph,
+    ),
+    element('hp:cellAddr', { colAddr: column, rowAddr: row }),
+    element('hp:cellSpan', { colSpan: 1, rowSpan: 1 }),
+    element('hp:cellSz', { width, height: LINE_HEIGHT }),
+    marginXml('hp:cellMargin', 0, 0),
+  );
+}

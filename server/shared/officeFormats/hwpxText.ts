@@ -1,0 +1,30 @@
+/** A run of text in a Hangul document. */
+import type { ShapeBook } from './hwpxShapeBook.ts';
+import type { FlowRun } from './pageFlow.ts';
+import { element, escapeXml } from './xml.ts';
+
+/** What the paragraph or cell around a run gives to it. */
+export interface SurroundingLooks {
+  height: number;
+  bold: boolean;
+  italic: boolean;
+  color: string | null;
+}
+
+export function hwpxRun(
+  { text, bold, italic, underline, strike, color, background }: Pick<FlowRun, 'text'> & Partial<FlowRun>,
+  around: SurroundingLooks,
+  shapes: ShapeBook,
+): string {
+  const charId = shapes.charId({
+    height: around.height,
+    bold: bold || around.bold,
+    italic: italic || around.italic,
+    underline: underline ?? false,
+    strike: strike ?? false,
+    color: color ?? around.color,
+    shade: background ?? null,
+  });
+  const words = escapeXml(text).replaceAll('\n', element('hp:lineBreak')).replaceAll('\t', element('hp:tab'));
+  return element('hp:run', { charPrIDRef: charId }, element('hp:t', {}, words));
+}

@@ -1,0 +1,220 @@
+/**
+ * Lays the blocks of a page flat, in reading order, as word processors hold them. List marks become text: neither
+ * Word's nor Hangul's numbering is used, so that both files show the same marks.
+ */
+import { finiteNumberOf, isRecord, type LooseRecord, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
+import { codedError } from '../../../src/shared/errors/codedError.ts';
+import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
+import type { VettedPicture } from './pictureInfo.ts';
+
+export type FlowAlign = 'left' | 'center' | 'right' | 'justify';
+export type FlowRole = 'body' | 'heading1' | 'heading2' | 'heading3' | 'quote' | 'callout';
+
+/** Colours are six upper-case hexadecimal digits, or null. */
+export interface FlowRun {
+  text: string;
+  bold: boolean;
+  italic: boolean;
+  underline: boolean;
+  strike: boolean;
+  color: string | null;
+  background: string | null;
+}
+
+export interface FlowCell {
+  align: FlowAlign;
+  color: string | null;
+  background: string | null;
+  runs: FlowRun[];
+}
+
+export interface FlowParagraph extends FlowCell {
+  type: 'paragraph';
+  role: FlowRole;
+  /** In levels. */
+  indent: number;
+  /** The mark of a list item. */
+  prefix: string | null;
+}
+
+export interface FlowTable {
+  type: 'table';
+  headerRows: number;
+  /** In screen pixels; null when not given. */
+  columnWidths: (number | null)[];
+  /** All of the same length. */
+  rows: FlowCell[][];
+}
+
+export interface FlowPicture {
+  type: 'picture';
+  picture: VettedPicture;
+  /** In screen pixels; 0 when not given. */
+  width: number;
+}
+
+export type FlowItem = FlowParagraph | FlowTable | FlowPicture | { type: 'divider' } | { type: 'pageBreak' };
+
+/** The colours of the page editor by name. */
+export const TEXT_COLORS: Readonly<Record<string, string>> = Object.freeze({
+  gray: '9B9A97',
+  brown: '64473A',
+  red: 'E03E3E',
+  orange: 'D9730D',
+  yellow: 'DFAB01',
+  green: '4D6461',
+  blue: '0B6E99',
+  purple: '6940A5',
+  pink: 'AD1A72',
+});
+
+export const BACKGROUND_COLORS: Readonly<Record<string, string>> = Object.freeze({
+  gray: 'EBECED',
+  brown: 'E9E5E3',
+  red: 'FBE4E4',
+  orange: 'F6E9D9',
+  yellow: 'FBF3DB',
+  green: 'DDEDEA',
+  blue: 'DDEBF1',
+  purple: 'EAE4F2',
+  pink: 'F4DFEB',
+});
+
+const ALIGNMENTS = ['left', 'center', 'right', 'justify'] as const;
+const CALLOUT_BACKGROUND = new Map<unknown, string | undefined>([
+  ['info', BACKGROUND_COLORS.blue],
+  ['tip', BACKGROUND_COLORS.green],
+  ['warning', BACKGROUND_COLORS.yellow],
+]);
+/** By depth, again from the first after the last. */
+const BULLETS = ['•', '◦', '▪', '▫'];
+const HEADINGS = ['heading1', 'heading2', 'heading3'] as const;
+
+type Pictures = ReadonlyMap<unknown, VettedPicture>;
+
+export function pageFlow(
+  blocks: readonly PageBlock[],
+  { pictures = new Map() }: { pictures?: Pictures } = {},
+): FlowItem[] {
+  const flow = flowOf(blocks, 0, pictures);
+  // The editor keeps an empty paragraph at the end of every page.
+  while (flow.length > 1 && isEmptyParagraph(flow.at(-1))) flow.pop();
+  return flow;
+}
+
+function flowOf(blocks: readonly PageBlock[], depth: number, pictures: Pictures): FlowItem[] {
+  let number = 0;
+  return blocks.flatMap((block) => {
+    const picture = block.type === 'image' ? pictures.get(block.id) : undefined;
+    number = block.type === 'numberedListItem' ? number + 1 : 0;
+    if (picture) return pictureItems(picture, recordOf(block.props));
+    return [itemOf(block, depth, number), ...flowOf(block.children ?? [], depth + 1, pictures)];
+  });
+}
+
+function itemOf(block: PageBlock, depth: number, number: number): FlowItem {
+  const props = recordOf(block.props);
+  const listItem = (prefix: string) => paragraphOf(block, { indent: depth + 1, prefix });
+  switch (block.type) {
+    case 'heading':
+      return paragraphOf(block, { role: HEADINGS[Math.min(3, finiteNumberOf(props.level) || 1) - 1] ?? 'heading1' });
+    case 'paragraph':
+      return paragraphOf(block, { indent: depth });
+    case 'bulletListItem':
+      return listItem(BULLETS[depth % BULLETS.length] ?? '•');
+    case 'numberedListItem':
+      return listItem(`${number}.`);
+    case 'checkListItem':
+      return listItem(props.checked ? '☑' : '☐');
+    case 'quote':
+      return paragraphOf(block, { role: 'quote', indent: 1 });
+    case 'callout': {
+      const background = CALLOUT_BACKGROUND.get(props.tone) ?? BACKGROUND_COLORS.blue ?? null;
+      return paragraphOf(block, { role: 'callout', background });
+    }
+    case 'table':
+      return tableItem(recordOf(block.content));
+    case 'divider':
+    case 'pageBreak':
+      return { type: block.type };
+    default:
+      // Rather no file than one without a part of the page.
+      throw codedError('office_page_block_unsupported');
+  }
+}
+
+function paragraphOf(block: PageBlock, more: Partial<FlowParagraph>): FlowParagraph {
+  const looks = cellOf(block.props, block.content);
+  return { type: 'paragraph', role: 'body', indent: 0, prefix: null, ...looks, ...more };
+}
+
+function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord): FlowTable {
+  const rows = listOf(given).map((row) => listOf(recordOf(row).cells).map(tableCell));
+  const columns = Math.max(0, ...rows.map((row) => row.length));
+  return {
+    type: 'table',
+    headerRows: Number.isInteger(headerRows) ? (headerRows as number) : 0,
+    columnWidths: Array.from({ length: columns }, (_, column) => {
+      const width = listOf(columnWidths)[column];
+      return typeof width === 'number' && Number.isFinite(width) && width > 0 ? width : null;
+    }),
+    rows: rows.map((row) => [...row, ...Array.from({ length: columns - row.length }, () => tableCell(null))]),
+  };
+}
+
+/** A cell is a record, or a bare list of what stands in it. */
+function tableCell(cell: unknown): FlowCell {
+  return Array.isArray(cell) ? cellOf(null, cell) : cellOf(recordOf(cell).props, recordOf(cell).content);
+}
+
+function pictureItems(picture: VettedPicture, { previewWidth, caption }: LooseRecord): FlowItem[] {
+  const item: FlowItem = { type: 'picture', picture, width: finiteNumberOf(previewWidth) ?? 0 };
+  const text = textOf(caption);
+  if (!text) return [item];
+  const content = [{ type: 'text', text }];
+  return [item, paragraphOf({ type: 'paragraph', props: { textAlignment: 'center' }, content }, {})];
+}
+
+function cellOf(props: unknown, content: unknown): FlowCell {
+  const { textAlignment, textColor, backgroundColor } = recordOf(props);
+  return {
+    align: ALIGNMENTS.find((known) => known === textAlignment) ?? 'left',
+    color: colorOf(TEXT_COLORS, textColor),
+    background: colorOf(BACKGROUND_COLORS, backgroundColor),
+    runs: runsOf(content),
+  };
+}
+
+/** A link gives its text; where it leads has no place in the file. */
+function runsOf(content: unknown): FlowRun[] {
+  return listOf(content).flatMap((item) => {
+    if (!isRecord(item)) return [];
+    if (item.type === 'link') return runsOf(item.content);
+    return item.type === 'text' && typeof item.text === 'string' && item.text ? runOf(item.text, item.styles) : [];
+  });
+}
+
+function runOf(text: string, styles: unknown): FlowRun {
+  const { bold, italic, underline, strike, textColor, backgroundColor } = recordOf(styles);
+  return {
+    text,
+    bold: bold === true,
+    italic: italic === true,
+    underline: underline === true,
+    strike: strike === true,
+    color: colorOf(TEXT_COLORS, textColor),
+    background: colorOf(BACKGROUND_COLORS, backgroundColor),
+  };
+}
+
+function colorOf(palette: Readonly<Record<string, string>>, name: unknown): string | null {
+  return typeof name === 'string' && Object.hasOwn(palette, name) ? (palette[name] ?? null) : null;
+}
+
+function isEmptyParagraph(item: FlowItem | undefined): boolean {
+  return item?.type === 'paragraph' && item.runs.length === 0 && item.prefix === null;
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
