@@ -32,34 +32,59 @@ function useStoredPicture(assetId: string | null): string | null {
   return loaded?.assetId === assetId ? (loaded?.address ?? null) : null;
 }
 
-const SHEETS = [
-  { x: 14, y: 16, width: 34, height: 26 },
-  { x: 54, y: 16, width: 24, height: 40 },
-  { x: 14, y: 48, width: 20, height: 16 },
-  { x: 40, y: 48, width: 8, height: 16 },
-  { x: 84, y: 16, width: 10, height: 18 },
-];
+/** Sheets on a wall of 108 by 81, as x, y, width and height. */
+const WALLS = [
+  [
+    [14, 16, 34, 24],
+    [54, 16, 22, 38],
+    [14, 46, 14, 18],
+    [34, 46, 14, 18],
+    [82, 16, 12, 18],
+  ],
+  [
+    [14, 14, 24, 36],
+    [44, 14, 50, 22],
+    [44, 42, 22, 24],
+    [72, 42, 22, 14],
+  ],
+  [
+    [20, 20, 20, 28],
+    [46, 14, 20, 34],
+    [72, 24, 16, 24],
+    [46, 54, 42, 12],
+  ],
+  [
+    [14, 22, 44, 36],
+    [64, 14, 30, 18],
+    [64, 38, 14, 28],
+    [84, 38, 10, 14],
+  ],
+  [
+    [14, 14, 14, 14],
+    [34, 14, 26, 30],
+    [14, 34, 14, 32],
+    [34, 50, 26, 16],
+    [66, 22, 28, 36],
+  ],
+] as const;
 
 function Sheets({ seed }: { seed: string }) {
   let number = 7;
   for (const character of seed) number = (number * 31 + character.charCodeAt(0)) % 9973;
-  const mirrored = number % 2 === 1;
+  const wall = WALLS[number % WALLS.length] ?? [];
   return (
     <svg viewBox="0 0 108 81" preserveAspectRatio="xMidYMid slice" aria-hidden="true">
-      {SHEETS.map(({ x, y, width, height }, position) => {
-        const shift = ((number >> position) % 3) * 3;
-        return (
-          <rect
-            key={x + y}
-            x={mirrored ? 108 - x - width : x}
-            y={y + shift}
-            width={width}
-            height={height}
-            rx={1.5}
-            className={(number >> position) % 4 === 0 ? styles.filled : styles.sheet}
-          />
-        );
-      })}
+      {wall.map(([x, y, width, height], position) => (
+        <rect
+          key={`${x} ${y}`}
+          x={x}
+          y={y}
+          width={width}
+          height={height}
+          rx={1.5}
+          className={position === number % 4 ? styles.filled : styles.sheet}
+        />
+      ))}
     </svg>
   );
 }

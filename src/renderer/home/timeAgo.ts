@@ -4,13 +4,33 @@ const DAY = 24 * HOUR;
 
 /** "Just now", "3 hours ago", "yesterday", and after a week the day itself. */
 export function timeAgo(time: number, language: string, now: number = Date.now()): string {
+  const { relative, day, dayAndYear } = formatsOf(language);
   const past = Math.max(0, now - time);
-  const relative = new Intl.RelativeTimeFormat(language, { numeric: 'auto' });
   if (past < MINUTE) return relative.format(0, 'second');
   if (past < HOUR) return relative.format(-Math.floor(past / MINUTE), 'minute');
   if (past < DAY) return relative.format(-Math.floor(past / HOUR), 'hour');
   if (past < 7 * DAY) return relative.format(-Math.floor(past / DAY), 'day');
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
-  const year = isThisYear ? undefined : 'numeric';
-  return new Intl.DateTimeFormat(language, { year, month: 'short', day: 'numeric' }).format(time);
+  return (isThisYear ? day : dayAndYear).format(time);
+}
+
+interface Formats {
+  relative: Intl.RelativeTimeFormat;
+  day: Intl.DateTimeFormat;
+  dayAndYear: Intl.DateTimeFormat;
+}
+
+/** Making one takes longer than drawing a whole row of a list. */
+const formats = new Map<string, Formats>();
+
+function formatsOf(language: string): Formats {
+  const known = formats.get(language);
+  if (known) return known;
+  const made = {
+    relative: new Intl.RelativeTimeFormat(language, { numeric: 'auto' }),
+    day: new Intl.DateTimeFormat(language, { month: 'short', day: 'numeric' }),
+    dayAndYear: new Intl.DateTimeFormat(language, { year: 'numeric', month: 'short', day: 'numeric' }),
+  };
+  formats.set(language, made);
+  return made;
 }

@@ -10,8 +10,20 @@ import { type TabSession, tabSessions } from './state/tabSession.ts';
 /** Coming back to the window asks for the list again, but not with every glance at another one. */
 const LOOK_AGAIN_AFTER_MS = 30_000;
 
+const PLACE_KEY = 'tarvexbrd.place';
+
+/** A program that is started again shows what it showed last. A reloaded page has its own address still. */
+function returnToPlace(): () => void {
+  const last = localStorage.getItem(PLACE_KEY);
+  if (!location.hash && last) location.replace(last);
+  const note = () => localStorage.setItem(PLACE_KEY, location.hash);
+  addEventListener('hashchange', note);
+  return () => removeEventListener('hashchange', note);
+}
+
 /** Answers the function that ends it. */
 export function beginProjects(): () => void {
+  const leavePlace = returnToPlace();
   const stored = projectsStorage.loadFromStorage();
   projectSync.begin(stored, newerOf(readBestLocalTabSession(stored), tabSessions.readTabSessionSync()));
   let asked = 0;
@@ -34,6 +46,7 @@ export function beginProjects(): () => void {
   addEventListener('online', saveAndLook);
   const release = onMainEvent('board-share:invites-changed', look);
   return () => {
+    leavePlace();
     removeEventListener('focus', lookAgain);
     removeEventListener('online', saveAndLook);
     release();
@@ -47,6 +60,7 @@ export async function forgetProjects(): Promise<void> {
   projectMirror.stop();
   boardRows.forget();
   forgetCanvases();
+  localStorage.removeItem(PLACE_KEY);
   projects.forget();
 }
 

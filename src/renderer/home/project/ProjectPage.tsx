@@ -21,8 +21,8 @@ import { useProjectBoards } from './useProjectBoards.ts';
 /** One project with its boards. */
 export default function ProjectPage({ params: { id = '' } }: PageProps) {
   const { t } = useTranslation(['common', 'project', 'tools']);
-  const place = useStore(projects.store, (state) => findBoard(state.projects, id));
-  const status = useStore(projects.store, (state) => state.status);
+  const { projects: folders, status } = useStore(projects.store);
+  const place = findBoard(folders, id);
   if (place) return <Project key={id} item={{ board: place.board, folder: place.project }} />;
   if (status === 'loading') return <div className={styles.page} />;
   return (
