@@ -1,0 +1,86 @@
+import { XMLParser, XMLValidator } from 'fast-xml-parser';
+import { expect, test } from 'vitest';
+import { writeDocx } from './docxWrite.ts';
+import { partOf, partsOf } from './testParts.ts';
+
+const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
+const bodyOf = (...blocks: object[]) => {
+  const document = partOf(writeDocx({ title: 't', blocks: blocks as never }), 'word/document.xml');
+  return /<w:body>(.*)<w:sectPr>/s.exec(document)?.[1] ?? '';
+};
+const table = (columnWidths: unknown[], headerRows = 0) => {
+  const cells = columnWidths.map(() => ({ type: 'tableCell', content: [text('c')] }));
+  return { type: 'table', content: { headerRows, columnWidths, rows: [{ cells }, { cells }] } };
+};
+const gridOf = (block: object) =>
+  [...bodyOf(block).matchAll(/<w:gridCol w:w="(\d+)"\/>/g)].map(([, width]) => Number(width));
+
+test('the package is whole, well-formed and the same every time', () => {
+  const page = { title: 'A & <b>\u0001', blocks: [{ type: 'paragraph', content: [text('a\u0000b\ud83d')] }] };
+  const parts = partsOf(writeDocx(page));
+  expect(Object.keys(parts)).toEqual([
+    '[Content_Types].xml',
+    '_rels/.rels',
+    'word/document.xml',
+    'word/_rels/document.xml.rels',
+    'word/styles.xml',
+    'docProps/core.xml',
+  ]);
+  for (const xml of Object.values(parts)) expect(XMLValidator.validate(xml)).toBe(true);
+  const core = new XMLParser().parse(parts['docProps/core.xml'] ?? '');
+  expect(core['cp:coreProperties']).toEqual({ 'dc:title': 'A & <b>', 'dc:creator': 'Tarvexbrd' });
+  expect(parts['word/document.xml']).toContain('<w:t xml:space="preserve">ab</w:t>');
+  expect(writeDocx(page)).toEqual(writeDocx(page));
+});
+
+test.each([
+  ['no blocks', [], '<w:p/>'],
+  ['an empty paragraph', [{ type: 'paragraph' }], '<w:p></w:p>'],
+  [
+    'tabs and line breaks',
+    [{ type: 'paragraph', content: [text('a\tb\nc', { bold: true })] }],
+    '<w:p><w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">a</w:t><w:tab/><w:t xml:space="preserve">b</w:t><w:br/><w:t xml:space="preserve">c</w:t></w:r></w:p>',
+  ],
+  [
+    'a red list item',
+    [{ type: 'numberedListItem', props: { textColor: 'red' }, content: [text('x')] }],
+    '<w:p><w:pPr><w:ind w:left="400"/></w:pPr><w:r><w:rPr><w:color w:val="E03E3E"/></w:rPr><w:t xml:space="preserve">1. </w:t></w:r><w:r><w:rPr><w:color w:val="E03E3E"/></w:rPr><w:t xml:space="preserve">x</w:t></w:r></w:p>',
+  ],
+  [
+    'a quote',
+    [{ type: 'quote', props: { textAlignment: 'justify' }, content: [text('x')] }],
+    '<w:p><w:pPr><w:pStyle w:val="Quote"/><w:pBdr><w:left w:val="single" w:sz="18" w:space="8" w:color="9B9A97"/></w:pBdr><w:ind w:left="400"/><w:jc w:val="both"/></w:pPr><w:r><w:t xml:space="preserve">x</w:t></w:r></w:p>',
+  ],
+])('%s', (_case, blocks, xml) => {
+  expect(bodyOf(...blocks)).toBe(xml);
+});
+
+test.each([
+  [
+    [null, null, null],
+    [3008, 3008, 3008],
+  ],
+  [Array(20).fill(null), Array(20).fill(451)],
+  [
+    [100, 200],
+    [1500, 3000],
+  ],
+  [
+    [400, 400, 400],
+    [3008, 3008, 3008],
+  ],
+])('columns of %j pixels', (pixels, widths) => {
+  expect(gridOf(table(pixels))).toEqual(widths);
+});
+
+test('header rows are bold, shaded and repeated', () => {
+  const [header = '', row = ''] = bodyOf(table([100], 1)).split('</w:tr>');
+  for (const mark of ['<w:tblHeader/>', 'w:fill="EBECED"', '<w:b/>']) {
+    expect(header).toContain(mark);
+    expect(row).not.toContain(mark);
+  }
+});
+
+test('a page with a picture is refused', () => {
+  expect(() => bodyOf({ type: 'image', id: 'a' })).toThrow('office_page_block_unsupported');
+});

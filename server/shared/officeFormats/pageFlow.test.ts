@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest';
+import { type FlowItem, type FlowParagraph, type FlowTable, pageFlow } from './pageFlow.ts';
+import { readPicture } from './pictureInfo.ts';
+
+const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
+const block = (type: string, words = '', more = {}) => ({ type, content: words ? [text(words)] : [], ...more });
+const asText = (flow: readonly FlowItem[]) =>
+  flow.map((item) => {
+    if (item.type !== 'paragraph') return item.type;
+    return `${item.indent}${item.prefix ?? ''}|${item.runs.map((run) => run.text).join('')}`;
+  });
+
+test('lists are counted and marked by their depth', () => {
+  const item = (words: string, children: object[] = []) => block('numberedListItem', words, { children });
+  const deep = ['a', 'b', 'c', 'd', 'e'].reduceRight<object[]>(
+    (children, words) => [block('bulletListItem', words, { children })],
+    [],
+  );
+  const flow = pageFlow([
+    item('one', [item('inner')]),
+    item('two'),
+    block('paragraph', 'between'),
+    item('again'),
+    ...(deep as ReturnType<typeof block>[]),
+    block('checkListItem', 'done', { props: { checked: true } }),
+    block('heading', 'h', { children: [block('paragraph', 'p')] }),
+  ]);
+  expect(asText(flow)).toEqual([
+    '11.|one',
+    '21.|inner',
+    '12.|two',
+    '0|between',
+    '11.|again',
+    '1•|a',
+    '2◦|b',
+    '3▪|c',
+    '4▫|d',
+    '5•|e',
+    '1☑|done',
+    '0|h',
+    '1|p',
+  ]);
+});
+
+test('looks come from the palette, text also out of links', () => {
+  const content = [
+    text('a', { bold: 'true', italic: true, textColor: 'red' }),
+    { type: 'link', content: [text('link')] },
+    { type: 'inlineImage' },
+  ];
+  const props = { textAlignment: 'middle', textColor: 'constructor', backgroundColor: 'blue' };
+  const [paragraph] = pageFlow([{ type: 'paragraph', props, content }]) as FlowParagraph[];
+  expect(paragraph).toMatchObject({ align: 'left', color: null, background: 'DDEBF1' });
+  expect(paragraph?.runs).toMatchObject([{ text: 'a', bold: false, italic: true, color: 'E03E3E' }, { text: 'link' }]);
+  const [callout] = pageFlow([{ type: 'callout', props: { tone: 'warning', backgroundColor: 'red' } }]);
+  expect(callout).toMatchObject({ role: 'callout', background: 'FBF3DB' });
+  const levels = [0, 1, 5, 'x'].map((level) => pageFlow([{ type: 'heading', props: { level } }])[0]);
+  expect(levels.map((heading) => (heading as FlowParagraph).role)).toEqual([
+    'heading1',
+    'heading1',
+    'heading3',
+    'heading1',
+  ]);
+});
+
+test('tables are filled up to their widest row', () => {
+  const cell = (words: string) => ({ type: 'tableCell', props: { textAlignment: 'right' }, content: [text(words)] });
+  const rows = [{ cells: [cell('a'), [text('b')]] }, { cells: [cell('c')] }, {}];
+  const content = { rows, headerRows: 1, columnWidths: [0, 120, 5] };
+  const [table] = pageFlow([{ type: 'table', content }]) as FlowTable[];
+  expect(table).toMatchObject({ headerRows: 1, columnWidths: [null, 120] });
+  expect(table?.rows.map((row) => row.map(({ align, runs }) => align + (runs[0]?.text ?? '')))).toEqual([
+    ['righta', 'leftb'],
+    ['rightc', 'left'],
+    ['left', 'left'],
+  ]);
+});
+
+test('the empty paragraph at the end is no part of the page', () => {
+  expect(asText(pageFlow([block('paragraph', 'a'), block('divider'), block('paragraph'), block('quote')]))).toEqual([
+    '0|a',
+    'divider',
+  ]);
+  expect(asText(pageFlow([block('paragraph')]))).toEqual(['0|']);
+  expect(pageFlow([])).toEqual([]);
+});
+
+const picture = { ext: 'png', mime: 'image/png', width: 10, height: 10, data: new Uint8Array() } as const;
+
+test('pictures stand with their captions, others refuse the page', () => {
+  const image = { type: 'image', id: 'a', props: { caption: ' c ', previewWidth: 300 }, children: [{ type: 'video' }] };
+  const item = block('numberedListItem', 'x');
+  const flow = pageFlow([item, image, item], { pictures: new Map([['a', picture]]) });
+  expect(asText(flow)).toEqual(['11.|x', 'picture', '0|c', '11.|x']);
+  expect(flow[1]).toEqual({ type: 'picture', picture, width: 300 });
+  for (const type of [
+    'image',
+    'imageRow',
+    'toggleListItem',
+    'codeBlock',
+    'estimate',
+    'officeFileLink',
+    'constructor',
+  ]) {
+    expect(() => pageFlow([{ type }])).toThrow('office_page_block_unsupported');
+  }
+});
+
+const bytes = (...parts: (string | number[])[]) => {
+  const all = parts.flatMap((part) =>
+    typeof part === 'string' ? [...part].map((letter) => letter.charCodeAt(0)) : part,
+  );
+  return Uint8Array.from([...all, ...Array(Math.max(0, 40 - all.length)).fill(0)]);
+};
+const png = (width: number[]) => bytes('\x89PNG\r\n\x1a\n', [0, 0, 0, 13], 'IHDR', width, [0, 0, 0, 9]);
+const tables = [0xff, 0xc4, 0, 4, 1, 1];
+
+test.each([
+  ['png', png([0, 0, 0x75, 0x30]), [30_000, 9]],
+  ['a png too wide', png([0, 0, 0x75, 0x31]), null],
+  ['jpg', bytes([0xff, 0xd8, 0xff, 0xff, ...tables.slice(1), 0xff, 0xc2, 0, 11, 8, 0, 5, 1, 0]), [256, 5]],
+  ['a jpg without a frame', bytes([0xff, 0xd8, ...tables]), null],
+  ['gif', bytes('GIF89a', [2, 1, 3, 0]), [258, 3]],
+  ['bmp', bytes('BM', Array(16).fill(0), [4, 0, 0, 0], [0x20, 0xfe, 0xff, 0xff]), [4, 480]],
+  ['a webp', bytes('RIFF....WEBP'), null],
+  ['a short png', png([0, 0, 0, 9]).subarray(0, 25), null],
+])('%s', (_case, file, size) => {
+  const info = readPicture(file);
+  expect(info && [info.width, info.height]).toEqual(size);
+});
