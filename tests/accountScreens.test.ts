@@ -1,7 +1,7 @@
 /** The account's whole road through the windows, from the first sign-up to its deletion. */
 import type { Page } from 'playwright-core';
-import { afterAll, expect, test } from 'vitest';
-import { type Program, startProgram } from './support/program.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { type Program, signUp, startProgram } from './support/program.ts';
 import { followToProgram, newestMail } from './support/signInProcess.ts';
 
 const EMAIL = 'haneul@example.com';
@@ -9,7 +9,7 @@ const PASSWORD = 'correct horse 1';
 const NEW_PASSWORD = 'battery staple 2';
 
 let program: Program;
-afterAll(() => program?.kill());
+afterEach(() => program?.kill());
 
 /** As the system does: the link starts the program once more, which hands it to the running one and ends. */
 async function openLink(link: string): Promise<void> {
@@ -31,7 +31,8 @@ test('an account from its first mail to its end', async () => {
   await page.getByLabel('비밀번호', { exact: true }).fill(PASSWORD);
   await page.locator('button[type=submit]').click();
   await says('이메일을 확인해 주세요');
-  expect(await page.getByRole('link', { name: '보낸 메일 열기' }).getAttribute('href')).toContain('/outbox?to=');
+  await page.getByRole('link', { name: '보낸 메일 열기' }).click();
+  await vi.waitFor(async () => expect((await program.opened()).at(-1)?.target).toContain('/outbox?to='));
   await openLink(await followToProgram((await newestMail(program.cloud, EMAIL)).link));
   await says('어떤 일을 하시나요?');
   await button(page, '학생').click();
@@ -92,4 +93,36 @@ test('an account from its first mail to its end', async () => {
   await says('계정을 삭제했어요.');
   await page.getByLabel('이메일').waitFor();
   expect(await program.invoke('auth:get-session')).toMatchObject({ session: null, reauthRequired: null });
+}, 180_000);
+
+test('a board keeps what was drawn while nobody was signed in, and saves it afterwards', async () => {
+  program = await startProgram();
+  const page = await program.page('main');
+  const write = async (text: string, x: number) => {
+    await page.getByRole('button', { name: /^(Sticker|스티커)$/ }).click();
+    await page.mouse.click(x, 400);
+    await page.keyboard.type(text);
+    await page.mouse.click(x, 700);
+  };
+  const reachedServer = async (text: string) => {
+    const saves = await program.cloud.requests({ path: '/rest/v1/rpc/' });
+    return saves.some(({ body, status }) => status === 200 && JSON.stringify(body).includes(text));
+  };
+  const wait = { timeout: 30_000, interval: 200 };
+
+  await signUp(program, { email: EMAIL, password: PASSWORD });
+  await page
+    .getByRole('button', { name: /^(New project|새 프로젝트)$/ })
+    .first()
+    .click();
+  await write('before', 400);
+  await vi.waitFor(async () => expect(await reachedServer('before')).toBe(true), wait);
+  await program.cloud.sql('delete from auth.sessions');
+  await write('meanwhile', 800);
+  const dialog = page.getByRole('dialog');
+  await dialog.locator('input[type=password]').fill(PASSWORD);
+  expect(await reachedServer('meanwhile')).toBe(false);
+  await dialog.locator('button[type=submit]').click();
+  await vi.waitFor(async () => expect(await reachedServer('meanwhile')).toBe(true), wait);
+  expect(await page.getByText('meanwhile').count()).toBeGreaterThan(0);
 }, 180_000);
