@@ -2,7 +2,7 @@
  * What the head of a document knows of the review marks on its pages, so that their list needs no page. It is always
  * taken from the stored page, never from a window, and bounded so that the head stays small.
  */
-import { finiteNumberOf, isRecord, recordOf } from '../ai/looseValues.ts';
+import { finiteNumberOf, isRecord, parsedJson, recordOf } from '../ai/looseValues.ts';
 import { cutText, foldedLine } from '../records/texts.ts';
 import { normalizeIso } from './drawingValues.ts';
 
@@ -36,7 +36,7 @@ const TOOLS: Readonly<Record<string, DrawingReviewItem['tool']>> = { 'review-pin
 const STATUSES = ['open', 'in-progress', 'done'] as const;
 
 export function summarizeDrawingPageReviews(overlay: unknown): DrawingPageReviews {
-  const { objects } = recordOf(typeof overlay === 'string' ? parsedOrNull(overlay) : overlay);
+  const { objects } = recordOf(typeof overlay === 'string' ? parsedJson(overlay) : overlay);
   const items = itemsOf(Array.isArray(objects) ? objects.flatMap(reviewOfMark) : []);
   return {
     reviews: items.slice(0, MAX_REVIEWS_PER_PAGE),
@@ -111,12 +111,4 @@ function shortLine(value: unknown, maxLength: number): string {
 function counterOf(value: unknown, max: number): number {
   const count = finiteNumberOf(value) ?? 0;
   return Number.isInteger(count) && count > 0 ? Math.min(count, max) : 0;
-}
-
-function parsedOrNull(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null; // A page that cannot be read has no marks to list.
-  }
 }

@@ -2,7 +2,7 @@
  * Vertical alignment and line spacing of table cells, kept on the table as the text of a grid: [[null,"b2"],["m"]] is a
  * plain cell, a bottom-aligned one with double spacing, and a middle-aligned one in the next row.
  */
-import { recordOf } from '../ai/looseValues.ts';
+import { parsedJson, recordOf } from '../ai/looseValues.ts';
 import { normalizeLineSpacing } from './pageSpacingContract.ts';
 
 export const PAGE_CELL_FORMAT_PROP = 'cellFormat';
@@ -40,7 +40,7 @@ export function cellFormatOf(code: unknown): PageCellFormat {
 }
 
 export function parseCellFormats(value: unknown): CellFormatGrid {
-  const grid = typeof value === 'string' && value ? parsedOrNull(value) : null;
+  const grid = typeof value === 'string' && value ? parsedJson(value) : null;
   if (!Array.isArray(grid)) return [];
   return grid.map((row) => (Array.isArray(row) ? row.map(cleanCellFormatCode) : []));
 }
@@ -65,12 +65,4 @@ export function cellFormatStyleText(code: unknown): string {
 
 function withoutEnd<Item>(items: readonly Item[], isPlain: (item: Item) => boolean): Item[] {
   return items.slice(0, items.findLastIndex((item) => !isPlain(item)) + 1);
-}
-
-function parsedOrNull(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null; // A damaged text formats no cells.
-  }
 }

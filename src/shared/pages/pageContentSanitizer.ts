@@ -3,7 +3,7 @@
  * servers look for them, too; every other block with an outside address is removed. What needs no change is returned as
  * the very same value.
  */
-import { isRecord, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord, parsedJson, recordOf } from '../ai/looseValues.ts';
 import { isSameValue } from '../board/plainValues.ts';
 import { PAGE_INLINE_IMAGE_TYPE, type PageBlock, parsePageAssetUrl, toPageAssetUrl } from './pageBlocks.ts';
 import { normalizePageCalloutTone } from './pageCalloutContract.ts';
@@ -42,7 +42,7 @@ export function normalizeInitialPageContent(content: unknown): {
   invalid: boolean;
   removedCount: number;
 } {
-  const list = typeof content === 'string' ? parsedOrUndefined(content) : content;
+  const list = typeof content === 'string' ? parsedJson(content) : content;
   if (!Array.isArray(list)) {
     const isGiven = content !== null && content !== undefined && list !== null;
     return { blocks: undefined, invalid: isGiven, removedCount: 0 };
@@ -176,12 +176,4 @@ function isBlock(value: unknown): value is PageBlock {
 function isBottomless(value: unknown, levels = MAX_VALUE_DEPTH): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levels === 0 || Object.values(value).some((inner) => isBottomless(inner, levels - 1));
-}
-
-function parsedOrUndefined(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined; // The editor says that the page cannot be read.
-  }
 }

@@ -3,7 +3,8 @@
  * Amounts are never stored, so that they cannot disagree with the lines they come from; quantity and price stay as
  * typed, so that an unfinished entry survives a save.
  */
-import { isRecord, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord, parsedJson, recordOf } from '../ai/looseValues.ts';
+import { dateKeyOf, isDateKey } from '../records/dateKeys.ts';
 import {
   cleanEstimatePriceText,
   cleanEstimateQuantityText,
@@ -113,7 +114,7 @@ export function serializeEstimateData(data: unknown): string {
 }
 
 export function normalizeEstimateData(raw: unknown): EstimateDocument {
-  const source = recordOf(typeof raw === 'string' ? parsedOrNull(raw) : raw);
+  const source = recordOf(typeof raw === 'string' ? parsedJson(raw) : raw);
   const items = Array.isArray(source.items) ? source.items.slice(0, ESTIMATE_ITEM_MAX) : [];
   return {
     v: PAGE_ESTIMATE_DATA_VERSION,
@@ -162,17 +163,12 @@ export function cleanEstimateSealImage(value: unknown): string {
   return typeof value === 'string' && value.length <= ESTIMATE_SEAL_MAX_CHARS && SEAL.test(value) ? value : '';
 }
 
-/** The day where the user is. */
 export function todayIsoDate(now = new Date()): string {
-  const [month, day] = [now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0'));
-  return `${String(now.getFullYear()).padStart(4, '0')}-${month}-${day}`;
+  return dateKeyOf(now);
 }
 
-/** Empty for a day that no calendar has. */
 export function cleanIsoDate(value: unknown): string {
-  if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return '';
-  const day = new Date(`${value}T00:00:00.000Z`);
-  return !Number.isNaN(day.getTime()) && day.toISOString().startsWith(value) ? value : '';
+  return isDateKey(value) ? value : '';
 }
 
 function normalizeItem({ d, q, u, p, s }: LooseRecord): EstimateItem {
@@ -208,12 +204,4 @@ function partyOf<Field extends SupplierField>(fields: readonly Field[], value: u
 function cleanPartyField(field: SupplierField, value: unknown): string {
   const max = ESTIMATE_PARTY_FIELD_MAX[field];
   return field === 'regNo' ? fieldText(value).replace(/\D/g, '').slice(0, max) : cleanOneLine(value, max);
-}
-
-function parsedOrNull(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null; // Reads as an empty estimate, as damaged ones always did.
-  }
 }

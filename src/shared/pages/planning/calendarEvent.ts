@@ -1,7 +1,8 @@
 /** One entry of a board's calendar: whole days, or a span of time. */
 import { recordOf, textOf } from '../../ai/looseValues.ts';
+import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 import { withoutHalfCharacters } from '../../records/texts.ts';
-import { addDaysToKey, dateKeyOf, isDateKey, timeOf } from './planningDates.ts';
+import { addDaysToKey, timeOf } from './planningDates.ts';
 import {
   createPlanningId,
   normalizePlanningColor,

@@ -2,22 +2,13 @@
  * Days and instants of a plan. Whole days are kept as local date keys ("2026-03-05"), so that they stay the same day
  * everywhere; everything with a time of day is an instant in UTC.
  */
-const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/;
-
-export function isDateKey(value: unknown): value is string {
-  return typeof value === 'string' && DATE_KEY.test(value) && timeOf(value) !== null;
-}
-
-export function dateKeyOf(time: Date): string {
-  const [month, day] = [time.getMonth() + 1, time.getDate()].map((part) => String(part).padStart(2, '0'));
-  return `${String(time.getFullYear()).padStart(4, '0')}-${month}-${day}`;
-}
+import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 
 /** A date key begins at local midnight. Null for what cannot be read, and for years that no calendar shows. */
 export function timeOf(value: unknown): Date | null {
   const isReadable = value instanceof Date || (typeof value === 'string' && value !== '') || typeof value === 'number';
   if (!isReadable) return null;
-  const time = new Date(typeof value === 'string' && DATE_KEY.test(value) ? `${value}T00:00` : value);
+  const time = new Date(isDateKey(value) ? `${value}T00:00` : value);
   return !Number.isNaN(time.getTime()) && /^\d{4}-/.test(time.toISOString()) ? time : null;
 }
 

@@ -1,5 +1,6 @@
 /** The days that the calendar and the chart show. */
-import { addDays, dateKeyOf, timeOf } from './planningDates.ts';
+import { dateKeyOf } from '../../records/dateKeys.ts';
+import { addDays, timeOf } from './planningDates.ts';
 import type { PlanningTask } from './planningTask.ts';
 
 export interface MonthGridCell {

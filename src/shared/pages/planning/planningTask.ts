@@ -1,8 +1,9 @@
 /** One bar, milestone or summary of a board's Gantt chart. */
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../ai/looseValues.ts';
 import { isSameValue } from '../../board/plainValues.ts';
+import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 import { withoutHalfCharacters } from '../../records/texts.ts';
-import { addDays, dateKeyOf, isDateKey, timeOf } from './planningDates.ts';
+import { addDays, timeOf } from './planningDates.ts';
 import { createPlanningId, normalizePlanningColor } from './planningValues.ts';
 
 export interface PlanningTask {
