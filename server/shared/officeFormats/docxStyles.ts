@@ -11,6 +11,9 @@ const HEADINGS = [
   { before: 240, size: 26 },
 ];
 
+const QUICK = element('w:qFormat');
+const BASED_ON_NORMAL = element('w:basedOn', { 'w:val': 'Normal' });
+
 export function docxStyles(): string {
   return element(
     'w:styles',
@@ -30,9 +33,6 @@ export function docxStyles(): string {
     tableStyle(),
   );
 }
-
-const QUICK = element('w:qFormat');
-const BASED_ON_NORMAL = element('w:basedOn', { 'w:val': 'Normal' });
 
 function documentDefaults(): string {
   const fonts = element('w:rFonts', { 'w:ascii': FONT, 'w:eastAsia': FONT, 'w:hAnsi': FONT, 'w:cs': FONT });

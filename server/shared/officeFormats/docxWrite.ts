@@ -25,6 +25,16 @@ const QUOTE_BAR = '9B9A97';
 const JUSTIFY = { left: undefined, center: 'center', right: 'right', justify: 'both' };
 const STYLES = { heading1: 'Heading1', heading2: 'Heading2', heading3: 'Heading3', quote: 'Quote' };
 
+const PLAIN_RUN: FlowRun = {
+  text: '',
+  bold: false,
+  italic: false,
+  underline: false,
+  strike: false,
+  color: null,
+  background: null,
+};
+
 const WORDPROCESSING = 'application/vnd.openxmlformats-officedocument.wordprocessingml';
 
 export function writeDocx({ title, blocks }: { title: string; blocks: readonly PageBlock[] }): Uint8Array<ArrayBuffer> {
@@ -143,16 +153,6 @@ function sectionXml(): string {
     element('w:pgMar', { ...margins, 'w:header': 851, 'w:footer': 992, 'w:gutter': 0 }),
   );
 }
-
-const PLAIN_RUN: FlowRun = {
-  text: '',
-  bold: false,
-  italic: false,
-  underline: false,
-  strike: false,
-  color: null,
-  background: null,
-};
 
 function shading(fill: string): string {
   return element('w:shd', { 'w:val': 'clear', 'w:color': 'auto', 'w:fill': fill });
