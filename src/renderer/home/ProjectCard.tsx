@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { pageLink } from '../app/pages/navigation.ts';
 import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
 import type { MenuAnchor } from '../ui/index.ts';
+import { ProjectFigures } from './figures/ProjectFigures.tsx';
 import { InlineName } from './InlineName.tsx';
 import styles from './ProjectCard.module.css';
 import { ProjectPicture } from './ProjectPicture.tsx';
@@ -70,7 +71,8 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
       )}
       <p className={styles.detail}>
         <BoardKindBadge kind={kind} />
-        <span>{timeAgo(editedAt(board), i18n.language)}</span>
+        <span className={styles.time}>{timeAgo(editedAt(board), i18n.language)}</span>
+        <ProjectFigures boardId={board.id} />
       </p>
     </li>
   );

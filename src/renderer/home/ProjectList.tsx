@@ -56,8 +56,9 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
       drawn.showEntry(next);
       setFocused(next);
     } else if (event.key === 'F2' && isOwn) setRenaming(item.board.id);
-    else if (event.key === 'Delete' && isOwn) void trashProject(item.board.id);
-    else return;
+    else if (event.key === 'Delete' && isOwn) {
+      void trashProject(item.board.id).then(() => setFocused(Math.min(position, items.length - 2)));
+    } else return;
     event.preventDefault();
   }
 

@@ -1,7 +1,8 @@
 import { useTranslation } from 'react-i18next';
 import { pageLink } from '../app/pages/navigation.ts';
 import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
-import { folderNameOf } from './folderNames.ts';
+import { ownerLineOf } from './figures/cardFigures.ts';
+import { ProjectFigures } from './figures/ProjectFigures.tsx';
 import { InlineName } from './InlineName.tsx';
 import type { ProjectEntryProps } from './ProjectCard.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
@@ -14,8 +15,9 @@ import { timeAgo } from './timeAgo.ts';
 /** The same as a card, for people with many projects. */
 export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMenu, onRenamed }: ProjectEntryProps) {
   const { t, i18n } = useTranslation();
-  const { board, folder } = item;
+  const { board } = item;
   const kind = kindOf(item);
+  const { icon: OwnerIcon, text: owner } = ownerLineOf(item);
   return (
     <li
       className={styles.row}
@@ -45,9 +47,15 @@ export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMe
         >
           <span title={board.name}>{board.name}</span>
           <BoardKindBadge kind={kind} />
+          <span className={styles.figures}>
+            <ProjectFigures boardId={board.id} />
+          </span>
         </a>
       )}
-      <span className={styles.folder}>{folderNameOf(folder)}</span>
+      <span className={styles.owner}>
+        <OwnerIcon size={14} strokeWidth={1.6} aria-hidden />
+        <span className={styles.ownerName}>{owner}</span>
+      </span>
       <span className={styles.time}>{timeAgo(editedAt(board), i18n.language)}</span>
       {kind === 'own' ? (
         <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />

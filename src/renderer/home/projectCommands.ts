@@ -1,4 +1,5 @@
 /** What people do with projects from lists and menus, with the words that tell how it went. */
+import { primaryBoardCanvasId } from '../../shared/board/boardCanvasIds.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
 import { openPage } from '../app/pages/navigation.ts';
 import { i18n } from '../locales/index.ts';
@@ -16,6 +17,16 @@ export async function createProject(folderId: string | null): Promise<void> {
   await tellFailure(i18n.t('common:boardList.createFailed'), async () => {
     const id = await projectActions.createProject({ name, folderId, open: true });
     openPage('board', { id });
+    await nameFirstBoard(id);
+  });
+}
+
+/** The server calls it like the project, which soon may have another name. */
+async function nameFirstBoard(boardId: string): Promise<void> {
+  await i18n.loadNamespaces('project');
+  const name = i18n.t('project:boards.newName', { number: 1 });
+  await projectActions.renameBoard(boardId, primaryBoardCanvasId(boardId), name).catch((error) => {
+    console.warn('[projects] the first board keeps its name:', error);
   });
 }
 

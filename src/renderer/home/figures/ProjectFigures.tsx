@@ -1,0 +1,45 @@
+import { CalendarDays, ChartGantt, FileText, Frame, type LucideIcon, Presentation, Table2 } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { dayLabel, type ProjectCardCounts, projectCardCounts } from './cardFigures.ts';
+import styles from './ProjectFigures.module.css';
+import { useProjectFigures } from './projectFigures.ts';
+
+const FIGURES = {
+  boards: Frame,
+  docs: FileText,
+  sheets: Table2,
+  slides: Presentation,
+  calendar: CalendarDays,
+  gantt: ChartGantt,
+} as const satisfies Record<keyof ProjectCardCounts, LucideIcon>;
+
+/** How much of what a project holds, and what comes next in it. */
+export function ProjectFigures({ boardId }: { boardId: string }) {
+  const { t, i18n } = useTranslation();
+  const summary = useProjectFigures(boardId);
+  if (!summary) return null;
+  const counts = projectCardCounts(summary, null);
+  // Every project has a board; only more than one is worth a word.
+  const shown = (Object.keys(FIGURES) as (keyof ProjectCardCounts)[]).filter(
+    (kind) => (counts[kind] ?? 0) > Number(kind === 'boards'),
+  );
+  return (
+    <span className={styles.figures}>
+      {summary.next && (
+        <span className={styles.next} title={summary.next.title}>
+          {dayLabel(summary.next.start.slice(0, 10), i18n.language)}
+        </span>
+      )}
+      {shown.map((kind) => {
+        const Icon = FIGURES[kind];
+        const label = t(`boardList.figures.${kind}`, { count: counts[kind] ?? 0 });
+        return (
+          <span key={kind} className={styles.figure} title={label} role="img" aria-label={label}>
+            <Icon size={12} strokeWidth={1.6} aria-hidden />
+            {counts[kind]}
+          </span>
+        );
+      })}
+    </span>
+  );
+}

@@ -1,0 +1,57 @@
+/** What a project's card says of its content. A figure that nobody gave is left out and never shown as none. */
+import { Building2, Folder, type LucideIcon, UsersRound } from 'lucide-react';
+import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
+import type { BoardListSummary } from '../../../shared/channels/project.ts';
+import { i18n } from '../../locales/index.ts';
+import { folderNameOf } from '../folderNames.ts';
+import { kindOf, type ProjectItem } from '../projectItems.ts';
+
+export interface ProjectCardCounts {
+  boards: number | null;
+  docs: number | null;
+  sheets: number | null;
+  slides: number | null;
+  calendar: number | null;
+  gantt: number | null;
+}
+
+export function projectCardCounts(summary: Partial<BoardListSummary>, knownBoards: number | null): ProjectCardCounts {
+  const { boards, docs = null, officeDocs = null, sheets, slides, calendar, gantt } = summary;
+  return {
+    boards: Number.isInteger(boards) ? (boards ?? null) : knownBoards,
+    docs: docs === null && officeDocs === null ? null : (docs ?? 0) + (officeDocs ?? 0),
+    sheets: sheets ?? null,
+    slides: slides ?? null,
+    calendar: calendar ?? null,
+    gantt: gantt ?? null,
+  };
+}
+
+const DAY = /^(\d{4})-(\d{2})-(\d{2})$/;
+const weekdays = new Map<string, Intl.DateTimeFormat>();
+
+/** "3/05 (목)", or nothing for what is no day. */
+export function dayLabel(day: string, language = 'ko'): string {
+  const [, year, month, date] = DAY.exec(day) ?? [];
+  if (!year) return '';
+  const label = `${Number(month)}/${date}`;
+  try {
+    const weekday = weekdays.get(language) ?? new Intl.DateTimeFormat(language, { weekday: 'short' });
+    weekdays.set(language, weekday);
+    return `${label} (${weekday.format(new Date(Number(year), Number(month) - 1, Number(date)))})`;
+  } catch {
+    // A language that this computer cannot write: the day alone says enough.
+    return label;
+  }
+}
+
+export function ownerLineOf(item: ProjectItem): { icon: LucideIcon; text: string } {
+  const { folder, board } = item;
+  if (isTeamProjectAccess(folder)) {
+    const name = typeof folder.organizationName === 'string' ? folder.organizationName : '';
+    return { icon: Building2, text: name || i18n.t('common:boardList.ownerTeamNoName') };
+  }
+  if (kindOf(item) !== 'shared') return { icon: Folder, text: folderNameOf(folder) };
+  const owner = typeof board.sharedOwnerLabel === 'string' ? board.sharedOwnerLabel : '';
+  return { icon: UsersRound, text: owner || i18n.t('common:boardList.where.shared') };
+}

@@ -1,0 +1,34 @@
+/** Figures of many projects at once. A server that lacks one leaves its place on the screen empty. */
+import type { ReviewOpenCount } from '../../../shared/channels/home.ts';
+import type { BoardListSummary, FiguresAnswer } from '../../../shared/channels/project.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { type AccountScope, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+
+export type HomeReadResult<Figure> =
+  { status: 'ready'; data: readonly Figure[] } | { status: 'unavailable'; data: null };
+
+export async function readReviewOpenCounts(
+  { userId }: AccountScope,
+  boardIds: string[],
+  { invoke = invokeMain }: { invoke?: InvokeMain } = {},
+): Promise<HomeReadResult<ReviewOpenCount>> {
+  const answer = await invoke('home:review-open-counts', { expectedUserId: userId ?? '', boardIds });
+  return resultOf(answer, 'home_review_open_counts_failed');
+}
+
+/** `from` is today's date where the person is. */
+export async function loadBoardListSummaries(
+  { userId }: AccountScope,
+  boardIds: string[],
+  from: string,
+  { invoke = invokeMain }: { invoke?: InvokeMain } = {},
+): Promise<HomeReadResult<BoardListSummary>> {
+  const answer = await invoke('project:list-summaries', { expectedUserId: userId ?? '', boardIds, from });
+  return resultOf(answer, 'board_list_summaries_failed');
+}
+
+function resultOf<Figure>(answer: FiguresAnswer<Figure>, fallback: string): HomeReadResult<Figure> {
+  if (!answer?.success) throw codedError(answer?.error || fallback);
+  if (answer.status === 'unavailable') return { status: 'unavailable', data: null };
+  return { status: 'ready', data: Array.isArray(answer.boards) ? answer.boards : [] };
+}

@@ -1,0 +1,87 @@
+/** Projects and their boards, by mouse and keyboard: what somebody makes is there after a kill and on another computer. */
+import type { Page } from 'playwright-core';
+import { afterAll, expect, it } from 'vitest';
+import { type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
+const programs: Program[] = [];
+afterAll(async () => void (await Promise.all(programs.map((program) => program.kill()))));
+
+async function start(options: Parameters<typeof startProgram>[0]): Promise<Program> {
+  const program = await startProgram(options);
+  programs.push(program);
+  return program;
+}
+
+/** The window of an account that has just signed in, in English. */
+async function enter(program: Program): Promise<Page> {
+  const page = await program.page('main');
+  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
+  await page.reload();
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return page;
+}
+
+const projectOf = (page: Page, name: string) =>
+  page.getByRole('listitem').filter({ has: page.getByRole('link', { name, exact: true }) });
+
+it('keeps a project through everything that happens to it', async () => {
+  const cloud = await startLocalCloud();
+  const first = await start({ cloud });
+  await signUp(first, ACCOUNT);
+  const page = await enter(first);
+
+  await page.getByRole('button', { name: 'New project' }).first().click();
+  await page.getByRole('button', { name: 'Sticker' }).click();
+  await page.mouse.click(700, 450);
+  await page.keyboard.type('Oak floor');
+  await page.keyboard.press('Escape');
+  await page.getByText('Saving').waitFor();
+  await page.getByText('Saved').waitFor();
+  await page.getByRole('button', { name: 'Go home' }).click();
+
+  await page.getByRole('link', { name: 'New project', exact: true }).focus();
+  await page.keyboard.press('F2');
+  await page.keyboard.type('Kitchen');
+  await page.keyboard.press('Enter');
+  const kitchen = projectOf(page, 'Kitchen');
+  await kitchen.hover();
+  await kitchen.getByRole('button', { name: 'Star' }).click();
+  await kitchen.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Make a copy' }).click();
+  await projectOf(page, 'Kitchen copy').waitFor();
+
+  await kitchen.getByRole('link').focus();
+  await page.keyboard.press('Delete');
+  await kitchen.waitFor({ state: 'detached' });
+  await page.getByRole('link', { name: 'Trash' }).click();
+  await page.getByRole('button', { name: 'Restore' }).click();
+  await page.getByText('The trash is empty').waitFor();
+
+  await first.kill();
+  const again = await start({ profile: first.profile, cloud });
+  await expectKitchen(await again.page('main'));
+
+  const second = await start({ cloud });
+  await second.invoke('auth:signin', ACCOUNT);
+  await expectKitchen(await enter(second));
+});
+
+/** Starred, beside its copy, and with the sticker on both boards. */
+async function expectKitchen(page: Page): Promise<void> {
+  await page.getByRole('link', { name: /^Starred/ }).click();
+  await projectOf(page, 'Kitchen').waitFor();
+  expect(
+    await page
+      .getByRole('listitem')
+      .filter({ has: page.locator('[data-position]') })
+      .count(),
+  ).toBe(1);
+  await page.getByRole('link', { name: /^All projects/ }).click();
+  for (const name of ['Kitchen copy', 'Kitchen']) {
+    await projectOf(page, name).getByRole('link').click();
+    await page.getByRole('link', { name: 'Board 1' }).click();
+    await page.getByText('Oak floor').waitFor();
+    await page.getByRole('button', { name: 'Go home' }).click();
+  }
+}
