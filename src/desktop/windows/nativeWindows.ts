@@ -30,7 +30,7 @@ export const FIRST_WINDOW = `${PAGES_ORIGIN}${BLANK_PATH}first`;
 
 /** What windows open on. The browser opens none from outside on an address without a server. */
 const EMPTY_PAGE = 'about:blank';
-const OPENER_PATIENCE_MS = 200;
+const OPENER_PATIENCE_MS = 1_000;
 const OPENING_PATIENCE_MS = 3_000;
 
 interface Attached {

@@ -1,4 +1,5 @@
 import { pageCall } from '../pageScript.ts';
+import { BLANK_PATH } from '../pages/pageServer.ts';
 
 /** What the program learns from inside a page, whatever the page itself does. */
 export type PageNotice =
@@ -11,11 +12,11 @@ export const WATCH_WORLD = 'tarvexbrd-watch';
 export const NOTICE_BINDING = 'tarvexbrdNotice';
 
 export function watchScript(): string {
-  return pageCall(watchPage, NOTICE_BINDING);
+  return pageCall(watchPage, NOTICE_BINDING, BLANK_PATH);
 }
 
-function watchPage(binding: string) {
-  if (window !== top) return;
+function watchPage(binding: string, blankPath: string) {
+  if (window !== top || location.pathname.startsWith(blankPath)) return;
   const notify = Reflect.get(window, binding) as (notice: string) => void;
   const report = (notice: PageNotice) => notify(JSON.stringify(notice));
 
@@ -28,19 +29,27 @@ function watchPage(binding: string) {
   };
   const isMac = navigator.userAgent.includes('Macintosh');
 
+  function isRichText(target: EventTarget | null): boolean {
+    return target instanceof HTMLElement && target.isContentEditable;
+  }
+
+  function isTextField(target: EventTarget | null): boolean {
+    return target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement || isRichText(target);
+  }
+
   function isBrowserKey({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent): boolean {
     const isCommand = isMac ? metaKey : ctrlKey;
     const group = isCommand ? (shiftKey ? 'commandShift' : 'command') : altKey ? 'alt' : 'plain';
-    const isUnderline = key === 'u' && target instanceof HTMLElement && target.isContentEditable;
+    const isUnderline = key === 'u' && isRichText(target);
     return !isUnderline && browserKeys[group].split(' ').includes(key.length > 1 ? key : key.toLowerCase());
   }
 
   /** The page comes first: this runs after its own listeners, and only when none of them took the event. */
-  function afterPage<E extends Event>(event: E, act: (event: E) => void) {
-    const last = (last: Event) => {
-      if (last === event && !event.defaultPrevented) act(event);
+  function afterPage(event: Event, act: () => void) {
+    const listener = (current: Event) => {
+      if (current === event && !event.defaultPrevented) act();
     };
-    addEventListener(event.type, last, { once: true });
+    addEventListener(event.type, listener, { once: true });
   }
 
   // Makes every close a question, which the program answers.
@@ -57,6 +66,15 @@ function watchPage(binding: string) {
       if (isBrowserKey(event)) afterPage(event, () => event.preventDefault());
       // Text that somebody types is nobody's business.
       if (key.length > 1 || control || alt || meta) report({ kind: 'key', key, control, shift, alt, meta });
+    },
+    true,
+  );
+
+  // The browser's menu is for browsing; in text fields it also pastes and corrects.
+  addEventListener(
+    'contextmenu',
+    (event) => {
+      if (!isTextField(event.target)) afterPage(event, () => event.preventDefault());
     },
     true,
   );
