@@ -5,7 +5,7 @@ import { authRepository } from '../../src/main/supabase/auth/authRepository.ts';
 import { type AuthSession, authSessionProvider } from '../../src/main/supabase/auth/authSessionProvider.ts';
 import { bindAppPaths } from '../../src/main/utils/appPaths.ts';
 
-const PASSWORD = 'correct horse';
+export const TEST_PASSWORD = 'correct horse';
 
 export function useCloud(cloud: CloudControl, userDataFolder: string): void {
   Object.assign(process.env, FULL_PRODUCT, cloud.environment);
@@ -16,14 +16,14 @@ export function useCloud(cloud: CloudControl, userDataFolder: string): void {
 export async function signInAs(cloud: CloudControl, email: string): Promise<AuthSession> {
   const [known] = await cloud.sql('select 1 from auth.users where email = $1', [email]);
   if (!known) {
-    await authRepository.signUpWithEmail({ email, password: PASSWORD });
+    await authRepository.signUpWithEmail({ email, password: TEST_PASSWORD });
     const [mail] = await cloud.sql<{ link: string }>(
       'select link from local_cloud.outbox where to_address = $1 order by id desc limit 1',
       [email],
     );
     await fetch(mail?.link ?? '', { redirect: 'manual' });
   }
-  const { data } = await authRepository.signInWithPassword({ email, password: PASSWORD });
+  const { data } = await authRepository.signInWithPassword({ email, password: TEST_PASSWORD });
   if (!data.session) throw new Error(`${email} could not sign in.`);
   authSessionProvider.beginSessionIncarnation(data.session);
   return data.session;

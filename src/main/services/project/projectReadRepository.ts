@@ -25,16 +25,30 @@ type DeletedIdsAnswer = ProjectCalls['project:list-deleted-board-ids']['answer']
 const EXPECTED_USER_REQUIRED = Object.freeze(refused('account-mismatch', 'project_read_expected_user_required'));
 const ACCOUNT_CHANGED_AT_START = Object.freeze(refused('account-mismatch', 'project_read_account_changed'));
 
+interface ReadList {
+  pRows: LooseRecord[];
+  bRows: LooseRecord[];
+  projectId?: string;
+  /** Of this computer's copy, when the list was asked for. */
+  changesBefore: number;
+}
+
 export function createProjectReadRepository({
   account,
   cache,
 }: Pick<ProjectParts, 'account' | 'cache'> = projectParts) {
   /** The list goes out at once; keeping it may take its time, and fail. */
-  function keepList(changesBefore: number, ...list: Parameters<typeof cache.cacheRemoteProjectsToSqlite>): void {
-    if (cache.countChanges() !== changesBefore) return;
-    cache.cacheRemoteProjectsToSqlite(...list).catch((error) => {
+  async function keepList(
+    context: ProjectUserReadContext,
+    { pRows, bRows, projectId, changesBefore }: ReadList,
+  ): Promise<void> {
+    // What has changed here since the list was asked for is newer than the list.
+    const mayStillApply = () => account.isContextCurrent(context) && cache.countChanges() === changesBefore;
+    try {
+      await cache.cacheRemoteProjectsToSqlite(pRows, bRows, { projectId, mayStillApply });
+    } catch (error) {
       console.warn('[project:get-all] SQLite cache sync failed:', messageOf(error));
-    });
+    }
   }
 
   async function readSharedOnly(context: ProjectUserReadContext): Promise<ProjectRecord[] | ProjectRefusal> {
@@ -71,7 +85,7 @@ export function createProjectReadRepository({
     const team = allowTeam ? await listInternalTeamBoardCatalog(context.client) : [];
     const shared = includeShared ? await readSharedOrNothing(context) : [];
     if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
-    keepList(changesBefore, pRows, bRows);
+    void keepList(context, { pRows, bRows, changesBefore });
     return [...projects, ...team, ...shared];
   }
 
@@ -114,7 +128,7 @@ export function createProjectReadRepository({
         const changesBefore = cache.countChanges();
         const { pRow, bRows, project } = await fetchRemoteProjectById(context.client, context.userId, id);
         if (!account.isContextCurrent(context)) return null;
-        keepList(changesBefore, pRow ? [pRow] : [], bRows, { projectId: id });
+        void keepList(context, { pRows: pRow ? [pRow] : [], bRows, projectId: id, changesBefore });
         return project;
       } catch (error) {
         logRemoteFailure('[project:get-by-id] remote read failed:', error);

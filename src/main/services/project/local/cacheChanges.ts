@@ -9,7 +9,7 @@ import { DEFAULT_PROJECT_DELETE_FORBIDDEN, TARGET_PROJECT_NOT_FOUND } from '../r
 import { importedBoardsOf } from '../remote/importedProjects.ts';
 import { DEFAULT_PROJECT_NAME, numberOf } from '../remote/projectRowMappers.ts';
 import { buildProjectMetadataPatch } from '../remote/remoteProjectWrites.ts';
-import { boardToRow, insertMissingRow, projectToRow, upsertRow } from './projectLocalRowMappers.ts';
+import { boardToRow, insertMissingRows, projectToRow, upsertRows } from './projectLocalRowMappers.ts';
 
 export const BOARD_NOT_FOUND = 'board-not-found';
 export const PROJECT_NOT_FOUND = 'project-not-found';
@@ -82,7 +82,7 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     async upsertBoardSnapshotToSqlite(board: LooseRecord & { id: string }, projectId: string) {
       return commit(() => {
         requireFolder(projectId);
-        upsertRow(getDb(), 'boards', boardToRow(board, projectId));
+        upsertRows(getDb(), 'boards', [boardToRow(board, projectId)]);
         return { boardId: board.id, projectId, ...recomputeLocalStats(projectId) };
       });
     },
@@ -185,10 +185,9 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     async importProjectsToSqlite(projects: readonly LooseRecord[], now: string): Promise<void> {
       await commit(() => {
         for (const project of projects) {
-          insertMissingRow(getDb(), 'projects', projectToRow(project, now));
-          for (const board of importedBoardsOf(project)) {
-            insertMissingRow(getDb(), 'boards', boardToRow(board, String(project.id), now));
-          }
+          const boards = importedBoardsOf(project).map((board) => boardToRow(board, String(project.id), now));
+          insertMissingRows(getDb(), 'projects', [projectToRow(project, now)]);
+          insertMissingRows(getDb(), 'boards', boards);
           recomputeLocalStats(String(project.id), now);
         }
       });

@@ -3,46 +3,56 @@ import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import type { ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { LocalDatabase } from '../../../db/index.ts';
+import { mapInTurns } from '../mapInTurns.ts';
 import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
 import { type CachedBoardRow, planListRefresh } from './listRefreshPlan.ts';
 import {
   BOARD_METADATA_COLS,
+  boardMetadataToRow,
   boardToRow,
   HAS_BODY,
-  insertMissingRow,
+  insertMissingRows,
   type ProjectLocalRow,
   projectToRow,
-  upsertRow,
+  upsertRows,
 } from './projectLocalRowMappers.ts';
 
-/** Only the lengths are looked at: the bodies themselves stay unread. */
-const CACHED_BOARDS = `SELECT ${BOARD_METADATA_COLS}, ${HAS_BODY} AS has_body,
-  coalesce(octet_length(nodes_json) > 2, 0) AS has_nodes FROM boards`;
+const CACHED_BOARDS = `SELECT ${BOARD_METADATA_COLS}, ${HAS_BODY} AS has_body FROM boards`;
 
 export function createCacheRefresh(getDb: () => LocalDatabase) {
   return {
     /**
      * The whole list of the account, or one folder of it when `projectId` names it. What the server no longer lists
-     * goes; of a single folder, the trashed rows stay.
+     * goes; of a single folder, the trashed rows stay. The list is put in place in one go, if it `mayStillApply` then.
      */
     async cacheRemoteProjectsToSqlite(
-      folders: readonly LooseRecord[],
-      boards: readonly LooseRecord[],
-      { projectId = null }: { projectId?: string | null } = {},
+      remoteFolders: readonly LooseRecord[],
+      remoteBoards: readonly LooseRecord[],
+      {
+        projectId = null,
+        mayStillApply = () => true,
+      }: { projectId?: string | null; mayStillApply?: () => boolean } = {},
     ): Promise<void> {
+      const now = new Date().toISOString();
+      const folders = remoteFolders.map((row) => projectToRow(row, now));
+      const boards = await mapInTurns(remoteBoards, (row) =>
+        boardMetadataToRow(supabaseRowToBoard(row), String(row.project_id), now),
+      );
+      if (!mayStillApply()) return;
       const db = getDb();
       const plan = planListRefresh({
-        ...{ folders, boards, projectId },
+        folders,
+        boards,
+        projectId,
         cachedFolders: db.query<ProjectLocalRow>('SELECT * FROM projects'),
         cachedBoards: db.query<CachedBoardRow>(CACHED_BOARDS),
-        now: new Date().toISOString(),
       });
       if (plan.orphans) console.warn(`[projectService] skipped ${plan.orphans} orphan boards during cache sync`);
       const changes = [plan.folders, plan.boards, plan.unlistedBoards, plan.unlistedFolders];
       if (changes.every(({ length }) => length === 0)) return;
       db.transaction(() => {
-        for (const row of plan.folders) upsertRow(db, 'projects', row);
-        for (const row of plan.boards) upsertRow(db, 'boards', row);
+        upsertRows(db, 'projects', plan.folders);
+        upsertRows(db, 'boards', plan.boards);
         for (const id of plan.unlistedBoards) db.run('DELETE FROM boards WHERE id = ?', [id]);
         // Last: a folder takes the boards with it that are still in it.
         for (const id of plan.unlistedFolders) db.run('DELETE FROM projects WHERE id = ?', [id]);
@@ -72,7 +82,7 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
       }
       // Two reads may end in another order than they began.
       if (cached && cached.revision > (board.revision ?? 0)) return { skipped: true, reason: 'older-revision' };
-      upsertRow(db, 'boards', boardToRow(board, projectId));
+      upsertRows(db, 'boards', [boardToRow(board, projectId)]);
       await db.save();
       return { skipped: false };
     },
@@ -80,7 +90,7 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
     /** A folder that is here already stays as it is. */
     async cacheProjectCatalogReceiptToSqlite(catalog: ProjectCatalogReceipt): Promise<void> {
       const db = getDb();
-      insertMissingRow(db, 'projects', projectToRow({ ...catalog, id: catalog.projectId, boards: [] }));
+      insertMissingRows(db, 'projects', [projectToRow({ ...catalog, id: catalog.projectId, boards: [] })]);
       await db.save();
     },
   };

@@ -1,25 +1,17 @@
 /** What a list of the server changes in this computer's copy of it. Rows that are the same already cost nothing. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import type { SqlRow } from '../../../db/index.ts';
-import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
-import {
-  type BoardMetadataRow,
-  boardMetadataToRow,
-  type ProjectLocalRow,
-  projectToRow,
-} from './projectLocalRowMappers.ts';
+import type { BoardMetadataRow, ProjectLocalRow } from './projectLocalRowMappers.ts';
 
-/** A cached row with what its refresh must know of its body, which stays where it is. */
-export type CachedBoardRow = BoardMetadataRow & { has_body: number; has_nodes: number };
+/** A cached row, and whether it holds a body, which stays where it is. */
+export type CachedBoardRow = BoardMetadataRow & { has_body: number };
 
 export interface ListRefresh {
-  folders: readonly LooseRecord[];
-  boards: readonly LooseRecord[];
+  folders: readonly ProjectLocalRow[];
+  boards: readonly BoardMetadataRow[];
   /** The one folder that was read; null when it was the account's whole list. */
   projectId: string | null;
   cachedFolders: readonly ProjectLocalRow[];
   cachedBoards: readonly CachedBoardRow[];
-  now: string;
 }
 
 export interface ListRefreshPlan {
@@ -33,34 +25,35 @@ export interface ListRefreshPlan {
 }
 
 export function planListRefresh(refresh: ListRefresh): ListRefreshPlan {
-  const { folders, boards, projectId, cachedFolders, cachedBoards, now } = refresh;
-  const folderIds = new Set(folders.map(({ id }) => String(id)));
+  const { folders, boards, projectId, cachedFolders, cachedBoards } = refresh;
+  const folderIds = new Set(folders.map(({ id }) => id));
   const knownFolders = new Map(cachedFolders.map((row) => [row.id, row]));
   const knownBoards = new Map(cachedBoards.map((row) => [row.id, row]));
-  const boardRows = boards
-    .filter((row) => folderIds.has(String(row.project_id)))
-    .map((row) => refreshedRow(row, knownBoards.get(String(row.id)), now));
-  const boardIds = new Set(boardRows.map(({ id }) => id));
+  const placed = boards
+    .filter((row) => folderIds.has(row.project_id))
+    .map((row) => withKeptBody(row, knownBoards.get(row.id)));
+  const boardIds = new Set(placed.map(({ id }) => id));
+  const isAskedFor = (row: CachedBoardRow) => !projectId || (row.project_id === projectId && row.deleted_at === null);
   return {
-    folders: folders.map((row) => projectToRow(row, now)).filter((row) => !holds(knownFolders.get(row.id), row)),
-    boards: boardRows.filter((row) => !holds(knownBoards.get(row.id), row)),
-    unlistedFolders: projectId ? [] : [...knownFolders.keys()].map(String).filter((id) => !folderIds.has(id)),
-    unlistedBoards: cachedBoards
-      .filter((row) => !projectId || (row.project_id === projectId && row.deleted_at === null))
-      .map(({ id }) => String(id))
-      .filter((id) => !boardIds.has(id)),
-    orphans: boards.length - boardRows.length,
+    folders: folders.filter((row) => !holds(knownFolders.get(row.id), row)),
+    boards: placed.filter((row) => !holds(knownBoards.get(row.id), row)),
+    unlistedFolders: projectId ? [] : idsOf(cachedFolders.filter(({ id }) => !folderIds.has(id))),
+    unlistedBoards: idsOf(cachedBoards.filter((row) => isAskedFor(row) && !boardIds.has(row.id))),
+    orphans: boards.length - placed.length,
   };
 }
 
-/** A list carries no bodies. The lifecycle version belongs to the body that is kept, and so does the count of its nodes. */
-function refreshedRow(row: LooseRecord, cached: CachedBoardRow | undefined, now: string): BoardMetadataRow {
-  const next = boardMetadataToRow(supabaseRowToBoard(row), String(row.project_id), now);
-  if (!cached?.has_body) return next;
-  const nodeCount = cached.has_nodes ? cached.node_count : next.node_count;
-  return { ...next, lifecycle_version: cached.lifecycle_version, node_count: nodeCount };
+/** A list carries no bodies, and the lifecycle version belongs to the body that is kept. */
+function withKeptBody(row: BoardMetadataRow, cached: CachedBoardRow | undefined): BoardMetadataRow {
+  return cached?.has_body ? { ...row, lifecycle_version: cached.lifecycle_version } : row;
 }
 
 function holds(cached: SqlRow | undefined, next: SqlRow): boolean {
-  return cached !== undefined && Object.entries(next).every(([column, value]) => cached[column] === value);
+  if (!cached) return false;
+  for (const column in next) if (cached[column] !== next[column]) return false;
+  return true;
+}
+
+function idsOf(rows: readonly SqlRow[]): string[] {
+  return rows.map(({ id }) => String(id));
 }

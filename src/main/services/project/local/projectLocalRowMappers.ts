@@ -61,14 +61,14 @@ export type BoardMetadataRow = Record<(typeof BOARD_METADATA_COLS)[number], SqlV
 export type BoardBodyRow = BoardMetadataRow & Record<(typeof BODY_COLS)[number], SqlValue>;
 
 /** Never a replacement: deleting the old row would take the folder's boards with it. */
-export function upsertRow(db: LocalDatabase, table: 'projects' | 'boards', row: SqlRow): void {
-  const columns = Object.keys(row);
-  const changes = columns.filter((column) => column !== 'id').map((column) => `${column} = excluded.${column}`);
-  insertInto(db, table, row, `ON CONFLICT (id) DO UPDATE SET ${changes}`);
+export function upsertRows(db: LocalDatabase, table: 'projects' | 'boards', rows: readonly SqlRow[]): void {
+  const columns = Object.keys(rows[0] ?? {}).filter((column) => column !== 'id');
+  const changes = columns.map((column) => `${column} = excluded.${column}`);
+  insertRows(db, table, rows, `ON CONFLICT (id) DO UPDATE SET ${changes}`);
 }
 
-export function insertMissingRow(db: LocalDatabase, table: 'projects' | 'boards', row: SqlRow): void {
-  insertInto(db, table, row, 'ON CONFLICT (id) DO NOTHING');
+export function insertMissingRows(db: LocalDatabase, table: 'projects' | 'boards', rows: readonly SqlRow[]): void {
+  insertRows(db, table, rows, 'ON CONFLICT (id) DO NOTHING');
 }
 
 export function projectToRow(project: LooseRecord, now?: string): ProjectLocalRow {
@@ -138,10 +138,11 @@ export function rowToBoard(row: SqlRow): BoardRecord {
   });
 }
 
-function insertInto(db: LocalDatabase, table: string, row: SqlRow, onConflict: string): void {
-  const columns = Object.keys(row);
-  const marks = columns.map(() => '?');
-  db.run(`INSERT INTO ${table} (${columns}) VALUES (${marks}) ${onConflict}`, Object.values(row));
+/** All of one form. The statement is made once: for an account's whole list that is most of the work. */
+function insertRows(db: LocalDatabase, table: string, rows: readonly SqlRow[], onConflict: string): void {
+  const columns = Object.keys(rows[0] ?? {});
+  const statement = `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')}) ${onConflict}`;
+  for (const row of rows) db.run(statement, Object.values(row));
 }
 
 /** A text that was damaged reads as nothing; the row still has a body. */

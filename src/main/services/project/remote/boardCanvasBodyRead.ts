@@ -1,19 +1,21 @@
 /** Reads the canvases of a board row and the body of the one to open. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import { BOARD_CANVAS_NOT_FOUND } from '../../../../shared/board/boardSaveCas.ts';
 import { createBoardWriteError } from '../../../../shared/board/boardWriteError.ts';
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
+import { numberOf } from './projectRowMappers.ts';
 import { COUNTED, rowOf, rowsOf } from './remoteRows.ts';
 
 type Client = ProjectUserReadContext['client'];
 
 export interface BoardCanvasRead {
   list: LooseRecord[];
-  body: LooseRecord;
+  /** What will most likely be opened. */
+  guess: LooseRecord | null;
 }
 
-export const BOARD_CANVAS_LIST_COLUMNS = 'id, board_id, name, position, created_at, backup_of_canvas_id';
+const LIST_COLUMNS = ['name', 'position', 'created_at', 'backup_of_canvas_id'];
 const BODY_COLUMNS = [
   'nodes_json',
   'edges_json',
@@ -22,7 +24,6 @@ const BODY_COLUMNS = [
   'global_references_json',
   'object_analysis_json',
 ];
-export const BOARD_CANVAS_BODY_COLUMNS = ['id', 'board_id', ...BODY_COLUMNS].join(', ');
 
 /**
  * Asks for the list and the likely body at once, so that opening a board costs one wait. It may be started before the
@@ -33,7 +34,7 @@ export function startBoardCanvasRead(
   boardId: string,
   canvasId: string | null = null,
 ): Promise<BoardCanvasRead> {
-  const read = readCanvases(client, boardId, canvasId);
+  const read = readListAndGuess(client, boardId, canvasId);
   read.catch(() => {}); // Whoever drops the read never learns that it failed.
   return read;
 }
@@ -46,11 +47,19 @@ export async function withBoardCanvasBody(
   started: Promise<BoardCanvasRead> | null = null,
 ): Promise<LooseRecord | null> {
   if (!row) return null;
-  const { list, body } = await (started ?? startBoardCanvasRead(client, String(row.id), canvasId));
+  const boardId = String(row.id);
+  const { list, guess } = await (started ?? startBoardCanvasRead(client, boardId, canvasId));
+  const canvases = list.filter((canvas) => canvas.board_id === boardId && canvas.id);
+  const chosen = canvases.find(({ id }) => id === canvasId) ?? canvases[0];
+  // An empty body instead would be saved over the real one.
+  if (!chosen) throw notFound(boardId);
+  const isHit = guess !== null && guess.id === chosen.id && isAsNewAs(row, guess);
+  const body = isHit ? guess : await rowOf(canvasesOf(client, boardId, BODY_COLUMNS).eq('id', chosen.id));
+  if (!body) throw notFound(boardId);
   return {
     ...row,
-    canvas_id: body.id,
-    canvases: list.map(canvasListEntry),
+    canvas_id: chosen.id,
+    canvases: canvases.map(canvasListEntry),
     ...Object.fromEntries(BODY_COLUMNS.map((column) => [column, body[column]])),
   };
 }
@@ -64,31 +73,32 @@ export function canvasListEntry({ id, name, position, backup_of_canvas_id: backu
   };
 }
 
-async function readCanvases(client: Client, boardId: string, canvasId: string | null): Promise<BoardCanvasRead> {
-  const liveCanvases = (columns: string) =>
-    client
-      .from('board_canvases')
-      .select(columns, COUNTED)
-      .eq('board_id', boardId)
-      .is('deleted_at', null)
-      .order('position')
-      .order('created_at')
-      .order('id');
-  const bodyOf = (id: string) => rowOf(liveCanvases(BOARD_CANVAS_BODY_COLUMNS).eq('id', id).limit(1));
-
-  const [rows, guess] = await Promise.all([
-    rowsOf(liveCanvases(BOARD_CANVAS_LIST_COLUMNS)),
-    (canvasId ? bodyOf(canvasId) : rowOf(liveCanvases(BOARD_CANVAS_BODY_COLUMNS).limit(1))).catch(() => null),
+async function readListAndGuess(client: Client, boardId: string, canvasId: string | null): Promise<BoardCanvasRead> {
+  const bodies = canvasesOf(client, boardId, [...BODY_COLUMNS, 'boards(revision)']);
+  const [list, guess] = await Promise.all([
+    rowsOf(canvasesOf(client, boardId, LIST_COLUMNS)),
+    rowOf((canvasId ? bodies.eq('id', canvasId) : bodies).limit(1)).catch(() => null),
   ]);
-  const isOfBoard = (row: LooseRecord | null) =>
-    row?.board_id === boardId && typeof row.id === 'string' && row.id !== '';
-  const list = rows.filter(isOfBoard);
-  const chosen = list.find(({ id }) => id === canvasId) ?? list[0];
-  // An empty body instead would be saved over the real one.
-  if (!chosen) throw notFound(boardId);
-  const body = isOfBoard(guess) && guess?.id === chosen.id ? guess : await bodyOf(String(chosen.id));
-  if (!body || body.board_id !== boardId || body.id !== chosen.id) throw notFound(boardId);
-  return { list, body };
+  return { list, guess };
+}
+
+function canvasesOf(client: Client, boardId: string, columns: readonly string[]) {
+  return client
+    .from('board_canvases')
+    .select(['id', 'board_id', ...columns].join(', '), COUNTED)
+    .eq('board_id', boardId)
+    .is('deleted_at', null)
+    .order('position')
+    .order('created_at')
+    .order('id');
+}
+
+/**
+ * Row and body travel side by side, and somebody may save between the two. An older body under the newer revision would
+ * pass the server's test, and the next save would undo theirs.
+ */
+function isAsNewAs(row: LooseRecord, body: LooseRecord): boolean {
+  return numberOf(recordOf(body.boards).revision ?? -1) >= numberOf(row.revision);
 }
 
 function notFound(boardId: string) {

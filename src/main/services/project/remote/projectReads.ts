@@ -7,6 +7,7 @@ import {
   UNAVAILABLE_STATUS,
 } from '../../../../shared/board/boardShareMetadata.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
+import { mapInTurns } from '../mapInTurns.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { startBoardCanvasRead, withBoardCanvasBody } from './boardCanvasBodyRead.ts';
 import {
@@ -59,19 +60,17 @@ export async function fetchRemoteProjects(client: Client, userId: string): Promi
   const unavailable = [...shareStates.values()].filter(({ status }) => status === UNAVAILABLE_STATUS).length;
   const counts = { projects: pRows.length, boards: bRows.length, shareStatesUnavailable: unavailable };
   console.log('[project:get-all] remote snapshot fetched', { userId, ...counts });
-  return { pRows, bRows, projects: composeRemoteProjects(pRows, bRows, shareStates) };
+  return { pRows, bRows, projects: await composeRemoteProjects(pRows, bRows, shareStates) };
 }
 
 /** The counts are those of the boards listed, whatever the folder row says. */
-export function composeRemoteProjects(
+export async function composeRemoteProjects(
   pRows: readonly LooseRecord[],
   bRows: readonly LooseRecord[],
   shareStates: BoardShareStates = new Map(),
-): ProjectRecord[] {
-  const boardsOf = Map.groupBy(
-    bRows.map((row) => stampedBoard(row, shareStates)),
-    ({ projectId }) => projectId,
-  );
+): Promise<ProjectRecord[]> {
+  const records = await mapInTurns(bRows, (row) => stampedBoard(row, shareStates));
+  const boardsOf = Map.groupBy(records, ({ projectId }) => projectId);
   return pRows.map((row) => {
     const project = supabaseRowToProject(row);
     const boards = boardsOf.get(project.id) ?? [];

@@ -1,0 +1,80 @@
+import { expect, it, vi } from 'vitest';
+import { type ProjectNeighbours, projectNeighbours } from '../projectNeighbours.ts';
+import { refusal, type TestAnswer, testParts } from '../testClient.ts';
+import { createProjectCopyService } from './projectCopyService.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+const canvases = [{ id: 'cv1_board_new1', name: 'Plan' }];
+const copied = { success: true, boardId: 'board_new1', canvases, replay: false, counts: { pages: '2', sheets: -1 } };
+const input = { sourceBoardId: 'board_old', title: ' Again ', newBoardId: 'board_new1' };
+
+function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
+  const steps: string[] = [];
+  const parts = testParts(({ name }) => {
+    steps.push(name);
+    return answers.shift() ?? copied;
+  });
+  const neighbours: ProjectNeighbours = {
+    ...projectNeighbours,
+    assetReferences: { replayPendingBoardReferenceSyncs: async () => void steps.push('replay') } as never,
+    prepareOfficeFileCopies: async () => void steps.push('office'),
+    requestBoardSoloSettle: async () => {
+      steps.push('fold');
+      return { outcome: 'settled' };
+    },
+  };
+  const assetTwins = {
+    async prepare() {
+      steps.push('pictures');
+      return { wanted: 1, copied: 1 - failed, reused: 0, failed, failure: null };
+    },
+  };
+  return { service: createProjectCopyService({ ...parts, neighbours, assetTwins }), steps, ...parts };
+}
+
+const pending = { success: false, error: 'project_copy_sync_pending' };
+const foreign = { success: false, error: 'project_copy_foreign_assets' };
+const ask = 'rpc_project_duplicate';
+
+it.each([
+  ['at once', [], {}, ['office', ask], 'board_new1'],
+  ['after the references were marked', [pending], {}, ['office', ask, 'replay', ask], 'board_new1'],
+  ['never, while they stay unmarked', [pending, pending], {}, ['office', ask, 'replay', ask], pending.error],
+  ['once the pictures are the account’s own', [foreign], {}, ['office', ask, 'pictures', ask], 'board_new1'],
+  ['never without all pictures', [foreign], { failed: 1 }, ['office', ask, 'pictures'], foreign.error],
+])('copies a project %s', async (_name, answers, options, expected, outcome) => {
+  const { service, steps } = serviceAnswering([...answers], options);
+  const answer = await service.duplicateProject(input);
+  expect([steps, answer.success ? answer.boardId : answer.error]).toEqual([expected, outcome]);
+});
+
+it('folds a solo board before its office files are looked for, each time', async () => {
+  const { service, steps } = serviceAnswering([pending]);
+  const answer = await service.duplicateProject({ ...input, sourceSharingMode: 'solo' });
+  expect(steps).toEqual(['fold', 'office', ask, 'replay', 'fold', 'office', ask]);
+  expect(answer).toMatchObject({ title: 'Again', counts: { pages: 2, sheets: 0, office: 0 } });
+});
+
+it('asks for nothing that cannot be right, and believes no answer about another copy', async () => {
+  const { service, steps, held } = serviceAnswering([
+    { ...copied, boardId: 'board_other' },
+    refusal('denied', '42501'),
+  ]);
+  for (const wrong of [{ newBoardId: 'board_old' }, { title: 'a\tb' }, { title: ' ' }, { newBoardId: 'x' }]) {
+    expect(await service.duplicateProject({ ...input, ...wrong })).toEqual({
+      success: false,
+      error: 'project_copy_input_invalid',
+    });
+  }
+  const canvas = { sourceBoardId: 'board_old', canvasId: 'cv1_board_old', targetBoardId: 'board_old', name: 'x' };
+  for (const wrong of [{ copySuffix: ' ' }, { canvasId: 'cv1_board_x' }, { newCanvasId: 'cv1_board_old' }]) {
+    expect(await service.copyBoardCanvas({ ...canvas, ...wrong })).toMatchObject({
+      error: 'board_canvas_input_invalid',
+    });
+  }
+  expect(steps).toEqual([]);
+  expect(await service.duplicateProject(input)).toMatchObject({ error: 'project_copy_response_invalid' });
+  expect(await service.duplicateProject(input)).toEqual({ success: false, error: 'denied', code: '42501' });
+  held.usable = false;
+  expect(await service.duplicateProject(input)).toMatchObject({ error: 'project_copy_offline' });
+});

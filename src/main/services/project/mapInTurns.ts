@@ -1,0 +1,14 @@
+import { setImmediate } from 'node:timers/promises';
+import { slicesOf } from './remote/remoteRows.ts';
+
+const ITEMS_PER_TURN = 250;
+
+/** An account can have thousands of boards, and every window waits while one turn of the event loop lasts. */
+export async function mapInTurns<Item, Result>(items: readonly Item[], map: (item: Item) => Result): Promise<Result[]> {
+  const results: Result[] = [];
+  for (const slice of slicesOf(items, ITEMS_PER_TURN)) {
+    if (results.length) await setImmediate();
+    for (const item of slice) results.push(map(item));
+  }
+  return results;
+}

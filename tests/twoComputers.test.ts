@@ -1,0 +1,133 @@
+/** Two computers of one user change the same boards at random, through kills, lost answers and offline spells. */
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { CloudControl, Fault } from '../cloud/contract.ts';
+import { startCloud } from '../cloud/start.ts';
+import { connect } from '../src/main/db/localDatabase.ts';
+import { createProjectCatalogRepository } from '../src/main/services/project/writes/projectCatalog.ts';
+import { type Change, FOLDERS } from './support/boardChanges.ts';
+import { pickFrom, seededRandom } from './support/seededRandom.ts';
+import { signInAs, useCloud } from './support/signedInAccount.ts';
+
+const SEED = process.env.TEST_SEED ?? 'boards';
+const CHANGES = 500;
+const KILLS = 2;
+const EMAIL = 'mina@example.com';
+const FAULTS: [Fault, ...Fault[]] = [
+  { path: '/rest/v1/rpc/', effect: 'drop-answer', times: 2 },
+  { path: '/rest/v1/rpc/', effect: 'refuse', times: 2 },
+  { path: '/rest/v1/', method: 'GET', effect: 'status', status: 500, body: { message: 'broken' }, times: 2 },
+  { path: '/api/', effect: 'drop-answer', times: 1 },
+];
+
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'two-computers-'));
+const random = seededRandom(SEED);
+const changes = new Map<string, Change>();
+let cloud: CloudControl;
+
+beforeAll(async () => {
+  cloud = await startCloud({ folder: path.join(folder, 'cloud') });
+  useCloud(cloud, path.join(folder, 'data'));
+  // Leases have a test like this of their own, and would take most of the time here.
+  process.env.PROJECT_WRITE_LEASE_ENABLED = '0';
+  const expectedUserId = (await signInAs(cloud, EMAIL)).user.id;
+  const { createProjectCatalogEntry } = createProjectCatalogRepository();
+  for (const [index, projectId] of FOLDERS.entries()) {
+    await createProjectCatalogEntry({ expectedUserId, projectId, name: index ? projectId : '__default__' });
+  }
+  await cloud.sql('create table every_name (name text)');
+  await cloud.sql(`create function note_name() returns trigger language plpgsql security definer as
+    $$ begin insert into public.every_name values (new.name); return null; end $$`);
+  await cloud.sql('create trigger note_name after update on boards for each row execute function note_name()');
+});
+afterAll(async () => {
+  await cloud.stop();
+  fs.rmSync(folder, { recursive: true });
+});
+
+it('end in the state of the server, with every change that was confirmed and none that was refused', async () => {
+  const work = new AbortController();
+  const trouble = makeTrouble(work.signal);
+  await Promise.all([runComputer('one'), runComputer('two')]);
+  work.abort();
+  await trouble;
+  await cloud.clearFaults();
+  // Each has missed what the other did last.
+  const lookOnce = { first: 0, count: 0 };
+  await Promise.all([startComputer('one', lookOnce), startComputer('two', lookOnce)]);
+
+  const rows = 'SELECT id, project_id, name, node_count, revision FROM boards';
+  const atServer = await cloud.sql(`${rows} WHERE deleted_at IS NULL ORDER BY id`);
+  for (const name of ['one', 'two']) {
+    const database = connect(path.join(folder, name, 'tarvexboard/tarvex.db'));
+    expect(database.query(`${rows} ORDER BY id`), `computer ${name}`).toEqual(atServer);
+  }
+
+  // Names come and go. Bodies are written over the one before: a change that is missing was undone by an older body.
+  const names = new Set((await cloud.sql<{ name: string }>('select name from every_name')).map(({ name }) => name));
+  const bodies = await cloud.sql<{ id: string; body: string }>(
+    'select board_id as id, nodes_json::text as body from board_canvases',
+  );
+  const isThere = ({ kind, boardId, marker }: Change) =>
+    kind === 'rename'
+      ? names.has(marker)
+      : bodies.some(({ id, body }) => id === boardId && body.includes(`"${marker}"`));
+  const told = [...changes.values()].filter(({ kind }) => ['create', 'rename', 'save'].includes(kind));
+  const isWrong = (change: Change) =>
+    isThere(change) ? ['refused', 'local'].includes(change.outcome ?? '') : change.outcome === 'done';
+  expect(told.filter(isWrong)).toEqual([]);
+  expect(new Set(told.map(({ outcome }) => outcome))).toEqual(
+    new Set(['done', 'refused', 'local', 'unknown', undefined]),
+  );
+}, 120_000);
+
+async function makeTrouble(signal: AbortSignal): Promise<void> {
+  while (!signal.aborted) {
+    await cloud.fault(pickFrom(FAULTS, random));
+    await wait(100 + random() * 400);
+  }
+}
+
+/** Killed now and then, and started again where it was. */
+async function runComputer(name: string): Promise<void> {
+  const numbers = () => [...changes.keys()].filter((marker) => marker.startsWith(`${name}-`)).map(numberOf);
+  for (let kills = 0; numbers().length < CHANGES; kills += 1) {
+    const done = numbers();
+    const diesAfter = kills < KILLS ? done.length + random() * (CHANGES / (KILLS + 1)) : CHANGES;
+    const work = { first: Math.max(-1, ...done) + 1, count: CHANGES - done.length };
+    await startComputer(name, work, (child) => {
+      if (numbers().length > diesAfter) child.kill('SIGKILL');
+    });
+  }
+}
+
+function numberOf(marker: string): number {
+  return Number(marker.split('-')[1]);
+}
+
+async function startComputer(
+  name: string,
+  { first, count }: { first: number; count: number },
+  onLine: (child: ChildProcess) => void = () => {},
+): Promise<void> {
+  const data = path.join(folder, name);
+  fs.mkdirSync(data, { recursive: true });
+  const script = path.join(import.meta.dirname, 'support/projectComputer.ts');
+  const child = fork(script, [data, EMAIL, name, String(first), String(count)], {
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+  });
+  const closed = once(child, 'close');
+  const lines = createInterface({ input: child.stdout! });
+  lines.on('line', (line) => {
+    const change: Change = JSON.parse(line);
+    changes.set(change.marker, change);
+    onLine(child);
+  });
+  await Promise.all([closed, once(lines, 'close')]);
+}
