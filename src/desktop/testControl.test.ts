@@ -4,8 +4,10 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { chromium } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ControlRequest } from './testControl.ts';
+
+vi.setConfig({ testTimeout: 90_000 });
 
 /** A program as small as can be: one window, and one question that decides what it opens. */
 const program = (folder: string) => `

@@ -1,9 +1,18 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { vi } from 'vitest';
 import { prepareBrowserProfile } from './browser/browserProfile.ts';
 import type { AppWindow, WindowOptions } from './contract.ts';
 import { createDesktop, type DesktopOptions } from './index.ts';
+
+/** A real browser beside many others takes its time. */
+vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 });
+
+/** Waits for what a real browser does in its own time. */
+export function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {
+  return vi.waitFor(check, { timeout: 30_000 });
+}
 
 /** The transport under a name that test pages and `evaluate` can reach. */
 const EXPOSE_TRANSPORT = `Object.defineProperty(window, 'transport', { value: transport });`;

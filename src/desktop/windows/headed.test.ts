@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import type { Readable } from 'node:stream';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startTestDesktop } from '../testDesktop.ts';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { eventually, startTestDesktop } from '../testDesktop.ts';
 
 const DISPLAY_PROGRAMS = ['/usr/bin/Xvfb', '/usr/bin/openbox'];
 const hasDisplay = DISPLAY_PROGRAMS.every((program) => existsSync(program));
@@ -52,7 +52,7 @@ async function nativeState(window: Parameters<typeof desktop.sessionOf>[0]) {
 
 test.runIf(hasDisplay)('windows stand in the middle of the screen, the first one too', async () => {
   for (const window of [await desktop.open(), await desktop.open()]) {
-    await vi.waitFor(async () => expect(await window.bounds()).toEqual({ x: 500, y: 300, width: 600, height: 400 }));
+    await eventually(async () => expect(await window.bounds()).toEqual({ x: 500, y: 300, width: 600, height: 400 }));
   }
 });
 
@@ -66,11 +66,11 @@ test.runIf(hasDisplay)('a hidden window lives unseen, in its full size, until it
     'visible',
   ]);
   const drawn = Number(await window.page.evaluate('count'));
-  await vi.waitFor(async () => expect(await window.page.evaluate('count')).toBeGreaterThan(drawn + 2));
+  await eventually(async () => expect(await window.page.evaluate('count')).toBeGreaterThan(drawn + 2));
 
   window.show();
   const shown = { windowState: 'normal', left: 300, top: 150, width: 1000, height: 700 };
-  await vi.waitFor(async () => expect(await nativeState(window)).toMatchObject(shown));
+  await eventually(async () => expect(await nativeState(window)).toMatchObject(shown));
   expect(window.visible).toBe(true);
 });
 

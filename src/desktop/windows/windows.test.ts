@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AppWindow } from '../contract.ts';
-import { startTestDesktop } from '../testDesktop.ts';
+import { eventually, startTestDesktop } from '../testDesktop.ts';
 
 const PATIENCE_MS = 400;
 
@@ -47,12 +47,12 @@ test('a close can be refused, also by a page that nobody has touched, and again 
     request.prevent();
   });
   await pressClose(window);
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1));
+  await eventually(() => expect(asked).toHaveBeenCalledTimes(1));
   const reloaded = pageTells(window, 'did-finish-load');
   window.page.reload();
   await reloaded;
   await pressClose(window);
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
+  await eventually(() => expect(asked).toHaveBeenCalledTimes(2));
   expect(await window.page.evaluate('document.title')).toBe('Page');
 
   allow();
@@ -111,7 +111,7 @@ test.each([
     prevent();
   });
   await window.page.evaluate(`void (${script})`);
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(url, mainFrame));
+  await eventually(() => expect(asked).toHaveBeenCalledWith(url, mainFrame));
   expect(await window.page.evaluate('document.title')).toBe('Page');
   expect(window.page.url).toBe('http://app.localhost/index.html');
   window.destroy();
@@ -128,8 +128,8 @@ test.each([
   const asked = vi.fn();
   window.page.setWindowOpenHandler(asked);
   await window.page.evaluate(`void ${script}`);
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('https://elsewhere.invalid/a'));
-  await vi.waitFor(async () => {
+  await eventually(() => expect(asked).toHaveBeenCalledWith('https://elsewhere.invalid/a'));
+  await eventually(async () => {
     const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
     expect(targetInfos.filter(({ openerId }) => openerId)).toEqual([]);
   });
@@ -158,7 +158,7 @@ test('chosen and dropped files, and folders, have a path when the page hears of 
     ['change', ...files],
     ['drop', ...dropped],
   ];
-  await vi.waitFor(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
+  await eventually(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
   expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
   window.destroy();
 });
@@ -187,10 +187,10 @@ test('a modal window takes the input of its parent, and closes with it', async (
   const pressed = vi.fn();
   modal.page.on('key-down', ({ key }) => pressed(key));
   await modal.page.load('other.html');
-  await vi.waitFor(() => expect(modal.visible).toBe(true));
+  await eventually(() => expect(modal.visible).toBe(true));
   expect(await click()).toBe(1);
   await desktop.sessionOf(modal).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Escape' });
-  await vi.waitFor(() => expect(pressed).toHaveBeenCalledWith('Escape'));
+  await eventually(() => expect(pressed).toHaveBeenCalledWith('Escape'));
 
   parent.destroy();
   expect(modal.destroyed).toBe(true);
