@@ -5,7 +5,7 @@
 import { type LooseRecord, recordOf } from '../../../shared/ai/looseValues.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { ProjectCalls, ReadProjectsOptions } from '../../../shared/channels/project.ts';
-import type { ProjectAnswerSource, ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
+import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectUserReadContext } from './projectAccount.ts';
 import { projectNeighbours } from './projectNeighbours.ts';
@@ -217,8 +217,7 @@ async function readSharedProject({ client, userId }: ProjectUserReadContext): Pr
 
 function failedRead(log: string, error: unknown, code = 'project_remote_read_failed'): ProjectRefusal {
   logRemoteFailure(log, error);
-  const source: ProjectAnswerSource = 'remote-error';
-  return { ...refused(source, code), code: codeOf(error) };
+  return { ...refused('remote-error', code), code: codeOf(error) };
 }
 
 /** Read at every call. */

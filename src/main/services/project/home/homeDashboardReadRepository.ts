@@ -8,6 +8,7 @@ import type { BoardDataClient } from '../../../../shared/board/boardDataClient.t
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/channels/home.ts';
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
 import { type CodedError, codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isDateKey } from '../../../../shared/records/dateKeys.ts';
 import { distinctTexts, slicesOf } from '../remote/remoteRows.ts';
 import { listSummaryRow, reviewCountRow, upcomingPlanningRow } from './homeReceipts.ts';
 
@@ -52,8 +53,8 @@ export async function readBoardUpcomingPlanning(
   userId: string,
   { boardIds, from, to }: LooseRecord,
 ): Promise<Figures<UpcomingPlanning>> {
-  const days = (dayOf(to) - dayOf(from)) / DAY_MS;
-  if (!(days >= 0 && days <= MAX_PLANNING_DAYS)) throw codedError('home_upcoming_input_invalid');
+  const days = isDateKey(from) && isDateKey(to) ? (Date.parse(to) - Date.parse(from)) / DAY_MS : -1;
+  if (days < 0 || days > MAX_PLANNING_DAYS) throw codedError('home_upcoming_input_invalid');
   return readFigures(client, userId, boardIds, {
     procedure: 'read_board_upcoming_planning',
     args: { p_from: from, p_to: to },
@@ -69,7 +70,7 @@ export async function readBoardListSummaries(
   userId: string,
   { boardIds, from }: LooseRecord,
 ): Promise<Figures<BoardListSummary>> {
-  if (Number.isNaN(dayOf(from))) throw codedError('board_list_summaries_input_invalid');
+  if (!isDateKey(from)) throw codedError('board_list_summaries_input_invalid');
   // Planned times are stored as UTC; the server must know on which day of this computer they fall.
   const offset = -new Date(`${from}T12:00:00`).getTimezoneOffset();
   if (Math.abs(offset) > MAX_OFFSET_MINUTES) throw codedError('board_list_summaries_input_invalid');
@@ -104,13 +105,6 @@ async function readFigures<Figure extends { boardId: string }>(
     boards.push(...figures);
   }
   return { status: 'ok', boards };
-}
-
-/** Midnight UTC of a day that exists, else NaN. */
-function dayOf(value: unknown): number {
-  if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return Number.NaN;
-  const time = Date.parse(value);
-  return !Number.isNaN(time) && new Date(time).toISOString().startsWith(value) ? time : Number.NaN;
 }
 
 function isMissing(procedure: string, error: unknown): boolean {

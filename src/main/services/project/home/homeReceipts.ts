@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/channels/home.ts';
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
+import { isDateKey } from '../../../../shared/records/dateKeys.ts';
 
 const MAX_ITEMS = 50;
 
@@ -16,7 +17,7 @@ const cutTo = (longest: number) =>
 const count = z
   .union([z.number(), z.string().regex(/\S/).transform(Number)])
   .refine((value) => Number.isSafeInteger(value) && value >= 0);
-const day = z.string().regex(/^\d{4}-\d{2}-\d{2}$/);
+const day = z.string().refine(isDateKey);
 const isTime = (text: string) => !Number.isNaN(Date.parse(text));
 /** A day, or a time of it. It is shown as it was planned. */
 const planned = z

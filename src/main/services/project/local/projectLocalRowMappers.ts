@@ -1,5 +1,5 @@
 /** Folders and board rows in the local database: their columns, and the way from records to rows and back. */
-import { firstPresent, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { firstPresent, type LooseRecord, parsedJson } from '../../../../shared/ai/looseValues.ts';
 import { assertBoardBodyLoadedForWrite, BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/boardBodyLoadState.ts';
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import { boardFolderIdFor, idOrNull, realProjectIdFor } from '../../../../shared/board/boardScopeIds.ts';
@@ -13,22 +13,11 @@ import type { LocalDatabase, SqlRow, SqlValue } from '../../../db/index.ts';
 import {
   boardMetadataOf,
   boardNodeCount,
+  type FolderRow,
   numberOf,
   projectToFolderRow,
   supabaseRowToBoard,
 } from '../remote/projectRowMappers.ts';
-
-export const PROJECT_COLS = [
-  'id',
-  'name',
-  'is_default',
-  'board_count',
-  'node_count',
-  'thumbnail_asset_id',
-  'created_at',
-  'updated_at',
-  'last_opened_at',
-] as const;
 
 export const BOARD_METADATA_COLS = [
   'id',
@@ -51,14 +40,10 @@ export const BOARD_METADATA_COLS = [
   'references_synced_revision',
 ] as const;
 
-/** They travel together: a row has all of them or none. */
-const BODY_COLS = [...BOARD_BODY_JSON_COLUMNS, 'schema_version', 'canvas_id', 'canvases_json'] as const;
-
 export const HAS_BODY = `(${BOARD_BODY_JSON_COLUMNS.map((column) => `${column} IS NOT NULL`).join(' OR ')})`;
 
-export type ProjectLocalRow = Record<(typeof PROJECT_COLS)[number], SqlValue>;
+export type ProjectLocalRow = Record<keyof FolderRow, SqlValue>;
 export type BoardMetadataRow = Record<(typeof BOARD_METADATA_COLS)[number], SqlValue>;
-export type BoardBodyRow = BoardMetadataRow & Record<(typeof BODY_COLS)[number], SqlValue>;
 
 /** Never a replacement: deleting the old row would take the folder's boards with it. */
 export function upsertRows(db: LocalDatabase, table: 'projects' | 'boards', rows: readonly SqlRow[]): void {
@@ -105,7 +90,7 @@ export function boardMetadataToRow(
   };
 }
 
-export function boardToRow(board: LooseRecord, projectId: string, now?: string): BoardBodyRow {
+export function boardToRow(board: LooseRecord, projectId: string, now?: string): SqlRow {
   assertBoardBodyLoadedForWrite(board, 'boardToRow');
   const canvasId = board.canvasId ?? board.canvas_id;
   return {
@@ -124,17 +109,17 @@ export function boardToRow(board: LooseRecord, projectId: string, now?: string):
   };
 }
 
-/** The body comes along when the row was read with its columns and has one. */
+/** The body comes along when the row was read with its columns and has one. A damaged part of it reads as nothing. */
 export function rowToBoard(row: SqlRow): BoardRecord {
   if (BOARD_BODY_JSON_COLUMNS.every((column) => (row[column] ?? null) === null)) {
     return { ...boardMetadataOf(row), bodyLoaded: false };
   }
-  const body = BOARD_BODY_JSON_COLUMNS.map((column) => [column, parsed(row[column])]);
+  const body = BOARD_BODY_JSON_COLUMNS.map((column) => [column, parsedJson(String(row[column]))]);
   return supabaseRowToBoard({
     ...row,
     ...Object.fromEntries(body),
     canvas_id: row.canvas_id || primaryBoardCanvasId(String(row.id)),
-    canvases: parsed(row.canvases_json),
+    canvases: parsedJson(String(row.canvases_json)),
   });
 }
 
@@ -143,15 +128,6 @@ function insertRows(db: LocalDatabase, table: string, rows: readonly SqlRow[], o
   const columns = Object.keys(rows[0] ?? {});
   const statement = `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')}) ${onConflict}`;
   for (const row of rows) db.run(statement, Object.values(row));
-}
-
-/** A text that was damaged reads as nothing; the row still has a body. */
-function parsed(json: unknown): unknown {
-  try {
-    return JSON.parse(String(json));
-  } catch {
-    return null;
-  }
 }
 
 function wholeOrNull(value: unknown): number | null {

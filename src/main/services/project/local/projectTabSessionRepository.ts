@@ -1,5 +1,5 @@
 /** Which boards each user had open as tabs. It never leaves this computer and outlives signing out. */
-import { isRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import { isRecord, parsedJson, recordOf } from '../../../../shared/ai/looseValues.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { OpenTab, ProjectSessionSyncCalls, TabSession } from '../../../../shared/channels/projectSession.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -21,7 +21,7 @@ export function createProjectTabSessions(database: () => LocalDatabase = getDb) 
       const session = row
         ? normalizeTabSession({
             currentBoardId: row.current_board_id,
-            openTabs: parsedTabs(row.open_tabs_json),
+            openTabs: parsedJson(String(row.open_tabs_json)),
             sequence: row.sequence,
             saved_at: row.updated_at,
             source: row.source || 'sqlite',
@@ -88,12 +88,4 @@ function savedTime(value: unknown): string {
   const time = isoOrFallback(value ?? Date.now(), null);
   if (time === null) throw codedError('tab_session_time_invalid');
   return time;
-}
-
-function parsedTabs(json: unknown): unknown {
-  try {
-    return JSON.parse(String(json));
-  } catch {
-    return [];
-  }
 }

@@ -1,5 +1,6 @@
 /** Reads the canvases of a board row and the body of the one to open. */
 import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import { BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/boardBodyLoadState.ts';
 import { BOARD_CANVAS_NOT_FOUND } from '../../../../shared/board/boardSaveCas.ts';
 import { createBoardWriteError } from '../../../../shared/board/boardWriteError.ts';
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
@@ -16,14 +17,8 @@ export interface BoardCanvasRead {
 }
 
 const LIST_COLUMNS = ['name', 'position', 'created_at', 'backup_of_canvas_id'];
-const BODY_COLUMNS = [
-  'nodes_json',
-  'edges_json',
-  'draw_strokes_map_json',
-  'flow_strokes_json',
-  'global_references_json',
-  'object_analysis_json',
-];
+/** The plan belongs to the whole row. */
+const BODY_COLUMNS = BOARD_BODY_JSON_COLUMNS.filter((column) => column !== 'planning_json');
 
 /**
  * Asks for the list and the likely body at once, so that opening a board costs one wait. It may be started before the
