@@ -12,6 +12,8 @@ const who = { expectedUserId: 'user-1' };
 const page = { id: 7 };
 
 beforeAll(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
   register(channels);
   authSessionProvider.beginSessionIncarnation(testSession('user-1'));
 });
