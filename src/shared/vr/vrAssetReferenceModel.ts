@@ -1,0 +1,95 @@
+/** Every asset of a tour becomes a file of its own in an export: its extension and where it lies. */
+import { cleanString, memberOf, recordOf, textOf } from './values.ts';
+
+export const VR_STATIC_ASSET_DIR = 'assets';
+export const VR_STATIC_ASSET_URL_PREFIX = './assets';
+export const VR_ASSET_EXTENSION_FALLBACK = 'jpg';
+
+export const VR_ASSET_KIND_PANORAMA = 'panorama';
+export const VR_ASSET_KIND_THUMBNAIL = 'thumbnail';
+export const VR_ASSET_KIND_INFO_IMAGE = 'info-image';
+export const VR_ASSET_KIND_INFO_VIDEO = 'info-video';
+export const VR_ASSET_KIND_FLOORPLAN = 'floorplan';
+export const VR_ASSET_KIND_NADIR = 'nadir';
+export const VR_ASSET_KIND_AUDIO = 'audio';
+
+const EXTENSION_BY_KIND: Readonly<Record<string, string>> = {
+  [VR_ASSET_KIND_PANORAMA]: 'jpg',
+  [VR_ASSET_KIND_THUMBNAIL]: 'jpg',
+  [VR_ASSET_KIND_INFO_IMAGE]: 'jpg',
+  [VR_ASSET_KIND_INFO_VIDEO]: 'mp4',
+  [VR_ASSET_KIND_FLOORPLAN]: 'png',
+  [VR_ASSET_KIND_NADIR]: 'png',
+  [VR_ASSET_KIND_AUDIO]: 'mp3',
+};
+
+const EXTENSION_BY_MIME_TYPE: Readonly<Record<string, string>> = {
+  'image/jpeg': 'jpg',
+  'image/jpg': 'jpg',
+  'image/png': 'png',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'video/mp4': 'mp4',
+  'video/webm': 'webm',
+  'video/quicktime': 'mov',
+  'audio/mpeg': 'mp3',
+  'audio/mp3': 'mp3',
+  'audio/mp4': 'm4a',
+  'audio/wav': 'wav',
+  'audio/x-wav': 'wav',
+  'audio/webm': 'webm',
+};
+
+export function buildStaticVrAssetPath(assetRef: unknown, fallbackKind?: string): string | undefined {
+  const assetId = assetIdOf(assetRef);
+  return assetId && `${VR_STATIC_ASSET_DIR}/${assetId}.${resolveVrAssetExtension(assetRef, fallbackKind)}`;
+}
+
+export function buildStaticVrAssetUrl(assetRef: unknown, fallbackKind?: string): string | undefined {
+  // Half a character cannot be encoded.
+  const assetId = assetIdOf(assetRef)?.toWellFormed();
+  return (
+    assetId &&
+    `${VR_STATIC_ASSET_URL_PREFIX}/${encodeURIComponent(assetId)}.${resolveVrAssetExtension(assetRef, fallbackKind)}`
+  );
+}
+
+/** What the reference says itself, else its file name, its MIME type, its kind. */
+export function resolveVrAssetExtension(assetRef: unknown, fallbackKind: string = VR_ASSET_KIND_PANORAMA): string {
+  const { ext, extension, fileName, name, mimeType, contentType, type, kind } = recordOf(assetRef);
+  return (
+    normalizeVrAssetExtension(cleanString(ext, extension)) ??
+    extensionFromVrAssetFileName(cleanString(fileName, name)) ??
+    extensionFromVrAssetMimeType(cleanString(mimeType, cleanString(contentType, type))) ??
+    defaultExtensionForVrAssetKind(cleanString(kind, fallbackKind))
+  );
+}
+
+export function normalizeVrAssetId(value: unknown): string | undefined {
+  return textOf(value).trim() || undefined;
+}
+
+export function normalizeVrAssetExtension(value: unknown): string | undefined {
+  return (
+    textOf(value)
+      .toLowerCase()
+      .replace(/[^a-z0-9]/g, '') || undefined
+  );
+}
+
+export function extensionFromVrAssetFileName(fileName: unknown): string | undefined {
+  return normalizeVrAssetExtension(/\.([a-z0-9]+)$/i.exec(textOf(fileName).trim())?.[1]);
+}
+
+export function extensionFromVrAssetMimeType(mimeType: unknown): string | undefined {
+  return memberOf(EXTENSION_BY_MIME_TYPE, textOf(mimeType).trim().toLowerCase());
+}
+
+export function defaultExtensionForVrAssetKind(kind: unknown): string {
+  return memberOf(EXTENSION_BY_KIND, textOf(kind).trim()) ?? VR_ASSET_EXTENSION_FALLBACK;
+}
+
+function assetIdOf(assetRef: unknown): string | undefined {
+  const isId = typeof assetRef !== 'object' || assetRef === null;
+  return normalizeVrAssetId(isId ? assetRef : recordOf(assetRef).assetId);
+}
