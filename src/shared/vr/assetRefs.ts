@@ -1,0 +1,94 @@
+/** How a tour names its files: the pictures of scenes, the media of info hotspots, plans. */
+import type { LooseRecord } from '../ai/looseValues.ts';
+import type { VrFloorplanImageRef, VrImageLeafRef, VrImageRef, VrMediaAssetRef } from './model.ts';
+import { cleanNullableString, finiteNumber, numberOf, recordOf, textOf } from './values.ts';
+
+/** The picture of a scene with everything that was made of it. Without an asset only the empty reference remains. */
+export function normalizeVrSceneImageRef(value: unknown): VrImageRef {
+  const shown = normalizeVrSceneImageLeafRef(value);
+  if (shown.assetId === null) return { assetId: null, fileName: null, width: null, height: null };
+  const { thumbnail, source, variants, variantPolicyVersion, originalWidth, originalHeight, downscaled } =
+    recordOf(value);
+  const sizes = { high: leafOrNone(recordOf(variants).high), standard: leafOrNone(recordOf(variants).standard) };
+  return {
+    ...shown,
+    ...known({
+      thumbnail: leafOrNone(thumbnail),
+      source: leafOrNone(source),
+      variants: sizes.high || sizes.standard ? known(sizes) : null,
+      variantPolicyVersion: countOf(variantPolicyVersion, 1),
+      originalWidth: countOf(originalWidth, 1),
+      originalHeight: countOf(originalHeight, 1),
+      downscaled: downscaled === true ? downscaled : null,
+    }),
+  };
+}
+
+export function normalizeOptionalSceneImageRef(value: unknown): VrImageRef | null {
+  const image = normalizeVrSceneImageRef(value);
+  return image.assetId === null ? null : image;
+}
+
+/** One stored file, without the files that hang on it. */
+export function normalizeVrSceneImageLeafRef(value: unknown): VrImageLeafRef {
+  const source = recordOf(value);
+  return {
+    ...fileOf(source),
+    ...extensionsOf(source),
+    ...known({
+      mimeType: textOf(source.mimeType) || textOf(source.contentType) || null,
+      bytes: countOf(source.bytes ?? source.size, 0),
+      sha256: cleanNullableString(source.sha256),
+      sourceSha256: cleanNullableString(source.sourceSha256),
+      variantRole: cleanNullableString(source.variantRole),
+      policyVersion: countOf(source.policyVersion, 1),
+    }),
+  };
+}
+
+export function normalizeMediaAssetRef(value: unknown): VrMediaAssetRef | null {
+  const source = recordOf(value);
+  const { assetId, fileName, width, height } = fileOf(source);
+  const mimeType = textOf(source.mimeType) || null;
+  return assetId === null ? null : { assetId, fileName, mimeType, width, height, ...extensionsOf(source) };
+}
+
+export function normalizeFloorplanImageRef(value: unknown): VrFloorplanImageRef | null {
+  const media = normalizeMediaAssetRef(value);
+  if (!media) return null;
+  const { mimeType, ...image } = media;
+  return { ...image, ...known({ mimeType }) };
+}
+
+function fileOf({ assetId, fileName, width, height }: LooseRecord) {
+  return {
+    assetId: textOf(assetId) || null,
+    fileName: textOf(fileName) || null,
+    width: finiteNumber(width, 0) || null,
+    height: finiteNumber(height, 0) || null,
+  };
+}
+
+/** Older readers look for the one name, newer ones for the other. */
+function extensionsOf(source: LooseRecord): { ext: string; extension: string } | undefined {
+  const ext = textOf(source.ext);
+  const extension = textOf(source.extension);
+  return ext || extension ? { ext: ext || extension, extension: extension || ext } : undefined;
+}
+
+function leafOrNone(value: unknown): VrImageLeafRef | null {
+  const leaf = normalizeVrSceneImageLeafRef(value);
+  return leaf.assetId === null ? null : leaf;
+}
+
+function countOf(value: unknown, min: number): number | null {
+  const count = numberOf(value);
+  return Number.isSafeInteger(count) && count >= min ? count : null;
+}
+
+type Known<Fields> = { [Key in keyof Fields]?: NonNullable<Fields[Key]> };
+
+/** Only the fields that say something. */
+function known<Fields extends object>(fields: Fields): Known<Fields> {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null)) as Known<Fields>;
+}

@@ -1,0 +1,27 @@
+/** The plans of a tour. Each belongs to one type. */
+import { normalizeFloorplanImageRef } from './assetRefs.ts';
+import type { VrFloorplan, VrType } from './model.ts';
+import { getTypeIds, normalizeVrTypeId } from './types.ts';
+import { claimId, cleanNullableString, cleanString, listOf, recordOf } from './values.ts';
+
+/** Plans without a picture are left out; the others keep the names that their stored places give them. */
+export function normalizeVrFloorplans(
+  floorplans: unknown,
+  types: readonly VrType[],
+  fallbackTypeId: string | null = null,
+): VrFloorplan[] {
+  const typeIds = getTypeIds(types);
+  const usedIds = new Set<string>();
+  return listOf(floorplans).flatMap((floorplan, index) => {
+    const stored = recordOf(floorplan);
+    // Older plans hold the members of the picture themselves.
+    const image = normalizeFloorplanImageRef(stored.image || stored);
+    if (!image) return [];
+    return {
+      id: claimId(cleanNullableString(stored.id), 'vr_floorplan', usedIds),
+      name: cleanString(stored.name || stored.label, `Floorplan ${index + 1}`),
+      typeId: normalizeVrTypeId(stored.typeId, typeIds, fallbackTypeId),
+      image,
+    };
+  });
+}

@@ -1,0 +1,113 @@
+/** The versions of a whole tour, and the picture and options that a scene has for them. */
+import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
+import {
+  VR_GLOBAL_OPTION_BASE_SET_ID,
+  VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY,
+  VR_GLOBAL_OPTION_PRESET_NAMES,
+  VR_GLOBAL_OPTION_SET_ROLE_GROUP,
+  VR_MAX_GLOBAL_GROUP_SETS,
+  VR_MAX_GLOBAL_TOGGLE_SETS,
+  VR_MAX_INDIVIDUAL_OPTIONS,
+} from './constants/vrOptionConstants.ts';
+import type {
+  VrDroppedGlobalOptionSet,
+  VrGlobalOptionSet,
+  VrGlobalOptionSetRole,
+  VrImageRef,
+  VrIndividualOption,
+} from './model.ts';
+import { defaultIndividualOptionName, getBaseGlobalSetId, roleOf } from './options.ts';
+import {
+  claimId,
+  cleanNullableString,
+  cleanString,
+  createId,
+  isRecord,
+  listOf,
+  mapMembers,
+  memberOf,
+  recordOf,
+  textOf,
+} from './values.ts';
+import {
+  createMigratedGlobalOptionSets,
+  migrateLegacyIndividualOptions,
+  migrateLegacySceneImages,
+} from './vrProjectMigrations.ts';
+
+const ROLE_LIMITS: Readonly<
+  Record<VrGlobalOptionSetRole, { most: number; reason: VrDroppedGlobalOptionSet['reason'] }>
+> = {
+  group: { most: VR_MAX_GLOBAL_GROUP_SETS, reason: 'max_global_group_sets' },
+  toggle: { most: VR_MAX_GLOBAL_TOGGLE_SETS, reason: 'max_global_toggle_sets' },
+};
+
+export function normalizeVrGlobalOptionSets(project: unknown): VrGlobalOptionSet[] {
+  return normalizeVrGlobalOptionSetsWithReport(project).globalOptionSets;
+}
+
+/** Names and roles go by the stored place, also behind a set that is dropped. */
+export function normalizeVrGlobalOptionSetsWithReport(project: unknown): {
+  globalOptionSets: VrGlobalOptionSet[];
+  droppedSets: VrDroppedGlobalOptionSet[];
+} {
+  const stored = listOf(recordOf(project).globalOptionSets);
+  if (stored.length === 0) return { globalOptionSets: createMigratedGlobalOptionSets(project), droppedSets: [] };
+
+  const globalOptionSets: VrGlobalOptionSet[] = [];
+  const droppedSets: VrDroppedGlobalOptionSet[] = [];
+  const usedIds = new Set<string>();
+  for (const [index, value] of stored.entries()) {
+    const set = recordOf(value);
+    const id = cleanNullableString(set.id);
+    const role = index === 0 ? VR_GLOBAL_OPTION_SET_ROLE_GROUP : roleOf(set.role);
+    const name = cleanString(set.name || set.label, defaultSetName(index));
+    const { most, reason } = ROLE_LIMITS[role];
+    if (globalOptionSets.filter((kept) => kept.role === role).length >= most) {
+      droppedSets.push({ id, name, role, reason });
+    } else {
+      const wantedId = id ?? (index === 0 ? VR_GLOBAL_OPTION_BASE_SET_ID : null);
+      globalOptionSets.push({ id: claimId(wantedId, 'vr_global_set', usedIds), name, role });
+    }
+  }
+  return { globalOptionSets, droppedSets };
+}
+
+export function normalizeVrSceneImages(
+  scene: unknown,
+  globalOptionSets: readonly VrGlobalOptionSet[],
+): Record<string, VrImageRef> {
+  const stored = recordOf(scene).images;
+  if (!isRecord(stored)) return migrateLegacySceneImages(scene, globalOptionSets);
+  const setIds = new Set(globalOptionSets.map(({ id }) => id));
+  const images = mapMembers(stored, (value, setId) =>
+    setIds.has(setId) ? normalizeOptionalSceneImageRef(value) : null,
+  );
+  const baseId = getBaseGlobalSetId(globalOptionSets);
+  if (Object.hasOwn(images, baseId) || setIds.has(VR_GLOBAL_OPTION_BASE_SET_ID)) return images;
+  // A new scene is made before it joins a tour, so its picture stands under the usual id of a base set.
+  const newcomer = normalizeOptionalSceneImageRef(memberOf(stored, VR_GLOBAL_OPTION_BASE_SET_ID));
+  return newcomer ? { [baseId]: newcomer, ...images } : images;
+}
+
+export function normalizeVrIndividualOptions(
+  scene: unknown,
+  globalOptionSets: readonly VrGlobalOptionSet[],
+): VrIndividualOption[] {
+  const stored = recordOf(scene).individualOptions;
+  if (!Array.isArray(stored)) return migrateLegacyIndividualOptions(scene, globalOptionSets);
+  return stored.slice(0, VR_MAX_INDIVIDUAL_OPTIONS).map(normalizeVrIndividualOption);
+}
+
+export function normalizeVrIndividualOption(option: unknown, index: number): VrIndividualOption {
+  const { id, name, label, image } = recordOf(option);
+  return {
+    id: textOf(id) || createId('vr_individual_option'),
+    name: cleanString(name || label, defaultIndividualOptionName(index)),
+    image: normalizeOptionalSceneImageRef(image),
+  };
+}
+
+function defaultSetName(index: number): string {
+  return VR_GLOBAL_OPTION_PRESET_NAMES[index] ?? `${VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY} ${index + 1}`;
+}

@@ -1,0 +1,162 @@
+/** A whole tour: made new, brought into its one form before every use, stamped before it is written. */
+import { normalizeVrFloorplans } from './floorplans.ts';
+import { collectVrHotspotDesignDrops } from './hotspotDesignDrops.ts';
+import { normalizeVrProjectFormConfig } from './leadForm.ts';
+import { normalizeVrProjectMenu, normalizeVrProjectNotice } from './menuAndNotice.ts';
+import type { VrCarriedMembers, VrHotspotDesignDrop, VrProject, VrProjectSettings } from './model.ts';
+import { normalizeVrGlobalOptionSets } from './optionSets.ts';
+import { createBaseGlobalOptionSet } from './options.ts';
+import { normalizeVrScene, normalizeVrSceneLinkTargetsByType } from './scenes.ts';
+import {
+  createDefaultType,
+  getTypeIds,
+  normalizeVrTypeId,
+  normalizeVrTypeStartSceneId,
+  normalizeVrTypes,
+  normalizeVrTypesStartSceneIds,
+} from './types.ts';
+import {
+  cleanNullableString,
+  cleanString,
+  createId,
+  isRecord,
+  listOf,
+  mapMembers,
+  nowIso,
+  recordOf,
+  storableCopy,
+} from './values.ts';
+import { normalizeVrViewerSettings } from './viewer/vrViewerSettingsNormalizer.ts';
+import { buildLegacySceneTypeMap, getProjectSceneEntries } from './vrProjectMigrations.ts';
+
+export const SCHEMA_VERSION = 1;
+export const DEFAULT_PROJECT_TITLE = 'Untitled VR Project';
+
+/** What has no id is no tour; it comes back as it was given. */
+export type NoVrProject = { readonly id?: undefined } | null | undefined;
+
+export interface VrProjectNormalizationReport {
+  project: VrProject | NoVrProject;
+  droppedHotspotDesignFields: VrHotspotDesignDrop[];
+}
+
+interface StoredVrProject extends VrCarriedMembers {
+  readonly [member: string]: unknown;
+}
+
+export function createEmptyVrProject(title?: unknown): VrProject {
+  const name = cleanString(title, DEFAULT_PROJECT_TITLE);
+  const now = nowIso();
+  const type = createDefaultType(name);
+  return {
+    id: createId('vr_project'),
+    title: name,
+    schemaVersion: SCHEMA_VERSION,
+    createdAt: now,
+    updatedAt: now,
+    settings: normalizeVrProjectSettings(),
+    status: 'draft',
+    publishedAt: null,
+    expiresAt: null,
+    publishUrl: null,
+    globalOptionSets: [createBaseGlobalOptionSet()],
+    menu: normalizeVrProjectMenu(),
+    notice: normalizeVrProjectNotice(),
+    floorplans: [],
+    formConfig: normalizeVrProjectFormConfig(),
+    types: [type],
+    activeTypeId: type.id,
+    scenes: {},
+    sceneOrder: [],
+  };
+}
+
+/** Writers call it on the normalised project, just before they write. */
+export function touchVrProject<Project extends object>(project: Project) {
+  return { ...project, schemaVersion: SCHEMA_VERSION, updatedAt: nowIso() };
+}
+
+/**
+ * Every read and every write of a tour passes here. Older layouts become the current one, and what points nowhere falls
+ * back. Normalising a normalised tour changes nothing: cloud copies are compared by the hash of this form.
+ */
+export function normalizeVrProject(project: VrProject): VrProject;
+export function normalizeVrProject(project: unknown): VrProject | NoVrProject;
+export function normalizeVrProject(project: unknown): VrProject | NoVrProject {
+  const stored = storableCopy(project);
+  if (!isStoredProject(stored)) return project as NoVrProject;
+  const { startSceneId, globalOptionToggle, ...members } = stored;
+
+  const types = normalizeVrTypes(stored);
+  const validTypeIds = getTypeIds(types);
+  const activeTypeId = normalizeVrTypeId(stored.activeTypeId, validTypeIds, types[0].id);
+  const globalOptionSets = normalizeVrGlobalOptionSets(stored);
+  const floorplans = normalizeVrFloorplans(stored.floorplans, types, activeTypeId);
+  const legacyTypes = buildLegacySceneTypeMap(stored, validTypeIds);
+  const context = { globalOptionSets, floorplans, validTypeIds, fallbackTypeId: activeTypeId };
+  const scenes = normalizeVrSceneLinkTargetsByType(
+    mapMembers(recordOf(stored.scenes), (scene, id) =>
+      isRecord(scene) ? normalizeVrScene(scene, { ...context, legacyTypeId: legacyTypes.get(id) }) : null,
+    ),
+  );
+
+  return {
+    ...members,
+    settings: normalizeVrProjectSettings(stored.settings),
+    menu: normalizeVrProjectMenu(stored.menu),
+    notice: normalizeVrProjectNotice(stored.notice),
+    formConfig: normalizeVrProjectFormConfig(stored.formConfig),
+    types: normalizeVrTypesStartSceneIds(types, scenes, startSceneId),
+    activeTypeId,
+    globalOptionSets,
+    floorplans,
+    scenes,
+  };
+}
+
+export function normalizeVrProjectWithReport(project: unknown): VrProjectNormalizationReport {
+  return {
+    project: normalizeVrProject(project),
+    droppedHotspotDesignFields: collectVrHotspotDesignDrops(project),
+  };
+}
+
+export function normalizeVrProjectSettings(settings?: unknown): VrProjectSettings {
+  const stored = recordOf(settings);
+  return {
+    ...stored,
+    themeId: cleanString(stored.themeId, 'default'),
+    themeOverrides: { ...recordOf(stored.themeOverrides) },
+    icons: { ...recordOf(stored.icons) },
+    viewer: normalizeVrViewerSettings(stored.viewer),
+  };
+}
+
+/** The type that the builder shows; also of a tour that was not normalised. */
+export function getActiveTypeId(project: unknown): string | null {
+  const { types, activeTypeId } = recordOf(project);
+  const ids = listOf(types).map((type) => recordOf(type).id);
+  const active = cleanNullableString(activeTypeId);
+  return active !== null && ids.includes(active) ? active : cleanNullableString(ids[0]);
+}
+
+/** The type that a new scene joins when nobody names one. */
+export function getDefaultTypeId(project: unknown): string | null {
+  return getActiveTypeId(project);
+}
+
+/** Where a visitor begins: the first type decides, whichever type the builder shows. */
+export function resolveVrProjectStartSceneId(project: unknown): string | null {
+  const { types, scenes } = recordOf(project);
+  const entries = getProjectSceneEntries(project);
+  const firstType = listOf(types)
+    .map(recordOf)
+    .find(({ id }) => id);
+  if (!firstType) return entries[0]?.[0] ?? null;
+  const own = normalizeVrTypeStartSceneId(firstType.id, firstType.startSceneId, scenes);
+  return own ?? entries.find(([, scene]) => scene.typeId === firstType.id)?.[0] ?? null;
+}
+
+function isStoredProject(value: unknown): value is StoredVrProject {
+  return isRecord(value) && Boolean(value.id);
+}

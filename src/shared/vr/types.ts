@@ -1,0 +1,73 @@
+/** The types of a tour, such as the unit types of a building. Each has scenes of its own and starts with one of them. */
+import type { VrScene, VrType } from './model.ts';
+import { claimId, cleanNullableString, cleanString, createId, isRecord, listOf, memberOf, recordOf } from './values.ts';
+
+export const DEFAULT_TYPE_NAME = '기본';
+
+export function normalizeVrTypes(project: unknown): [VrType, ...VrType[]] {
+  const { types, title } = recordOf(project);
+  const firstName = cleanString(title, DEFAULT_TYPE_NAME);
+  const usedIds = new Set<string>();
+  const [first, ...others] = listOf(types).map((type, index) => normalizeVrType(type, index, usedIds, firstName));
+  return [first ?? createDefaultType(firstName), ...others];
+}
+
+export function createDefaultType(name?: unknown): VrType {
+  return { id: createId('vr_type'), name: cleanString(name, DEFAULT_TYPE_NAME), startSceneId: null };
+}
+
+function normalizeVrType(type: unknown, index: number, usedIds: Set<string>, firstName: string): VrType {
+  const { id, name, label, startSceneId } = recordOf(type);
+  return {
+    id: claimId(cleanNullableString(id), 'vr_type', usedIds),
+    name: cleanString(name || label, index === 0 ? firstName : `${DEFAULT_TYPE_NAME} ${index + 1}`),
+    startSceneId: cleanNullableString(startSceneId),
+  };
+}
+
+export function getTypeIds(types: readonly VrType[]): Set<string> {
+  return new Set(types.map(({ id }) => id));
+}
+
+export function normalizeVrTypeId<Fallback>(
+  typeId: unknown,
+  validTypeIds: ReadonlySet<string>,
+  fallbackTypeId: Fallback,
+): string | Fallback {
+  const id = cleanNullableString(typeId);
+  return id !== null && validTypeIds.has(id) ? id : fallbackTypeId;
+}
+
+/** Older tours had one start scene: it starts the type that it belongs to, unless that type has its own. */
+export function normalizeVrTypesStartSceneIds(
+  types: readonly VrType[],
+  scenes: Readonly<Record<string, VrScene>>,
+  legacyStartSceneId: unknown,
+): VrType[] {
+  const older = normalizeVrProjectStartSceneId(legacyStartSceneId, scenes);
+  return types.map((type) => ({
+    ...type,
+    startSceneId:
+      normalizeVrTypeStartSceneId(type.id, type.startSceneId, scenes) ??
+      normalizeVrTypeStartSceneId(type.id, older, scenes),
+  }));
+}
+
+/** The scenes by id, or as a list. */
+export function normalizeVrTypeStartSceneId(
+  typeId: unknown,
+  startSceneId: unknown,
+  scenesForType: unknown,
+): string | null {
+  const id = cleanNullableString(startSceneId);
+  if (id === null || !typeId) return null;
+  const scene = Array.isArray(scenesForType)
+    ? scenesForType.findLast((listed) => recordOf(listed).id === id)
+    : memberOf(recordOf(scenesForType), id);
+  return isRecord(scene) && scene.typeId === typeId ? id : null;
+}
+
+export function normalizeVrProjectStartSceneId(startSceneId: unknown, scenes: unknown): string | null {
+  const id = cleanNullableString(startSceneId);
+  return id !== null && memberOf(recordOf(scenes), id) ? id : null;
+}
