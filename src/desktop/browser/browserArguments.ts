@@ -49,6 +49,8 @@ export function browserArguments(settings: BrowserSettings): string[] {
     `--user-data-dir=${settings.profileFolder}`,
     `--host-resolver-rules=${rules.join(',')}`,
     `--lang=${settings.language}`,
+    // The browser may not have been installed in the system's language; its pages speak it all the same.
+    `--accept-lang=${settings.language}`,
     ...(settings.trustedKeys.length > 0
       ? [`--ignore-certificate-errors-spki-list=${settings.trustedKeys.join(',')}`]
       : []),
