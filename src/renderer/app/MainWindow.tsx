@@ -2,6 +2,7 @@ import { Suspense, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
+import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
 import { Button } from '../ui/index.ts';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
@@ -41,7 +42,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
   const closing = useStore(windowClose.store, (store) => store.closing);
   useAccountProjects();
   return (
-    <>
+    <HelpGuideProvider userId={user.id}>
       <div className={styles.window} inert={closing || locked}>
         <TopBar user={user} />
         <main className={styles.page}>
@@ -53,7 +54,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
         {locked && <SignInAgain user={user} />}
       </Suspense>
       <ClosingVeil />
-    </>
+    </HelpGuideProvider>
   );
 }
 

@@ -54,7 +54,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   const folderId = folder?.id ?? null;
   const title = folder ? folderNameOf(folder) : t(place.kind === 'starred' ? 'boardList.starred' : 'boardList.all');
   const create = (
-    <Button variant="primary" icon={Plus} onClick={() => void createProject(folderId)}>
+    <Button variant="primary" icon={Plus} data-help="new-project" onClick={() => void createProject(folderId)}>
       {t('boardList.create')}
     </Button>
   );

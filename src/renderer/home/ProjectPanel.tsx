@@ -8,6 +8,7 @@ import { IconButton, type MenuAnchor, PointMenu } from '../ui/index.ts';
 import { createFolder, deleteFolder, renameFolder } from './folderCommands.ts';
 import { folderMenuEntries } from './folderMenu.ts';
 import { folderNameOf } from './folderNames.ts';
+import { HelpTip } from './help/HelpTip.tsx';
 import { InlineName } from './InlineName.tsx';
 import styles from './ProjectPanel.module.css';
 import { contextMenuHandlers } from './rowControls.tsx';
@@ -93,7 +94,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
         />
       </ul>
 
-      <header className={styles.heading}>
+      <header className={styles.heading} data-help="folders">
         <h2>{t('tools:project.folders')}</h2>
         <IconButton icon={Plus} size="sm" label={t('tools:project.newFolder')} onClick={() => setNaming('new')} />
       </header>
@@ -123,6 +124,10 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
           <ul>{teamFolders.map((folder) => folderEntry(folder, false))}</ul>
         </section>
       ))}
+
+      <div className={styles.help}>
+        <HelpTip surface="home" />
+      </div>
 
       <PointMenu
         anchor={menu?.anchor ?? null}

@@ -7,6 +7,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { ActionMenu, Tip } from '../../ui/index.ts';
+import { HelpTip } from '../help/HelpTip.tsx';
 import { createBoard } from '../project/boardCommands.ts';
 import styles from './BoardBar.module.css';
 import { SaveConflict } from './SaveConflict.tsx';
@@ -21,33 +22,36 @@ export function BoardBar({ session }: { session: BoardSession }) {
 
   return (
     <div className={styles.bar}>
-      <div className={styles.place}>
-        {canvases.length > 1 && (
-          <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
-            {name}
-          </a>
-        )}
-        <ActionMenu
-          align="start"
-          groups={() => [
-            {
-              entries: canvases.map((canvas) => ({
-                label: canvas.name,
-                checked: canvas.id === canvasId,
-                run: () => openPage('board', { id: boardId, canvas: canvas.id }),
-              })),
-            },
-            !session.viewOnly
-              ? { entries: [{ label: t('project:boards.create'), icon: Plus, run: () => void createBoard(boardId) }] }
-              : { entries: [] },
-          ]}
-        >
-          <button type="button" className={styles.board} aria-label={t('project:boards.choose')}>
-            <span>{canvases.length > 1 ? current?.name : name}</span>
-            <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
-          </button>
-        </ActionMenu>
-        <SaveState session={session} />
+      <div className={styles.row}>
+        <div className={styles.place}>
+          {canvases.length > 1 && (
+            <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
+              {name}
+            </a>
+          )}
+          <ActionMenu
+            align="start"
+            groups={() => [
+              {
+                entries: canvases.map((canvas) => ({
+                  label: canvas.name,
+                  checked: canvas.id === canvasId,
+                  run: () => openPage('board', { id: boardId, canvas: canvas.id }),
+                })),
+              },
+              !session.viewOnly
+                ? { entries: [{ label: t('project:boards.create'), icon: Plus, run: () => void createBoard(boardId) }] }
+                : { entries: [] },
+            ]}
+          >
+            <button type="button" className={styles.board} aria-label={t('project:boards.choose')}>
+              <span>{canvases.length > 1 ? current?.name : name}</span>
+              <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
+            </button>
+          </ActionMenu>
+          <SaveState session={session} />
+        </div>
+        <HelpTip surface="board" />
       </div>
       <SaveConflict session={session} />
     </div>
@@ -63,7 +67,7 @@ function SaveState({ session }: { session: BoardSession }) {
   const Icon = { saved: Check, saving: null, offline: CloudOff, sharing: null, refused: TriangleAlert }[reason];
   return (
     <Tip label={t(`project:board.savingDetail.${reason}`)}>
-      <span className={styles.state} data-state={reason} role="status">
+      <span className={styles.state} data-state={reason} data-help="board-saving" role="status">
         {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
         {t(`project:board.saving.${reason}`)}
       </span>

@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
@@ -42,15 +43,10 @@ async function readWanted(): Promise<void> {
   const scope = captureAccountScope();
   for (const boardId of boardIds) asked.set(boardId, Date.now());
   try {
-    const { data } = await loadBoardListSummaries(scope, boardIds, localDay(new Date()));
+    const { data } = await loadBoardListSummaries(scope, boardIds, dateKeyOf(new Date()));
     if (!data || !isAccountScopeCurrent(scope)) return;
     figures.setState(Object.fromEntries(data.map((summary) => [summary.boardId, summary])));
   } catch (error) {
     console.warn('[home] figures of projects could not be read:', messageOf(error));
   }
-}
-
-function localDay(date: Date): string {
-  const [month, day] = [date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, '0'));
-  return `${date.getFullYear()}-${month}-${day}`;
 }

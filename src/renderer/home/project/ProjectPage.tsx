@@ -8,6 +8,7 @@ import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { ActionMenu, Button, IconButton, ListState, Message, SkeletonTiles } from '../../ui/index.ts';
 import { folderNameOf } from '../folderNames.ts';
+import { HelpTip } from '../help/HelpTip.tsx';
 import { InlineName } from '../InlineName.tsx';
 import { renameProject, toggleStar } from '../projectCommands.ts';
 import { kindOf, type ProjectItem } from '../projectItems.ts';
@@ -73,7 +74,7 @@ function Project({ item }: { item: ProjectItem }) {
           </ActionMenu>
           <span className={styles.space} />
           {isOwn && (
-            <Button variant="primary" icon={Plus} onClick={() => void createBoard(board.id)}>
+            <Button variant="primary" icon={Plus} data-help="new-board" onClick={() => void createBoard(board.id)}>
               {t('project:boards.create')}
             </Button>
           )}
@@ -91,6 +92,9 @@ function Project({ item }: { item: ProjectItem }) {
           <BoardTiles projectId={board.id} boards={boards} pictures={pictures} canEdit={isOwn} />
         </ListState>
       </section>
+      <div className={styles.help}>
+        <HelpTip surface="project" />
+      </div>
       {dialogs}
     </div>
   );

@@ -1,0 +1,86 @@
+import { describe, expect, it, vi } from 'vitest';
+import { copyTargetsFor, itemCopyRequest } from './itemCopies.ts';
+import { createPageEditLeases } from './pageEditLeases.ts';
+import { offeredRowActions, sectionActionList } from './rowActions.ts';
+
+describe('the right to edit a page', () => {
+  const granted = { success: true, granted: true };
+  const client = (answer: object = granted) => ({
+    acquire: vi.fn(async () => answer),
+    release: vi.fn(async () => Promise.reject(new Error('offline'))),
+    status: vi.fn(async (id: string) => ({
+      success: true,
+      locked: id !== 'free',
+      heldByCurrentUser: id === 'mine',
+      holderProfile: { displayName: 'Haneul', email: 7 },
+    })),
+  });
+
+  it('stays with the editor that is open while a list renames the page', async () => {
+    const server = client();
+    const leases = createPageEditLeases(server);
+    await leases.hold('p');
+    expect(await leases.withPageEditLease('p', async () => 'renamed')).toBe('renamed');
+    expect(server.release).not.toHaveBeenCalled();
+    await leases.letGo('p');
+    expect(server.release).toHaveBeenCalledOnce();
+  });
+
+  it.each([
+    [{ success: true, granted: false, locked: true, error: 'other' }, 'page_edit_locked'],
+    [{ success: false, error: 'offline' }, 'offline'],
+    [{}, 'page_edit_lease_failed'],
+  ])('is refused with %o as %s', async (answer, code) => {
+    const task = vi.fn();
+    await expect(createPageEditLeases(client(answer)).withPageEditLease('p', task)).rejects.toThrow(code);
+    expect(task).not.toHaveBeenCalled();
+  });
+
+  it('is named only where somebody else has it', async () => {
+    const holders = await createPageEditLeases(client()).readLeaseHolders(['a', 'a', '', null, 'mine', 'free']);
+    expect([...holders]).toEqual([['a', { displayName: 'Haneul', email: null, avatarDataUrl: null }]]);
+  });
+});
+
+it('copies to other projects of a space where one may write', () => {
+  const boards = [
+    { id: 'p' },
+    { id: 'b2', name: 'B' },
+    { id: 'b1', name: 'B' },
+    { id: 'a', name: 'A' },
+    { id: 'h', name: 'H', home: true },
+  ];
+  const targets = (space: object) => copyTargetsFor('p', [{ space: 'personal', boards, writable: true, ...space }]);
+  expect(targets({}).map(({ id }) => id)).toEqual(['a', 'b1', 'b2']);
+  expect(targets({ writable: false })).toEqual([]);
+  expect(targets({ space: 'shared' })).toEqual([]);
+});
+
+it('asks for a copy only when it is complete', () => {
+  const copy = { itemId: 'i', targetBoardId: 't' };
+  expect(itemCopyRequest({ ...copy, kind: 'page' })).toEqual({ ...copy, kind: 'page', title: null });
+  expect(itemCopyRequest({ ...copy, kind: 'board' })).toBeNull();
+  expect(itemCopyRequest({ ...copy, kind: 'slides', isTeam: true })).toBeNull();
+  expect(itemCopyRequest({ ...copy, kind: 'slides', isTeam: true, sourceBoardId: 's' })).toMatchObject({
+    documentSpace: { kind: 'team', boardId: 's' },
+    expectedAccountUserId: null,
+  });
+});
+
+it('offers what a person may do with a row, in the order of the menu', () => {
+  const all = { canWrite: true, canEditProject: true, canDuplicate: true, hasCopyTargets: true, canPlace: true };
+  const offered = (rights: object) =>
+    offeredRowActions({ kind: 'document', removalRight: null, ...all, ...rights }).join(' ');
+  expect(offered({})).toBe('open rename duplicate copyTo place remove');
+  expect(offered({ kind: 'slides', removalRight: true })).toBe('open rename duplicate copyTo place download');
+  expect(offered({ canWrite: false, canEditProject: false })).toBe('open');
+
+  const run = () => {};
+  const list = sectionActionList({ remove: run, open: { run, disabled: true }, download: [{ run, hint: 'pdf' }, run] });
+  expect(list.map(({ id, disabled }) => [id, disabled])).toEqual([
+    ['open', true],
+    ['download:pdf', false],
+    ['download:', false],
+    ['remove', false],
+  ]);
+});

@@ -1,0 +1,58 @@
+/** Copies of a project's documents, sheets and slides, and where they may go. */
+
+export interface LibrarySpace {
+  /** "shared": projects that others share with the user. */
+  space: string;
+  boards: readonly { id: string; name?: string | null; home?: boolean }[];
+  writable?: boolean;
+}
+
+export interface CopyTarget {
+  id: string;
+  name: string;
+}
+
+/** Other projects of the same space, never the hidden one of the home. */
+export function copyTargetsFor(projectId: string, spaces: readonly LibrarySpace[]): CopyTarget[] {
+  const own = spaces.find(({ space, boards }) => space !== 'shared' && boards.some(({ id }) => id === projectId));
+  if (own?.writable !== true) return [];
+  return own.boards
+    .filter(({ id, home }) => id !== projectId && home !== true)
+    .map(({ id, name }) => ({ id, name: name ?? '' }))
+    .sort((a, b) => a.name.localeCompare(b.name) || Number(a.id > b.id) - Number(a.id < b.id));
+}
+
+export type DocumentSpace = { kind: 'personal' } | { kind: 'team'; boardId: string };
+
+export interface ItemCopyRequest {
+  kind: 'page' | 'sheet' | 'slides';
+  itemId: string;
+  targetBoardId: string;
+  /** Null keeps the item's name. */
+  title: string | null;
+  documentSpace?: DocumentSpace;
+  expectedAccountUserId?: string | null;
+}
+
+const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'];
+
+/** Null when something is missing. With the source project as target it is a duplicate. */
+export function itemCopyRequest(copy: {
+  kind: string;
+  itemId?: string | null;
+  targetBoardId?: string | null;
+  title?: string | null;
+  sourceBoardId?: string | null;
+  isTeam?: boolean;
+  accountUserId?: string | null;
+}): ItemCopyRequest | null {
+  const { itemId, targetBoardId, sourceBoardId, title = null } = copy;
+  if (!KINDS.includes(copy.kind) || !itemId || !targetBoardId) return null;
+  const kind = copy.kind as ItemCopyRequest['kind'];
+  const request = { kind, itemId, targetBoardId, title };
+  if (kind !== 'slides') return request;
+  if (copy.isTeam && !sourceBoardId) return null;
+  const documentSpace: DocumentSpace =
+    sourceBoardId && copy.isTeam ? { kind: 'team', boardId: sourceBoardId } : { kind: 'personal' };
+  return { ...request, documentSpace, expectedAccountUserId: copy.accountUserId ?? null };
+}

@@ -1,0 +1,92 @@
+/**
+ * A page has one editor at a time. A list that renames it borrows the right to edit for a moment, and must not give back
+ * the one that an editor of this window still needs: the server knows one right a page and window.
+ */
+
+import { recordOf } from '../../../shared/ai/looseValues.ts';
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import { createPermits } from '../../../shared/async/permits.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+
+/** The channels of pages, or whatever stands in for them. */
+export interface PageLeaseClient {
+  acquire: (pageId: string) => Promise<unknown>;
+  release: (pageId: string) => Promise<unknown>;
+  status: (pageId: string) => Promise<unknown>;
+}
+
+export interface LeaseHolder {
+  displayName: string | null;
+  email: string | null;
+  avatarDataUrl: string | null;
+}
+
+const LOCKED = 'page_edit_locked';
+const MOST_HOLDERS_READ = 60;
+const READS_AT_ONCE = 4;
+
+export function createPageEditLeases(client: PageLeaseClient) {
+  const holds = new Map<string, number>();
+  const turns = createKeyedQueue();
+
+  function hold(pageId: string): Promise<void> {
+    return turns.run(pageId, async () => {
+      const answer = recordOf(await client.acquire(pageId));
+      if (answer.success !== true || answer.granted !== true) {
+        const error = typeof answer.error === 'string' && answer.error ? answer.error : 'page_edit_lease_failed';
+        throw codedError(answer.locked === true ? LOCKED : error);
+      }
+      holds.set(pageId, (holds.get(pageId) ?? 0) + 1);
+    });
+  }
+
+  function letGo(pageId: string): Promise<void> {
+    return turns.run(pageId, async () => {
+      const left = (holds.get(pageId) ?? 1) - 1;
+      if (left > 0) return void holds.set(pageId, left);
+      holds.delete(pageId);
+      // The server takes an unused right back by itself.
+      await client.release(pageId).catch(() => {});
+    });
+  }
+
+  return {
+    hold,
+    letGo,
+    async withPageEditLease<Result>(pageId: string, operation: () => Promise<Result>): Promise<Result> {
+      await hold(pageId);
+      try {
+        return await operation();
+      } finally {
+        await letGo(pageId);
+      }
+    },
+    /** Who else is editing which page. Pages that cannot be asked about are left out. */
+    async readLeaseHolders(
+      documentIds: readonly unknown[],
+      isCurrent: () => boolean = () => true,
+    ): Promise<Map<string, LeaseHolder>> {
+      const ids = new Set(documentIds.filter((id): id is string => typeof id === 'string' && id !== ''));
+      const holders = new Map<string, LeaseHolder>();
+      const permits = createPermits(READS_AT_ONCE);
+      const read = async (id: string) => {
+        if (!isCurrent()) return;
+        const holder = holderOf(await client.status(id).catch(() => null));
+        if (holder) holders.set(id, holder);
+      };
+      await Promise.all([...ids].slice(0, MOST_HOLDERS_READ).map((id) => permits.run(() => read(id))));
+      return holders;
+    },
+  };
+}
+
+function holderOf(status: unknown): LeaseHolder | null {
+  const { success, locked, heldByCurrentUser, holderProfile } = recordOf(status);
+  if (success !== true || locked !== true || heldByCurrentUser === true) return null;
+  const { displayName, email, avatarDataUrl } = recordOf(holderProfile);
+  return { displayName: textOrNull(displayName), email: textOrNull(email), avatarDataUrl: textOrNull(avatarDataUrl) };
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}

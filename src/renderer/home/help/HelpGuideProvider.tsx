@@ -1,0 +1,22 @@
+import { createContext, type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { HelpGuideContext } from '../../app/account/helpGuide.ts';
+import { createHelpGuide, type HelpGuideController } from './helpGuide.ts';
+
+export const HelpControllerContext = createContext<HelpGuideController | null>(null);
+
+/** Stands around everything that shows tips, and around the settings that switch them off. */
+export function HelpGuideProvider({ userId, children }: { userId: string; children: ReactNode }) {
+  const [controller] = useState(() => createHelpGuide(userId));
+  const { state } = useStore(controller.store);
+  useEffect(() => void controller.load(), [controller]);
+  const guide = useMemo(
+    () => state && { on: state.on, setOn: controller.setOn, restart: controller.restart },
+    [state, controller],
+  );
+  return (
+    <HelpControllerContext value={controller}>
+      <HelpGuideContext value={guide}>{children}</HelpGuideContext>
+    </HelpControllerContext>
+  );
+}

@@ -1,0 +1,124 @@
+import { Lightbulb } from 'lucide-react';
+import { useCallback, useContext, useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { isSameValue } from '../../../shared/board/plainValues.ts';
+import { Button } from '../../ui/index.ts';
+import { HelpControllerContext } from './HelpGuideProvider.tsx';
+import styles from './HelpTip.module.css';
+import type { HelpGuideController } from './helpGuide.ts';
+import { type HelpGuideState, type Platform, pickNextTip, resolveTourStep, type Surface } from './helpRules.ts';
+import { BUNDLES, FIRST_TOUR, type TipId } from './tips.ts';
+import { measureTipTarget, OVERLAY_MARK, type TargetMeasurement } from './tipTargets.ts';
+
+const LOOK_AGAIN_MS = 600;
+
+interface Shown {
+  id: TipId;
+  /** Of the tour; null for a tip by itself. */
+  step: number | null;
+  target: string | null;
+  rect: TargetMeasurement['rect'];
+}
+
+/**
+ * The place of a screen where its tips are written. They take room of their own and cover nothing; a ring shows what
+ * they are about.
+ */
+export function HelpTip({ surface }: { surface: Surface }) {
+  const controller = useContext(HelpControllerContext);
+  return controller && <Tips controller={controller} surface={surface} />;
+}
+
+function Tips({ controller, surface }: { controller: HelpGuideController; surface: Surface }) {
+  const { t } = useTranslation('help');
+  const [shownCount, setShownCount] = useState(0);
+  const shown = useShownTip(controller, surface, shownCount);
+
+  const finish = useCallback(() => {
+    if (!shown) return;
+    if (shown.step !== null) return controller.finishStep(shown.step);
+    controller.markSeen(shown.id);
+    setShownCount((count) => count + 1);
+  }, [controller, shown]);
+
+  // Whoever does what the tip is about needs to read it no longer.
+  useEffect(() => {
+    const onClick = ({ target }: MouseEvent) => {
+      if (shown?.target && target instanceof Element && target.closest(`[data-help="${shown.target}"]`)) finish();
+    };
+    addEventListener('click', onClick, { capture: true });
+    return () => removeEventListener('click', onClick, { capture: true });
+  }, [shown, finish]);
+
+  if (!shown) return null;
+  return (
+    <aside className={styles.tip} data-surface={surface} {...{ [OVERLAY_MARK]: '' }}>
+      <p>
+        <Lightbulb size={14} strokeWidth={1.6} aria-hidden />
+        {t(`tips.${shown.id}`)}
+      </p>
+      <div className={styles.actions}>
+        <Button size="sm" onClick={finish}>
+          {t('understood')}
+        </Button>
+        <Button size="sm" variant="quiet" onClick={() => controller.setOn(false)}>
+          {t('noMore')}
+        </Button>
+      </div>
+      {shown.rect &&
+        createPortal(
+          <span
+            className={styles.ring}
+            style={{
+              left: shown.rect.left,
+              top: shown.rect.top,
+              width: shown.rect.width,
+              height: shown.rect.height,
+            }}
+            {...{ [OVERLAY_MARK]: '' }}
+          />,
+          document.body,
+        )}
+    </aside>
+  );
+}
+
+/** Dialogs open, lists load and windows change their size, so where the target is has to be looked up now and then. */
+function useShownTip(controller: HelpGuideController, surface: Surface, shownCount: number): Shown | null {
+  const { state } = useStore(controller.store);
+  const [shown, setShown] = useState<Shown | null>(null);
+
+  useEffect(() => {
+    if (!state?.on) return setShown(null);
+    const look = () => {
+      const next = chooseTip(state, surface, shownCount);
+      setShown((held) => (isSameValue(held, next) ? held : next));
+    };
+    look();
+    const timer = setInterval(look, LOOK_AGAIN_MS);
+    return () => clearInterval(timer);
+  }, [state, surface, shownCount]);
+
+  return shown;
+}
+
+function chooseTip(state: HelpGuideState, surface: Surface, shownCount: number): Shown | null {
+  const rules = { targetState: (target: string) => measureTipTarget(target).state, platform: platformOf(navigator) };
+  const { startStep, seen } = state;
+  const isSurfaceActive = (other: Surface) => other === surface;
+  const step = resolveTourStep({ ...rules, tour: FIRST_TOUR, startStep, isSurfaceActive });
+  const tip = step
+    ? FIRST_TOUR.tips[step.index]
+    : pickNextTip({ ...rules, bundles: BUNDLES, surface, seen, shownCount })?.tip;
+  if (!tip) return null;
+  const target = 'target' in tip ? (tip.target ?? null) : null;
+  const rect = target === null ? null : measureTipTarget(target).rect;
+  return { id: tip.id as TipId, step: step?.index ?? null, target, rect };
+}
+
+function platformOf({ userAgent }: Pick<Navigator, 'userAgent'>): Platform {
+  if (/mac/i.test(userAgent)) return 'mac';
+  return /windows/i.test(userAgent) ? 'windows' : 'linux';
+}

@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest';
+import {
+  normalizeHelpGuideState,
+  pickNextTip,
+  resolveTourStep,
+  type TargetState,
+  type TipBundle,
+} from './helpRules.ts';
+
+const rules = (states: Record<string, TargetState>) => ({
+  platform: 'linux' as const,
+  targetState: (target: string) => states[target] ?? 'missing',
+});
+const tour: TipBundle = {
+  tour: true,
+  tips: [0, 1, 2, 3].map((step) => ({ id: `s${step}`, surface: step < 3 ? 'home' : 'board', target: `t${step}` })),
+};
+
+it.each([
+  ['the next that can be seen', 0, { t0: 'missing', t1: 'visible' }, { index: 1, fallback: false }],
+  ['nothing while the next is covered', 1, { t1: 'hidden', t2: 'visible' }, null],
+  ['the one before when nothing leads on', 2, { t1: 'visible' }, { index: 1, fallback: true }],
+  ['nothing when that one is gone, too', 1, { t1: 'missing' }, null],
+  ['nothing behind the last one', 4, { t3: 'visible' }, null],
+] as const)('a tour shows %s', (_case, startStep, states, step) => {
+  expect(
+    resolveTourStep({ tour, startStep, isSurfaceActive: (surface) => surface === 'home', ...rules(states) }),
+  ).toEqual(step);
+});
+
+it('a covered tip keeps later ones back until it was seen', () => {
+  const bundles: TipBundle[] = [tour, { tips: ['a', 'b'].map((id) => ({ id, surface: 'home', target: id })) }];
+  const pick = (states: Record<string, TargetState>, seen = {}, shownCount = 0) => {
+    const choice = pickNextTip({ bundles, surface: 'home', seen, shownCount, ...rules(states) });
+    return choice && [choice.tip.id, choice.n, choice.m];
+  };
+  expect(pick({ a: 'hidden', b: 'visible' })).toBeNull();
+  expect(pick({ a: 'hidden', b: 'visible' }, { a: 'then' })).toEqual(['b', 2, 2]);
+  expect(pick({ a: 'missing', b: 'visible' })).toEqual(['b', 1, 1]);
+  expect(pick({ a: 'visible' }, {}, 99)).toBeNull();
+});
+
+it('reads progress that anybody may have written', () => {
+  expect(normalizeHelpGuideState([])).toBeNull();
+  const seen = { folders: '2026-12-26T00:00:00.000Z', 'No id': '2026-12-26T00:00:00.000Z', other: 3 };
+  expect(normalizeHelpGuideState({ on: 'no', startStep: -3, updatedAt: 1.5, seen })).toEqual({
+    on: true,
+    startStep: 0,
+    updatedAt: 0,
+    seen: { folders: '2026-12-26T00:00:00.000Z' },
+  });
+});

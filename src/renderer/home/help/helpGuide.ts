@@ -1,0 +1,47 @@
+/** How far the account has come with the help guide. The server keeps it, so that no other computer begins anew. */
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
+import { type HelpGuideState, normalizeHelpGuideState } from './helpRules.ts';
+
+const SAVE_TIMES = { delayMs: 1_000, longestMs: 5_000 };
+const FRESH: HelpGuideState = { on: true, seen: {}, startStep: 0, updatedAt: 0 };
+
+export type HelpGuideController = ReturnType<typeof createHelpGuide>;
+
+export function createHelpGuide(userId: string, { invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
+  /** Null until the progress is known: nobody is shown a tip twice because an answer is slow. */
+  const store = createStore<{ state: HelpGuideState | null }>(() => ({ state: null }));
+  const saving = createGatheredRun(() => void save(), SAVE_TIMES);
+
+  async function save(): Promise<void> {
+    try {
+      await invoke('help-guide:save', { userId, helpGuide: store.getState().state });
+    } catch (error) {
+      console.warn('[help-guide] progress was not saved:', messageOf(error));
+    }
+  }
+
+  function change(next: Partial<HelpGuideState>): void {
+    const { state } = store.getState();
+    if (!state) return;
+    store.setState({ state: { ...state, ...next, updatedAt: Date.now() } });
+    saving.ask();
+  }
+
+  return {
+    store,
+    async load(): Promise<void> {
+      const answer = await invoke('help-guide:get', { userId }).catch(() => null);
+      if (answer?.success) store.setState({ state: normalizeHelpGuideState(answer.helpGuide) ?? FRESH });
+    },
+    setOn: (on: boolean) => change({ on }),
+    restart: () => change({ ...FRESH }),
+    finishStep: (index: number) => change({ startStep: index + 1 }),
+    markSeen(tipId: string): void {
+      const seen = store.getState().state?.seen ?? {};
+      change({ seen: { ...seen, [tipId]: new Date().toISOString() } });
+    },
+  };
+}
