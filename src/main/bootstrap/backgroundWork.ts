@@ -12,9 +12,9 @@ export async function runStartupMaintenance(): Promise<void> {
 
 export function startBackgroundSchedulers({ startUnfinishedUploads }: { startUnfinishedUploads: () => void }): void {
   startUnfinishedUploads();
-  console.log('[main] board reference sync replay:', boardReferenceSyncReplayService.startBoardReferenceSyncReplay());
   const cleanup = localAssetCacheCleanupScheduler.startLocalCacheCleanupScheduler();
   const { startDelayMs, intervalMs } = cleanup.config;
   if (cleanup.started) console.log('[main] local cache cleanup scheduler started:', { startDelayMs, intervalMs });
   else console.log('[main] local cache cleanup scheduler not started:', cleanup.reason);
+  console.log('[main] board reference sync replay:', boardReferenceSyncReplayService.startBoardReferenceSyncReplay());
 }

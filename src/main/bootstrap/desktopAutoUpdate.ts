@@ -8,6 +8,7 @@ import type { UpdateRestartResult, UpdateState } from '../../shared/channels/app
 import type { CloseRecoveryChoice } from '../services/window/messageBoxes.ts';
 import { type createPendingUpdateStore, validVersion } from './pendingUpdate.ts';
 import type { SplashStatus } from './splashStatus.ts';
+import { warnOfUpdate as warn } from './updateWarning.ts';
 
 export const FIRST_CHECK_DELAY_MS = 30_000;
 export const CHECK_INTERVAL_MS = 60 * 60_000;
@@ -47,6 +48,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
   const { updater, application, power, pending, now = Date.now } = parts;
   let state: UpdateState = Object.freeze({ status: 'idle', version: null, restarting: false, reminder: 0 });
   let started = false;
+  let reading: Promise<boolean> | null = null;
   let lastCheckAt = Number.NEGATIVE_INFINITY;
   let restartTimer: NodeJS.Timeout | undefined;
   const stopping: (() => void)[] = [];
@@ -57,9 +59,17 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
     parts.publish(state);
   }
 
-  /** True once the feed was read. A release that waits gives way only to a newer one. */
+  /** True once the feed was read. A waking computer reports several things at once, and one check serves them all. */
   async function check(): Promise<boolean> {
     if (state.status === 'downloading') return false;
+    reading ??= readFeed().finally(() => {
+      reading = null;
+    });
+    return reading;
+  }
+
+  /** A release that waits gives way only to a newer one. */
+  async function readFeed(): Promise<boolean> {
     try {
       const release = await updater.check();
       lastCheckAt = now();
@@ -211,10 +221,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
     },
 
     /** Right before a relaunch: an install at this quit would replace the program under its own next start. */
-    suspendInstallOnQuit(): boolean {
-      disarmRestart();
-      return true;
-    },
+    suspendInstallOnQuit: disarmRestart,
   };
 
   /** The shown percent never counts back. A stalled or endless download goes on in the background. */
@@ -278,9 +285,4 @@ function holdsFalse(test: () => boolean): boolean {
   } catch {
     return false;
   }
-}
-
-function warn(message: string, error: unknown): void {
-  const { code, name } = (error ?? {}) as { code?: unknown; name?: unknown };
-  console.warn(`[auto-update] ${message}`, { code: code ?? name ?? 'unknown' });
 }

@@ -5,11 +5,15 @@ import type { UpdateState } from '../../shared/channels/app.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { type AppChannels, sendEvent } from '../bridge/channels.ts';
 import type { CloseRecoveryChoice } from '../services/window/messageBoxes.ts';
+import { PATHS } from '../utils/appPaths.ts';
 import { createDesktopAutoUpdate, type DesktopAutoUpdate, type LaunchOptions } from './desktopAutoUpdate.ts';
+import { createUpdateLogFile } from './desktopUpdateLogFile.ts';
+import { createLoggedUpdater } from './loggedUpdater.ts';
 import { createPendingUpdateStore } from './pendingUpdate.ts';
+import { warnOfUpdate } from './updateWarning.ts';
 
 export interface DesktopUpdateParts {
-  desktop: Desktop;
+  desktop: Pick<Desktop, 'application' | 'updater' | 'power' | 'windows'>;
   getMainWindow: () => AppWindow | null;
   /** Read at each use; false until the services that know are there. */
   isBusy: () => boolean;
@@ -18,13 +22,21 @@ export interface DesktopUpdateParts {
 export type DesktopUpdate = ReturnType<typeof createDesktopUpdate>;
 
 export function createDesktopUpdate({ desktop, getMainWindow, isBusy }: DesktopUpdateParts) {
-  const { application, updater, power, windows } = desktop;
+  const { application, power, windows } = desktop;
   const pending = createPendingUpdateStore(() => String(application.userDataFolder));
+  /** A checkout never updates itself. */
+  const updates = application.packaged && desktop.updater.feed !== null;
   let active: DesktopAutoUpdate | null = null;
   let windowsBound = false;
 
   function activate(): DesktopAutoUpdate {
-    active ??= createDesktopAutoUpdate({ updater, application, power, pending, getMainWindow, isBusy, publish });
+    active ??= createDesktopAutoUpdate({
+      updater: createLoggedUpdater(
+        desktop.updater,
+        createUpdateLogFile({ getDirectory: PATHS.LOG_DIR, homeDirectory: application.folder('home'), console }),
+      ),
+      ...{ application, power, pending, getMainWindow, isBusy, publish },
+    });
     active.start();
     return active;
   }
@@ -36,33 +48,37 @@ export function createDesktopUpdate({ desktop, getMainWindow, isBusy }: DesktopU
     }
   }
 
-  const updates = application.packaged && updater.feed !== null;
-
   return {
+    /** True when the program is quitting to install. Never fails. */
     async updateAtLaunch(options: LaunchOptions): Promise<boolean> {
-      if (!updates || active) return false;
-      const record = pending.read();
-      if (record && !isNewerVersion(record.version, application.version)) pending.clear();
-      return activate().updateAtLaunch(options);
+      if (!updates) return false;
+      try {
+        const record = pending.read();
+        if (record && !isNewerVersion(record.version, application.version)) pending.clear();
+        return await activate().updateAtLaunch(options);
+      } catch (error) {
+        warnOfUpdate('install on start skipped', error);
+        return false;
+      }
     },
 
-    /** Without a feed the channels still answer, so that a page need not know how it was started. */
+    /** Never fails either. */
     startInBackground(channels: AppChannels): void {
-      windowsBound = true;
-      channels.handle(IPC_CHANNELS.APP.UPDATE_STATE_GET, () => active?.getState() ?? NO_UPDATE);
-      channels.handle(
-        IPC_CHANNELS.APP.UPDATE_RESTART,
-        () => active?.restartNow() ?? { ok: false, reason: 'unavailable' },
-      );
-      if (updates) activate();
+      if (!updates) return;
+      try {
+        const updater = activate();
+        windowsBound = true;
+        channels.handle(IPC_CHANNELS.APP.UPDATE_STATE_GET, updater.getState);
+        channels.handle(IPC_CHANNELS.APP.UPDATE_RESTART, updater.restartNow);
+      } catch (error) {
+        warnOfUpdate('updater unavailable', error);
+      }
     },
 
     requestCheck: (): void => void active?.checkNow(),
     noteCloseChoice(choice: CloseRecoveryChoice | null, { aborted }: { aborted: boolean }): void {
       if (!aborted) active?.noteCloseRecoveryChoice(choice);
     },
-    suspendInstallOnQuit: (): boolean => active?.suspendInstallOnQuit() ?? true,
+    suspendInstallOnQuit: (): void => active?.suspendInstallOnQuit(),
   };
 }
-
-const NO_UPDATE: UpdateState = Object.freeze({ status: 'idle', version: null, restarting: false, reminder: 0 });

@@ -1,4 +1,5 @@
 import type { AppWindow, Off } from '../../desktop/contract.ts';
+import { messageOf } from '../../shared/errors/codedError.ts';
 
 interface KeyPress {
   key: string;
@@ -19,7 +20,7 @@ export function installDevToolsShortcut(window: AppWindow): Off {
     try {
       window.page.openDevTools();
     } catch (error) {
-      console.warn('[devtools] toggle failed:', error instanceof Error ? error.message : error);
+      console.warn('[devtools] toggle failed:', messageOf(error));
     }
   });
 }

@@ -1,5 +1,4 @@
 /** Connects the error log to the process and to the pages. */
-import packageFacts from '../../../package.json' with { type: 'json' };
 import { messageOf } from '../../shared/errors/codedError.ts';
 import type { AppChannels } from '../bridge/channels.ts';
 import { type RequestJson, requestJson } from '../services/ai/server/paidAiServerClient.ts';
@@ -8,6 +7,7 @@ import { type ErrorLogService, errorLogService } from '../services/errorLog/erro
 import { createRendererErrorIntake } from '../services/errorLog/rendererErrorIntake.ts';
 import type { ResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { authSessionProvider, userIdOf } from '../supabase/auth/authSessionProvider.ts';
+import { PROGRAM } from './programFacts.ts';
 
 export interface ErrorLogging {
   /** Neither an uncaught exception nor an unhandled rejection ends the process. */
@@ -31,7 +31,7 @@ export function createErrorLogging({
   // The client and the session may report errors themselves, so the log is handed them instead of importing them.
   errorLog.connect({
     currentUserId: () => userIdOf(authSessionProvider.getCurrentSession()),
-    appVersion: packageFacts.version,
+    appVersion: PROGRAM.version,
     server: createErrorLogServerClient({ requestJsonImpl, accountScopeProviderImpl: authSessionProvider }),
   });
 

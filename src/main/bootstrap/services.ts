@@ -1,5 +1,6 @@
 /** What the start calls, put together from the program's services. */
 import type { Desktop } from '../../desktop/contract.ts';
+import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { AppChannels } from '../bridge/channels.ts';
 import { getDb, initDb } from '../db/index.ts';
 import {
@@ -56,8 +57,13 @@ export function createProgramServices({ desktop, errorLogging }: { desktop: Desk
     testConnection,
 
     async openDatabase(): Promise<void> {
-      await initDb();
-      getDb().init();
+      try {
+        await initDb();
+        getDb().init();
+      } catch (error) {
+        // The engine has one code for everything that can be wrong with a file: nobody could tell anything from it.
+        throw codeOf(error) === 'ERR_SQLITE_ERROR' ? new Error(messageOf(error), { cause: error }) : error;
+      }
     },
 
     startErrorLog(channels: AppChannels): void {

@@ -1,4 +1,5 @@
 import type { Application, Dialogs } from '../../desktop/contract.ts';
+import { messageOf } from '../../shared/errors/codedError.ts';
 
 const QUIT_GRACE_MS = 1_000;
 const SHORT_TOKEN = /^[A-Za-z0-9:_-]{1,80}$/;
@@ -16,7 +17,7 @@ export function createStartupFailureHandler({
   closeSplashWindow,
   logger = console,
 }: {
-  application: Pick<Application, 'quit' | 'exit'>;
+  application: Pick<Application, 'on' | 'once' | 'quit' | 'exit'>;
   dialogs: Pick<Dialogs, 'error'>;
   closeSplashWindow: () => void;
   logger?: Pick<Console, 'error'>;
@@ -26,6 +27,10 @@ export function createStartupFailureHandler({
   );
   if (!complete) throw new TypeError('startup_failure_handler_dependencies_invalid');
   let handled = false;
+  // Whoever closes the splash ends the start, and what then breaks off is no failure.
+  application.once('will-quit', () => {
+    handled = true;
+  });
 
   return async (error) => {
     if (handled) return;
@@ -39,10 +44,13 @@ export function createStartupFailureHandler({
       }
     };
     await quietly(() => logger.error('[main] startup initialization failed:', code, messageOf(error) || code));
+    process.exitCode = 1;
+    // The program ends with its last window, and with the splash it would end before anybody has read the box.
+    const release = application.on('before-quit', (quit) => quit.prevent());
     await quietly(closeSplashWindow);
     await quietly(() => dialogs.error('Tarvex board 시작 오류', failureText(code)));
+    release();
     // A main window that already holds its close would keep a dead start alive, so the quit gets a short deadline.
-    process.exitCode = 1;
     setTimeout(() => application.exit(1), QUIT_GRACE_MS).unref();
     try {
       application.quit();
@@ -59,8 +67,4 @@ function failureText(code: string): string {
     '',
     `문의하실 때 알려 주세요: ${code}`,
   ].join('\n');
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error ?? '');
 }

@@ -4,7 +4,7 @@ import { installWindowNavigationGuard, markSelfManagedNavigation } from './windo
 
 type Listener = (request: { url: string; prevent(): void }) => void;
 
-function openWindow(env: Record<string, string> = {}) {
+function openWindow(developmentServer: string | null = null) {
   const listeners = new Map<string, Listener>();
   let openHandler: (url: string) => void = () => {};
   const page = {
@@ -18,7 +18,7 @@ function openWindow(env: Record<string, string> = {}) {
   installWindowNavigationGuard({
     windows: windows as never,
     shell: { openExternal },
-    env,
+    developmentServer,
     pagesOrigin: 'http://app.localhost',
   });
 
@@ -54,7 +54,7 @@ it.each([
 });
 
 it('knows the development server in development only', async () => {
-  const { navigate } = openWindow({ APP_ENV: 'development' });
+  const { navigate } = openWindow('http://localhost:5173');
   expect(await navigate('http://127.0.0.1:5173/index.html')).toEqual({ stopped: false, opened: [] });
   expect((await navigate('http://127.0.0.1:5174/')).stopped).toBe(true);
 });

@@ -13,8 +13,8 @@ const HOST_PATHS = '/_';
 export interface NavigationGuardOptions {
   /** Origin of the program's pages, the same in every run. */
   pagesOrigin: string;
-  isDev?: boolean;
-  devServerPort?: number | string;
+  /** Stands in for the built pages while they are being written. */
+  developmentServer?: string | null;
   openExternal?: ((address: string) => Promise<void>) | null;
   onExternalOpenError?: (error: unknown) => void;
 }
@@ -31,16 +31,12 @@ export interface NavigationGuard {
 export function installWindowNavigationGuard({
   windows,
   shell,
-  env = process.env,
   ...options
 }: {
   windows: Pick<Windows, 'on'>;
   shell: Pick<Shell, 'openExternal'>;
-  env?: Record<string, string | undefined>;
 } & Omit<NavigationGuardOptions, 'openExternal'>): NavigationGuard {
   const guard = createWindowNavigationGuard({
-    isDev: env.NODE_ENV === 'development' || env.APP_ENV === 'development',
-    devServerPort: env.TARVEXBRD_DEV_SERVER_PORT,
     ...options,
     openExternal: (address) => shell.openExternal(address),
   });
@@ -58,12 +54,12 @@ export function markSelfManagedNavigation(page: Page): Page {
 
 export function createWindowNavigationGuard({
   pagesOrigin,
-  isDev = false,
-  devServerPort = 5173,
+  developmentServer = null,
   openExternal = null,
   onExternalOpenError = (error) => console.warn('[nav-guard] external open failed:', messageOf(error)),
 }: NavigationGuardOptions): NavigationGuard {
-  const developmentOrigins = isDev ? ['localhost', '127.0.0.1'].map((host) => `http://${host}:${devServerPort}`) : [];
+  const { port } = URL.parse(developmentServer ?? '') ?? { port: '' };
+  const developmentOrigins = port ? ['localhost', '127.0.0.1'].map((host) => `http://${host}:${port}`) : [];
 
   function isAppOwnUrl(address: string): boolean {
     const { origin, pathname } = URL.parse(address) ?? { origin: '', pathname: '' };
@@ -95,7 +91,9 @@ export function createWindowNavigationGuard({
       prevent();
       return true;
     };
-    page.setWindowOpenHandler((url) => handToSystem(resolveWindowOpenAction(url).externalUrl));
+    page.setWindowOpenHandler((url) => {
+      if (!selfManaged.has(page)) handToSystem(resolveWindowOpenAction(url).externalUrl);
+    });
     page.on('will-navigate', (request) => {
       if (stopsForeign(request)) handToSystem(externalUrlFor(request.url));
     });

@@ -88,6 +88,19 @@ test('three clicks during a slow drain show one prompt, and a late answer change
   expect(window.destroyed).toBe(false);
 });
 
+test('going back while the page still drains keeps the window, whatever the page answers', async () => {
+  const { close, respond, prompts, window } = setUp();
+  await close();
+  await close();
+  await vi.advanceTimersByTimeAsync(5_000);
+  prompts[0]?.answer('cancel');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await respond({ ready: true, mainLeaseFence: FENCE })).toMatchObject({ error: 'window_close_request_stale' });
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(window.destroyed).toBe(false);
+  expect(prompts).toHaveLength(1);
+});
+
 test('a page that dies while the person is closing lets the window close, after going back it does not', async () => {
   const dying = setUp();
   await dying.close();

@@ -9,6 +9,7 @@ import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
 import type { CloseRecoveryChoice } from './messageBoxes.ts';
+import { warnOfWindow as warn } from './warnOfWindow.ts';
 
 export const DEFAULT_RESPONSE_TIMEOUT_MS = 25_000;
 export const DEFAULT_RETRY_DELAY_MS = 3_000;
@@ -196,10 +197,16 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
       .then((choice) => {
         if (signal.aborted || state.closed || state.blockedDialog !== dialog) return;
         state.blockedDialog = null;
-        if (choice === 'cancel') state.closeRequested = false;
+        if (choice === 'cancel') goBack(state);
         else if (choice === 'retry') scheduleRetry(state);
         else if (choice) void forceExit(state, { restart: choice === 'emergency-restart' });
       });
+  }
+
+  /** A page that still drains would otherwise close the window later, over somebody who works on. */
+  function goBack(state: CloseState): void {
+    state.closeRequested = false;
+    dropPending(state);
   }
 
   function hasUnconfirmedTeamChanges(): boolean {
@@ -373,8 +380,4 @@ async function settled<Value>(work: () => Promise<Value> | Value, warning: strin
     warn(warning, error);
     return otherwise;
   }
-}
-
-function warn(text: string, error: unknown): void {
-  console.warn(`[window] ${text}`, error instanceof Error ? error.message : error);
 }

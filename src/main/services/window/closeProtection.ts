@@ -33,7 +33,8 @@ export interface CloseProtectionPorts {
   hasUnconfirmedTeamChanges(): boolean;
   updates: {
     noteCloseChoice(choice: CloseRecoveryChoice | null, input: { aborted: boolean }): void;
-    suspendInstallOnQuit(): boolean;
+    /** An install at this exit would replace the program under its own next start. */
+    suspendInstallOnQuit(): void;
   };
   errorLog: {
     persist(entry: {
@@ -81,8 +82,10 @@ export function installCloseProtection(
 
   function emergencyExit({ restart }: { restart: boolean }): void {
     if (restart && managedRestart) application.exit(MANAGED_RESTART_EXIT_CODE);
-    // A macOS update that already took over installs at this exit and starts the new version itself.
-    if (restart && ports.updates.suspendInstallOnQuit()) application.relaunch();
+    if (restart) {
+      ports.updates.suspendInstallOnQuit();
+      application.relaunch();
+    }
     application.exit(0);
   }
 

@@ -1,6 +1,7 @@
 /** Brings the main window's page back when it stops answering or its process dies. What was stored before survives. */
 import type { AppWindow } from '../../../desktop/contract.ts';
 import type { RendererRecoveryMode } from './messageBoxes.ts';
+import { warnOfWindow as warn } from './warnOfWindow.ts';
 
 export const DEFAULT_HANG_PROMPT_DELAY_MS = 3_000;
 export const DEFAULT_HANG_REPROMPT_DELAY_MS = 20_000;
@@ -253,8 +254,4 @@ function tryReload(state: RecoveryState): boolean {
 
 function isGone({ window, closed }: RecoveryState): boolean {
   return closed || window.destroyed;
-}
-
-function warn(text: string, error: unknown): void {
-  console.warn(`[window] ${text}`, error instanceof Error ? error.message : error);
 }

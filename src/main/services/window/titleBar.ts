@@ -1,4 +1,5 @@
 import type { AppWindow, TitleBar } from '../../../desktop/contract.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 
 export type WindowTheme = 'light' | 'dark';
 
@@ -25,7 +26,7 @@ export function applyTitleBarTheme(window: AppWindow, input: unknown = 'dark'): 
     window.setTitleBar({ ...TITLE_BAR_THEMES[theme], ...overridesOf(input) });
     return true;
   } catch (error) {
-    console.debug('[window] titleBarOverlay theme sync skipped:', error instanceof Error ? error.message : error);
+    console.debug('[window] titleBarOverlay theme sync skipped:', messageOf(error));
     return false;
   }
 }

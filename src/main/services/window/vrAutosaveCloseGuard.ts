@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { AppWindow, Dialogs } from '../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
+import { warnOfWindow } from './warnOfWindow.ts';
 
 export const VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS = 12_000;
 
@@ -40,7 +42,7 @@ export function installVrAutosaveCloseGuard(window: AppWindow, registry: AppChan
         await dialogs.message({ window, ...SAVE_UNCONFIRMED_BOX, buttons: [...SAVE_UNCONFIRMED_BOX.buttons] });
       }
     } catch (error) {
-      console.warn('[window] VR autosave notice failed:', error instanceof Error ? error.message : error);
+      warnOfWindow('VR autosave notice failed:', error);
     } finally {
       flushPending = false;
     }
@@ -69,11 +71,7 @@ export function requestVrAutosaveFlushBeforeClose(window: AppWindow, registry: A
     try {
       sendEvent(window.page, IPC_CHANNELS.VR_BUILDER.FLUSH_AUTOSAVE_REQUEST, { requestId, reason: 'before-quit' });
     } catch (error) {
-      settle({ success: false, error: errorText(error) || FLUSH_FAILED });
+      settle({ success: false, error: messageOf(error) || FLUSH_FAILED });
     }
   });
-}
-
-function errorText(error: unknown): string {
-  return error instanceof Error && error.message ? error.message : String(error ?? '');
 }

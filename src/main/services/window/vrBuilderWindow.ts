@@ -1,4 +1,5 @@
 import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { closeOnAccountChange } from './accountFollow.ts';
 import { installVrAutosaveCloseGuard } from './vrAutosaveCloseGuard.ts';
@@ -43,8 +44,7 @@ export function createVrBuilderWindowKeeper() {
       try {
         await parts.load(window, { mode: 'vr-builder' });
       } catch (error) {
-        const message =
-          (error instanceof Error ? error.message : String(error ?? '')) || 'vr_builder_window_open_failed';
+        const message = messageOf(error) || 'vr_builder_window_open_failed';
         console.error('[window] failed to open VR Builder window:', message);
         window.destroy();
         return { ok: false, error: message };

@@ -104,8 +104,10 @@ export function createWindowService({
       });
       const frames = SPLASH_FRAMES.map((path, index) => [`frame${index + 1}`, path]);
       splash.page.load(PAGE_FILES.splash, Object.fromEntries(frames)).catch((error) => {
+        // A quick start closes it before it has loaded.
+        if (splash.destroyed) return;
         console.warn('[splash] failed to load:', error);
-        if (!splash.destroyed) splash.destroy();
+        splash.destroy();
       });
       return splash;
     },

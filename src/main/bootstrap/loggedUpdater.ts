@@ -1,0 +1,32 @@
+import type { Updater } from '../../desktop/contract.ts';
+import type { UpdateLog } from './desktopUpdateLogFile.ts';
+
+/** An updater that gives an account of its work: on a user's computer nobody else sees what it does. */
+export function createLoggedUpdater(updater: Updater, log: UpdateLog): Updater {
+  async function logged<Result>(step: string, work: Promise<Result>, outcome: (result: Result) => string) {
+    log.info(step);
+    try {
+      const result = await work;
+      log.info(outcome(result));
+      return result;
+    } catch (error) {
+      const cause = (error as Error | null)?.cause;
+      log.error(`${step}:`, error, ...(cause ? [cause] : []));
+      throw error;
+    }
+  }
+
+  return {
+    ...updater,
+    check: (signal) =>
+      logged(`Reading the feed ${updater.feed}`, updater.check(signal), (release) =>
+        release ? `Found version ${release.version}, ${release.size} bytes` : 'There is no newer version',
+      ),
+    download: (progress, signal) =>
+      logged('Fetching the package', updater.download(progress, signal), () => 'The package is verified and unpacked'),
+    installAfterExit(options) {
+      updater.installAfterExit(options);
+      log.info('The new version is installed when this process has ended');
+    },
+  };
+}

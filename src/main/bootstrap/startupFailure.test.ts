@@ -1,0 +1,46 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ApplicationEvents } from '../../desktop/contract.ts';
+import { createEvents, isPrevented } from '../../desktop/events.ts';
+import { createStartupFailureHandler } from './startupFailure.ts';
+
+afterEach(() => {
+  process.exitCode = undefined;
+});
+
+function setUp() {
+  const events = createEvents<ApplicationEvents>();
+  const boxes: { text: string; answer: () => void }[] = [];
+  let quits = 0;
+  const quit = (): void => {
+    if (isPrevented((request) => events.emit('before-quit', request))) return;
+    quits += 1;
+    events.emit('will-quit');
+  };
+  const fail = createStartupFailureHandler({
+    application: { ...events, quit, exit: vi.fn() as never },
+    dialogs: { error: (_title, text) => new Promise((answer) => boxes.push({ text, answer })) },
+    // The last window, whose end ends the program.
+    closeSplashWindow: quit,
+    logger: { error: () => {} },
+  });
+  return { fail, quit, boxes, quits: () => quits };
+}
+
+test('the program stays until its one box has been read', async () => {
+  const { fail, boxes, quits } = setUp();
+  const failed = fail(Object.assign(new Error('x'), { code: 'EACCES' }));
+  await fail(new Error('another'));
+  await vi.waitFor(() => expect(boxes).toHaveLength(1));
+  expect(boxes[0]?.text).toMatch(/: EACCES$/);
+  expect(quits()).toBe(0);
+  boxes[0]?.answer();
+  await failed;
+  expect([quits(), process.exitCode]).toEqual([1, 1]);
+});
+
+test('what breaks off after somebody has ended the start is no failure', async () => {
+  const { fail, quit, boxes } = setUp();
+  quit();
+  await fail(new Error('browser_gone'));
+  expect(boxes).toEqual([]);
+});

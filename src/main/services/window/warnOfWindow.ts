@@ -1,0 +1,5 @@
+import { messageOf } from '../../../shared/errors/codedError.ts';
+
+export function warnOfWindow(text: string, error: unknown): void {
+  console.warn(`[window] ${text}`, messageOf(error));
+}
