@@ -82,6 +82,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
 
   function call(message: (id: number) => FromPage): Promise<Data> {
     return new Promise((resolve, reject) => {
+      if (socket.readyState > socket.OPEN) throw failure('bridge_closed');
       lastId += 1;
       post(message(lastId));
       pending.set(lastId, { resolve, reject });

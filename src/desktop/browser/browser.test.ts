@@ -1,10 +1,10 @@
-import { chownSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { chownSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { browserArguments } from './browserArguments.ts';
-import { prepareBrowserProfile, writeBrowserPreferences } from './browserProfile.ts';
+import { prepareBrowserProfile } from './browserProfile.ts';
 import { locateBrowser, requireDisplay } from './locateBrowser.ts';
 
 let folder: string;
@@ -64,13 +64,14 @@ describe('its command line', () => {
 });
 
 describe('its profile', () => {
-  it('keeps what the browser wrote beside our settings', () => {
-    const profile = { folder: join(folder, 'profile'), user: null };
-    writeBrowserPreferences(profile);
-    writeBrowserPreferences(profile);
+  it('begins with our settings and is then the browser’s own', () => {
+    const profile = prepareBrowserProfile(join(folder, 'profile'), { userId: 1_000 });
     const file = join(profile.folder, 'Default', 'Preferences');
-    expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ profile: { password_manager_enabled: false } });
+    expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ credentials_enable_service: false });
     expect(statSync(file).mode & 0o077).toBe(0);
+    writeFileSync(file, 'changed');
+    prepareBrowserProfile(join(folder, 'profile'), { userId: 1_000 });
+    expect(readFileSync(file, 'utf8')).toBe('changed');
   });
 
   it.runIf(process.getuid?.() === 0)('is never one that somebody else has laid out for root’s browser', async () => {

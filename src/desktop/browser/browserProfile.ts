@@ -1,15 +1,29 @@
 import { createHash } from 'node:crypto';
-import { chownSync, lstatSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { chownSync, existsSync, lstatSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 
 /** The folder the browser keeps the pages' storage in, and the user it runs as where that is not our own. */
 export interface BrowserProfile {
   folder: string;
-  user: { uid: number; gid: number } | null;
+  user: User | null;
+}
+
+interface User {
+  uid: number;
+  gid: number;
 }
 
 /** "nobody" on Linux. */
 const UNPRIVILEGED_ID = 65_534;
+
+/** What a browser offers to people who browse and what has no place in the windows of a program. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  search: { suggest_enabled: false },
+};
 
 /**
  * The browser's sandbox refuses the root user. It then runs as the user behind `sudo`, or as nobody, with a profile
@@ -21,6 +35,7 @@ export function prepareBrowserProfile(
 ): BrowserProfile {
   if (userId !== 0) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
+    if (!existsSync(join(folder, 'Default'))) writePreferences(folder);
     return { folder, user: null };
   }
   const user = {
@@ -29,56 +44,29 @@ export function prepareBrowserProfile(
   };
   const name = createHash('sha256').update(`${user.uid} ${folder}`).digest('hex').slice(0, 16);
   const substitute = join('/var/tmp', `tarvexbrd-browser-${name}`);
-  ownFolder(substitute, user);
+  handOverFolder(substitute, user);
   return { folder: substitute, user };
 }
 
-/** Anybody may write beside it, so a folder that another user put there first is refused. */
-function ownFolder(folder: string, { uid, gid }: { uid: number; gid: number }) {
-  if (mkdirSync(folder, { recursive: true, mode: 0o700 })) chownSync(folder, uid, gid);
+/**
+ * Anybody may write beside the folder, and its new owner into it. So root writes there only before it is handed over,
+ * and one that another user put there first is refused.
+ */
+function handOverFolder(folder: string, { uid, gid }: User) {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const found = lstatSync(folder);
   if (found.isDirectory() && found.uid === uid) return;
-  throw Object.assign(new Error(`${folder} belongs to somebody else.`), { code: 'browser_profile_refused' });
-}
-
-/** What a browser offers to people who browse and what has no place in the windows of a program. */
-const PREFERENCES = {
-  credentials_enable_service: false,
-  profile: { password_manager_enabled: false },
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  translate: { enabled: false },
-  search: { suggest_enabled: false },
-};
-
-/** Lays our settings over the ones of the last run. The browser must not be running. */
-export function writeBrowserPreferences({ folder, user }: BrowserProfile) {
-  const file = join(folder, 'Default', 'Preferences');
-  const created = mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  writeFileSync(file, JSON.stringify(merge(readPreferences(file), PREFERENCES)), { mode: 0o600 });
-  if (!user) return;
-  if (created) chownSync(created, user.uid, user.gid);
-  chownSync(file, user.uid, user.gid);
-}
-
-type Settings = { [name: string]: unknown };
-
-function readPreferences(file: string): Settings {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    // None yet, or damaged: the browser starts from its own defaults then, and so do we.
-    return {};
+  if (!found.isDirectory() || found.uid !== 0) {
+    throw Object.assign(new Error(`${folder} belongs to somebody else.`), { code: 'browser_profile_refused' });
   }
+  const written = writePreferences(folder);
+  for (const path of [...written, folder]) chownSync(path, uid, gid);
 }
 
-function merge(settings: Settings, changes: Settings): Settings {
-  const merged = { ...settings };
-  for (const [name, value] of Object.entries(changes)) {
-    merged[name] = isSettings(value) ? merge(isSettings(settings[name]) ? settings[name] : {}, value) : value;
-  }
-  return merged;
-}
-
-function isSettings(value: unknown): value is Settings {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+function writePreferences(folder: string): string[] {
+  const profile = join(folder, 'Default');
+  const file = join(profile, 'Preferences');
+  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  writeFileSync(file, JSON.stringify(PREFERENCES), { mode: 0o600 });
+  return [file, profile];
 }

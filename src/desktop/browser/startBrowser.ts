@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PAGES_HOST, PAGES_ORIGIN } from '../pages/requestGuard.ts';
 import { type BrowserSettings, browserArguments } from './browserArguments.ts';
-import { prepareBrowserProfile, writeBrowserPreferences } from './browserProfile.ts';
+import { prepareBrowserProfile } from './browserProfile.ts';
 import { type Browser, launchBrowser } from './launchBrowser.ts';
 import { locateBrowser, requireDisplay } from './locateBrowser.ts';
 
@@ -33,7 +33,6 @@ export async function startBrowser({
   if (!settings.headless) requireDisplay({ env });
   const program = locateBrowser({ env });
   const profile = prepareBrowserProfile(profileFolder, { env });
-  writeBrowserPreferences(profile);
   const args = browserArguments({
     ...settings,
     profileFolder: profile.folder,

@@ -86,6 +86,7 @@ export function createNativeWindows({
     pages.delete(targetId);
     askedFor.delete(targetId);
   });
+
   /** A page that answers: one that hangs would open the window some time later. */
   async function findOpener(): Promise<Session | null> {
     const answers = [...pages.values()].map((session) =>
