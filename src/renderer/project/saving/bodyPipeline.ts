@@ -18,12 +18,9 @@ export type SaveRefusal =
   | 'board-schema-from-future'
   | 'board-runtime-not-available';
 
-/** What the canvas says of itself. While it changes boards, its layers can belong to different ones. */
+/** What the canvas holds, and of which board. */
 export interface BoardRuntimeSnapshot extends BoardBodyFields {
   boardId: string | null;
-  renderedBoardId?: string | null;
-  flowActiveBoardId?: string | null;
-  auxiliaryBoardId?: string | null;
   runtimeAvailable: boolean;
 }
 
@@ -70,27 +67,6 @@ export function saveBoardGuarded(
   };
 }
 
-/** The canvas draws a board in four layers. Only when all show the same one is its content that board's. */
-export function saveCurrentBoardIfRendered(
-  projects: Projects,
-  boardId: string | null | undefined,
-  runtime: BoardRuntimeSnapshot,
-  options: { currentBoardId: string | null; saveBoardToProjects?: SaveBoardToProjects },
-): Projects {
-  const board = findBoard(projects, boardId)?.board;
-  if (!boardId || !board || refusalOf(board) || typeof options.saveBoardToProjects !== 'function') return projects;
-  const layers = [
-    options.currentBoardId,
-    runtime.boardId,
-    runtime.renderedBoardId,
-    runtime.flowActiveBoardId,
-    runtime.auxiliaryBoardId,
-  ];
-  return layers.every((layer) => layer === boardId)
-    ? write(options.saveBoardToProjects, projects, boardId, runtime)
-    : projects;
-}
-
 export function mergeBoardBodyIntoProjects(
   projects: Projects,
   boardId: string | null | undefined,
@@ -125,28 +101,6 @@ export const saveBoardToProjects: SaveBoardToProjects = (
     globalReferences: globalReferences ?? [],
     objectAnalysis: objectAnalysis ?? {},
   });
-
-export interface SaveTarget {
-  shouldSave: boolean;
-  saveBoardId: string | null;
-  /** The canvas still holds another board's content. */
-  stale: boolean;
-}
-
-export function decideBoardSaveTarget(change: {
-  contentSourceBoardId?: string | null;
-  saveTargetBoardId?: string | null;
-  skipSourceBoardSave?: boolean;
-}): SaveTarget {
-  const { contentSourceBoardId, saveTargetBoardId, skipSourceBoardSave = false } = change;
-  const stale =
-    !skipSourceBoardSave &&
-    Boolean(saveTargetBoardId) &&
-    contentSourceBoardId !== undefined &&
-    contentSourceBoardId !== saveTargetBoardId;
-  if (skipSourceBoardSave || !saveTargetBoardId || stale) return { shouldSave: false, saveBoardId: null, stale };
-  return { shouldSave: true, saveBoardId: saveTargetBoardId, stale: false };
-}
 
 /** What became of the wish to drop this computer's copy of a board; null needs no word. */
 export function removeLocalCopyNotice(answer: { removed?: boolean; reason?: string }) {

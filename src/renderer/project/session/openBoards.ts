@@ -26,7 +26,7 @@ import { noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { type BoardSession, createBoardSession } from './boardSession.ts';
-import { canvasesOf, planOpening, type ServerAnswer } from './opening.ts';
+import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
 
 export type OpenAnswer =
   { ok: true; session: BoardSession } | { ok: false; reason: 'gone' | 'unreachable' | 'account-changed' };
@@ -81,6 +81,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
     if (answer.kind === 'board') {
       rows.adoptBoardRevision(answer.board);
+      projects.patchBoard({ ...answer.board, ...contentOf(plan) });
       noteCanvases(boardId, canvasesOf(answer.board));
     }
     const session = createBoardSession(plan, savingOf(scope, canvasId, boardId));
@@ -120,8 +121,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
         return { kind: 'body', body: { content: toBoardContent(answer.board), revision, lifecycleVersion } };
       },
       onMoved: (projectId) => projects.moveBoard(boardId, projectId),
-      onSaved: ({ content, revision, updatedAt }) =>
-        projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length }),
+      onSaved: ({ content, revision, updatedAt }) => {
+        projects.takeBody(boardId, content);
+        projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length });
+      },
     };
   }
 
@@ -163,6 +166,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (held.get(open.session.boardId) === open) held.delete(open.session.boardId);
     open.unregister();
     open.session.end();
+    projects.dropBody(open.session.boardId);
   }
 
   function isOpen({ boardId, canvasId }: KeptBodyMark): boolean {

@@ -36,6 +36,10 @@ export function planOpening({
   return { kind: 'closed', reason: answer.kind };
 }
 
+export function contentOf(opening: Exclude<Opening, { kind: 'closed' }>): BoardContent {
+  return opening.kind === 'edit' ? opening.body.content : opening.content;
+}
+
 function openServerBoard(board: BoardRecord, isOwn: boolean): Opening {
   const content = toBoardContent(board);
   if (!isOwn) return { kind: 'view', content, reason: 'shared' };

@@ -1,8 +1,12 @@
 /** The one place in this window that holds the account's projects. Every change is committed here, tabs first. */
 import { createStore } from 'zustand/vanilla';
+import { isBoardBodyLoaded, stripBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
+import { hasBoardBodyChanged } from '../../../shared/board/fingerprint.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { replaceBoardInProjects } from '../records/boardRecord.ts';
+import { replaceBoardInProjects, resolveBoardThumbnailAssetId } from '../records/boardRecord.ts';
+import { saveBoardGuarded, saveBoardToProjects } from '../saving/bodyPipeline.ts';
 import { type ProjectsStorage, readBestLocalTabSession } from './projectsPayload.ts';
 import { findBoard, NO_PROJECTS, type ProjectsState } from './projectsState.ts';
 import { planBoardDeleteTabs } from './tabPlans.ts';
@@ -80,6 +84,28 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     patchBoard(patch: Partial<BoardRecord> & { id: string }): void {
       const { found, projects } = replaceBoardInProjects(store.getState().projects, patch);
       if (found) setProjects(projects);
+    },
+    /** What the canvas shows stands in the list, too: for the cards, and for tools that work on boards. */
+    takeBody(boardId: string, content: BoardContent): void {
+      const { projects } = store.getState();
+      const storedBoard = findBoard(projects, boardId)?.board;
+      if (!hasBoardBodyChanged({ boardId, storedBoard, ...content })) return;
+      const runtime = { ...content, boardId, runtimeAvailable: true };
+      const saved = saveBoardGuarded(projects, boardId, runtime, { saveBoardToProjects });
+      if (saved.ok) setProjects(saved.nextProjects);
+    },
+    /** The board is closed. Its picture stays. */
+    dropBody(boardId: string): void {
+      const { projects } = store.getState();
+      const board = findBoard(projects, boardId)?.board;
+      if (!board || !isBoardBodyLoaded(board)) return;
+      const catalogThumbnailAssetId = resolveBoardThumbnailAssetId(board);
+      const bare = { ...stripBoardBodyFields(board), catalogThumbnailAssetId, bodyLoaded: false };
+      const withoutBody = (project: ProjectRecord) => ({
+        ...project,
+        boards: project.boards.map((one) => (one === board ? bare : one)),
+      });
+      setProjects(projects.map((project) => (project.boards.includes(board) ? withoutBody(project) : project)));
     },
     /** The row lies in another folder now. */
     moveBoard(boardId: string, projectId: string): void {

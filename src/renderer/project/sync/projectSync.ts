@@ -197,8 +197,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   }
 
   /** Whoever joins has changed something since this began, and must see it in the list. */
-  async function syncUntilCurrent(): Promise<SyncResult> {
-    const scope = captureAccountScope();
+  async function syncUntilCurrent(scope: AccountScope): Promise<SyncResult> {
     if (!scope.userId) return { success: false, skipped: true };
     for (let read = 1; ; read += 1) {
       const asked = changeCount();
@@ -209,7 +208,10 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
 
   return {
     /** Several wishes at once are one reading. */
-    syncSupabaseProjects: (): Promise<SyncResult> => flight.run(captureAccountScope().userId ?? '', syncUntilCurrent),
+    syncSupabaseProjects(): Promise<SyncResult> {
+      const scope = captureAccountScope();
+      return flight.run(scope.userId ?? '', () => syncUntilCurrent(scope));
+    },
     applyRemoteEmpty,
     /** What the window shows until the first list is there. */
     begin(state: ProjectsState | null, session: TabSession | null): void {

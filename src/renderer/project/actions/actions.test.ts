@@ -1,0 +1,84 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { findBoard } from '../state/projectsState.ts';
+import { createTestWindow } from '../testWindow.ts';
+import type { ActionParts } from './actionParts.ts';
+import { createFolders } from './folders.ts';
+import { createProjectLife } from './projectLife.ts';
+import { createRowChanges } from './rowChanges.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+async function setUp() {
+  const window = createTestWindow([
+    { id: 'p', name: 'P', boards: [{ id: 'b', name: 'B', revision: 4, bodyLoaded: false }] },
+    { id: 'q', name: 'Q', boards: [] },
+  ]);
+  await window.sync.syncSupabaseProjects();
+  const parts: ActionParts = {
+    projects: window.projects,
+    rows: window.rows,
+    openBoards: { get: () => null, close: async () => {} } as never,
+    invoke: window.invoke as unknown as InvokeMain,
+    sync: window.sync.syncSupabaseProjects,
+    changing: (change) => change(),
+  };
+  const boardNow = () => findBoard(window.projects.store.getState().projects, 'b');
+  return { ...window, parts, boardNow };
+}
+
+describe('a change of a row', () => {
+  it('moves the revision on under the body that is open', async () => {
+    const { parts, answers, rows, boardNow } = await setUp();
+    const base = rows.stand('b', 4);
+    answers['project:update-board-metadata'] = ({ expectedRevision }: { expectedRevision: number }) => ({
+      success: true,
+      revision: expectedRevision + 1,
+    });
+    await createRowChanges(parts).starProject('b', true);
+    expect([boardNow()?.board.starred, boardNow()?.board.revision, base.revision]).toEqual([true, 5, 5]);
+  });
+
+  it('is made over a newer row, whose body the window does not know', async () => {
+    const { parts, answers, rows, boardNow } = await setUp();
+    const base = rows.stand('b', 4);
+    answers['project:update-board-metadata'] = ({ expectedRevision }: { expectedRevision: number }) =>
+      expectedRevision === 9
+        ? { success: true, revision: 10 }
+        : { success: false, error: 'board_save_stale', serverRevision: 9 };
+    await createRowChanges(parts).renameProject('b', ' New ');
+    expect([boardNow()?.board.name, rows.revisionOf('b'), base.revision]).toEqual(['New', 10, 4]);
+  });
+
+  it.each([
+    [{ success: false, error: 'offline' }, 'offline'],
+    [{ success: true, source: 'sqlite-fallback', revision: 5 }, 'project_not_saved_online'],
+  ])('is taken back after %o', async (answer, code) => {
+    const { parts, answers, boardNow } = await setUp();
+    answers['project:update-board-metadata'] = () => answer;
+    await expect(createRowChanges(parts).renameProject('b', 'New')).rejects.toThrow(code);
+    expect(boardNow()?.board.name).toBe('B');
+  });
+
+  it('carries the project into another folder', async () => {
+    const { parts, answers, boardNow } = await setUp();
+    answers['project:update-board-metadata'] = () => ({ success: true, revision: 5 });
+    await createRowChanges(parts).moveProject('b', 'q');
+    expect(boardNow()).toMatchObject({ project: { id: 'q' }, board: { projectId: 'q', revision: 5 } });
+  });
+});
+
+it('a creation whose answer was lost is found out', async () => {
+  const { parts, answers, projects } = await setUp();
+  answers['board:create'] = () => {
+    throw new Error('lost');
+  };
+  answers['project:get-board-detail'] = ({ boardId }: { boardId: string }) => ({ id: boardId, revision: 0, nodes: [] });
+  const life = createProjectLife(parts, createFolders(parts));
+  const id = await life.createProject({ name: 'New', folderId: 'q', open: true });
+  expect(findBoard(projects.store.getState().projects, id)?.project.id).toBe('q');
+  expect(projects.store.getState().currentBoardId).toBe(id);
+
+  answers['project:get-board-detail'] = () => null;
+  await expect(life.createProject({ name: 'Other' })).rejects.toThrow('project_change_failed');
+});

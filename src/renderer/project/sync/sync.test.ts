@@ -1,0 +1,126 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { ProjectRecord } from '../../../shared/board/records.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import { textBoard } from '../saving/testRow.ts';
+import { createTestWindow } from '../testWindow.ts';
+import { MISSING_BOARD } from './bootRecovery.ts';
+import { chooseBootSession } from './bootSession.ts';
+import { collectTeamProjects } from './projectLists.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+const folder = (id: string, ...boards: string[]): ProjectRecord => ({
+  id,
+  name: id,
+  boards: boards.map((board) => ({ id: board, name: board, revision: 1, bodyLoaded: false })),
+});
+
+type Window = ReturnType<typeof createTestWindow>;
+
+/** A body that this computer still owes the server. */
+const keep = ({ kept }: Window, boardId: string) =>
+  kept.keep(
+    {
+      userId: 'u',
+      boardId,
+      canvasId: boardId,
+      name: 'Mine',
+      projectId: 'p',
+      revision: null,
+      lifecycleVersion: null,
+      ancestors: [],
+      unsaved: true,
+      keptAt: 1,
+    },
+    textBoard('mine'),
+  );
+const listed = ({ projects }: Window) =>
+  projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ id }) => id));
+
+describe('the list of projects', () => {
+  it('becomes empty with the server, but never loses a board that the server has not got', async () => {
+    const window = createTestWindow([folder('p', 'a')]);
+    await window.sync.syncSupabaseProjects();
+    await keep(window, 'mine');
+    window.server.folders = [];
+    await window.sync.syncSupabaseProjects();
+    expect(listed(window)).toEqual(['mine']);
+    expect(window.rows.latchOf('mine')).toEqual({ code: MISSING_BOARD, serverRevision: null });
+
+    window.answers['project:list-deleted-board-ids'] = () => ({
+      success: true,
+      boardIds: ['mine'],
+      hiddenBoardIds: [],
+    });
+    await window.sync.syncSupabaseProjects();
+    expect([listed(window), window.projects.store.getState().status]).toEqual([[], 'ready']);
+  });
+
+  it('keeps what is in doubt, and lets a board that came back be edited again', async () => {
+    const window = createTestWindow([folder('p', 'a')]);
+    await keep(window, 'mine');
+    window.answers['project:list-deleted-board-ids'] = () => ({ success: false, error: 'project_remote_read_failed' });
+    await window.sync.syncSupabaseProjects();
+    expect(listed(window)).toEqual(['a', 'mine']);
+    window.server.folders = [folder('p', 'a', 'mine')];
+    await window.sync.syncSupabaseProjects();
+    expect(window.rows.latchOf('mine')).toBeNull();
+  });
+
+  it('stays when the server cannot be asked, also over a restart', async () => {
+    const window = createTestWindow([folder('p', 'a')]);
+    await window.sync.syncSupabaseProjects();
+    window.answers['project:get-all'] = () => ({ success: false, error: 'project_remote_read_failed' });
+    expect(await window.sync.syncSupabaseProjects()).toEqual({ success: false, error: 'project_remote_read_failed' });
+    expect(window.projects.store.getState()).toMatchObject({ status: 'ready', isOffline: true });
+    expect(listed(window)).toEqual(['a']);
+    window.storage.flush();
+    expect([...window.stored.values()].join()).toContain('"id":"a"');
+  });
+
+  it('is asked for again when this window changed something meanwhile', async () => {
+    const window = createTestWindow([folder('p', 'old')]);
+    const read = window.answers['project:get-all'];
+    window.answers['project:get-all'] = (wish: never) => {
+      const answer = read?.(wish);
+      if (window.changes.count === 0) {
+        window.changes.count += 1;
+        window.server.folders = [folder('p', 'new')];
+      }
+      return answer;
+    };
+    await window.sync.syncSupabaseProjects();
+    expect(listed(window)).toEqual(['new']);
+  });
+
+  it('shows nothing of an account that has left', async () => {
+    const window = createTestWindow([folder('p', 'a')]);
+    const reading = window.sync.syncSupabaseProjects();
+    setCurrentAccount({ userId: 'other', sessionIncarnation: 2 });
+    expect(await reading).toMatchObject({ skipped: true });
+    expect(listed(window)).toEqual([]);
+  });
+});
+
+it('begins with the tabs whose boards are listed, and with those of lists that are still to come', () => {
+  const tabs = ['a', 'gone', 'team'].map((boardId) => ({ boardId, projId: 'old' }));
+  const preferredSession = { openTabs: tabs, currentBoardId: 'gone' } as never;
+  const remoteProjects = [folder('p', 'a')];
+  expect(chooseBootSession({ remoteProjects, localProjects: [], preferredSession })).toMatchObject({
+    sessionSource: 'remote',
+    session: { currentBoardId: 'a', openTabs: [{ boardId: 'a', projId: 'p' }] },
+  });
+  const localProjects = [folder('p', 'a'), folder('t', 'team')];
+  expect(chooseBootSession({ remoteProjects, localProjects, preferredSession })).toMatchObject({
+    sessionSource: 'local',
+    projects: remoteProjects,
+    session: { openTabs: [{ boardId: 'a' }, { boardId: 'team', projId: 't' }] },
+  });
+});
+
+it('refuses a team list that names a board twice', () => {
+  const team = (id: string, board: string) => ({ ...folder(id, board), scopeType: 'team' });
+  expect(collectTeamProjects([team('t', 'a'), folder('p', 'a')])).toHaveLength(1);
+  expect(collectTeamProjects([team('t', 'a'), team('u', 'a')])).toBeNull();
+  expect(collectTeamProjects([team('t', 'a'), team('t', 'b')])).toBeNull();
+});
