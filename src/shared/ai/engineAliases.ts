@@ -101,10 +101,15 @@ export function formatFileTimestamp(timestamp: Date | number = Date.now()): stri
   return `${date}_${digits(time.getHours())}${digits(time.getMinutes())}${digits(time.getSeconds())}`;
 }
 
-/** Longer ids go first, so that "veo-3.1-lite" is not taken for "veo-3.1". */
+/**
+ * Longer ids go first, so that "veo-3.1-lite" is not taken for "veo-3.1". An id counts inside a longer word, too: rather
+ * an odd name on offer than a provider's.
+ */
 const MASKS = Object.entries(ENGINE_ALIASES)
   .toSorted(([one], [other]) => other.length - one.length)
-  .flatMap(([id, alias]) => spellingsInFiles(id).map((spelling) => ({ pattern: patternOf(spelling), alias })));
+  .flatMap(([id, alias]) =>
+    spellingsInFiles(id).map((spelling) => ({ pattern: new RegExp(RegExp.escape(spelling), 'gi'), alias })),
+  );
 
 function maskEngineNames(text: string): string {
   return MASKS.reduce((masked, { pattern, alias }) => masked.replace(pattern, alias), text);
@@ -112,13 +117,6 @@ function maskEngineNames(text: string): string {
 
 function spellingsInFiles(id: string): string[] {
   return [...new Set([id, sanitizeFilePart(id), id.replace(/[/\\]+/g, '-'), id.replace(/[/\\]+/g, '_')])];
-}
-
-/** Ids with digits or hyphens are unmistakable anywhere; a bare word must stand alone, or "Plumage" would lose "luma". */
-function patternOf(spelling: string): RegExp {
-  const isBareWord = /^[a-z]+$/.test(spelling);
-  const literal = RegExp.escape(spelling);
-  return new RegExp(isBareWord ? `(?<![a-z])${literal}(?![a-z])` : literal, 'gi');
 }
 
 function plainText(value: FileText): string {

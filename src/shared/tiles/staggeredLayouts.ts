@@ -43,13 +43,16 @@ export function layoutRunningBond(request: TileLayoutRequest, patternId: TilePat
   const [length, depth] = isFlat ? [width, height] : [height, width];
   const [bricks, courses] = isFlat ? [cols, rows] : [rows, cols];
   const at = (along: number, across: number): Point => (isFlat ? { x: along, y: across } : { x: across, y: along });
+  const brickLength = length / bricks;
   const brickStart = (course: number, brick: number) =>
-    Math.round((brick + (course % 2) * offsetRatio) * (length / bricks));
+    Math.round(brick * brickLength + (course % 2 ? brickLength * offsetRatio : 0));
 
   const pieces = range(0, courses - 1).flatMap((course) =>
     range(-1, bricks).map((brick): TilePiece => {
-      const start = at(brickStart(course, brick), gridLine(course, courses, depth));
-      const end = at(brickStart(course, brick + 1), gridLine(course + 1, courses, depth));
+      const along = brickStart(course, brick);
+      const start = at(along, gridLine(course, courses, depth));
+      // Rather a pixel under the next brick than a gap before it.
+      const end = at(along + Math.ceil(brickLength), gridLine(course + 1, courses, depth));
       const box = { x0: start.x, y0: start.y, x1: end.x, y1: end.y };
       return {
         ...rectanglePiece(`${patternId}-${course}-${brick}`, box, isFlat ? 0 : QUARTER_TURN),
@@ -82,15 +85,12 @@ export function layoutRunningBond(request: TileLayoutRequest, patternId: TilePat
 /** Columns climb by a third of a tile and start anew every three. */
 export function layoutStepLadder(request: TileLayoutRequest): TilePatternLayout {
   const { width, height, cols, rows } = request;
-  const tileStart = (col: number, index: number) => Math.round((index + (col % 3) / 3) * (height / rows));
+  const tileHeight = height / rows;
   const pieces = range(0, cols - 1).flatMap((col) =>
     range(-1, rows).map((index) => {
-      const box = {
-        x0: gridLine(col, cols, width),
-        y0: tileStart(col, index),
-        x1: gridLine(col + 1, cols, width),
-        y1: tileStart(col, index + 1),
-      };
+      const y0 = Math.round(index * tileHeight + ((col % 3) * tileHeight) / 3);
+      const y1 = y0 + Math.ceil(tileHeight);
+      const box = { x0: gridLine(col, cols, width), y0, x1: gridLine(col + 1, cols, width), y1 };
       const id = `step-ladder-${col}`;
       // What the top edge cuts off a tile is the end of the column's last one.
       const variationKey = `${id}-${modulo(index, rows)}`;
@@ -107,7 +107,7 @@ export function layoutStepLadder(request: TileLayoutRequest): TilePatternLayout 
 
 /** In rows; the order of lengths keeps joints of neighbouring columns apart. */
 const PLANK_LENGTHS = [1.35, 2.15, 1.65, 2.75, 1.95];
-const COLUMN_START = -0.45;
+const COLUMN_RISE = 0.45;
 
 export function layoutWoodFlooring(request: TileLayoutRequest): TilePatternLayout {
   const { width, height, cols, rows } = request;
@@ -143,7 +143,7 @@ export function layoutWoodFlooring(request: TileLayoutRequest): TilePatternLayou
 function planksOf(col: number, height: number, rows: number) {
   const row = height / rows;
   const planks: { index: number; top: number; bottom: number }[] = [];
-  let start = COLUMN_START * row * (col % 3);
+  let start = 0 - COLUMN_RISE * row * (col % 3);
   for (let index = 0; start < height; index += 1) {
     const end = start + row * (PLANK_LENGTHS[(col + index) % PLANK_LENGTHS.length] ?? 1);
     const top = Math.round(start);

@@ -1,6 +1,6 @@
 /**
- * One normal form for the settings of the tile manager, whoever sends them. Normalising twice changes nothing more:
- * shared renders are verified against it.
+ * One normal form for the settings of the tile manager, whoever sends them: shared renders are verified against it. Part
+ * of a tile counts as none, and only whoever draws takes at least one.
  */
 import { recordOf } from '../ai/looseValues.ts';
 import { readNumber } from './looseNumbers.ts';
@@ -119,8 +119,8 @@ function readMappingMode(pattern: TilePatternId, mode: unknown, groutPerTile: un
 
 function readGroutCount(axis: TileAxis, value: unknown, pattern: TilePatternId, orientation: RunningOrientation) {
   const count = countOr(axis === 'cols' ? DEFAULTS.groutCols : DEFAULTS.groutRows, value);
-  const multiple = getTileManagerPatternRepeatMultiple(pattern, axis, { runningOrientation: orientation }) ?? 1;
-  return Math.ceil(count / multiple) * multiple;
+  const multiple = getTileManagerPatternRepeatMultiple(pattern, axis, { runningOrientation: orientation });
+  return multiple ? Math.max(1, Math.ceil(count / multiple)) * multiple : count;
 }
 
 function linkedRows(pattern: TilePatternId, cols: number): number | null {
@@ -146,10 +146,9 @@ function readColor(value: unknown): string {
   return typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value) ? value.toLowerCase() : DEFAULTS.groutColor;
 }
 
-/** Whole, and at least one: half a tile is none, and a picture of no tiles cannot be drawn. */
 function countOr(fallback: number, value: unknown): number {
   const count = readNumber(value);
-  return count !== null && count > 0 ? within(1, MAX_COUNT, Math.floor(count)) : fallback;
+  return count !== null && count > 0 ? Math.min(MAX_COUNT, Math.floor(count)) : fallback;
 }
 
 function optionOr<Option>(fallback: Option, options: readonly Option[], value: unknown): Option {

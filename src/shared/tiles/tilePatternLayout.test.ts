@@ -45,7 +45,9 @@ describe.each(SUPPORTED_GROUT_PATTERNS)('%s', (groutPattern) => {
     expect(new Set(layout.pieces.map(({ id }) => id)).size).toBe(layout.pieces.length);
     const canvas = { x0: 0, y0: 0, x1: side, y1: side };
     const covered = layout.pieces.reduce((sum, piece) => sum + areaOf(clipPolygon(outlineOf(piece), canvas)), 0);
-    expect(covered / side ** 2).toBeCloseTo(1, 5);
+    // A shifted brick may lie under the next one by less than a pixel.
+    const spare = layout.seamPolicy.edgeTreatment.endsWith('open-offset') ? groutCols / side : 1e-5;
+    expect(Math.abs(covered / side ** 2 - 1)).toBeLessThan(spare);
     for (let index = 0; index < 300; index += 1) {
       const point = { x: (index * 0.618_034 * side) % side, y: ((index + 0.5) * side) / 300 };
       expect(
@@ -100,7 +102,8 @@ it('lays unknown patterns and impossible canvases out as what they can be', () =
   expect(layoutPieces(1000, 100, { groutCols: 3, groutRows: 1 }).map(({ width }) => width)).toEqual([333, 334, 333]);
 });
 
-it('takes counts from anywhere without filling the memory', () => {
+it('takes counts from anywhere, without filling the memory', () => {
+  expect(layoutPieces(100, 100, { groutCols: 0.5, groutRows: 0.5 })).toHaveLength(1);
   expect(layoutPieces(2048, 2048, { groutCols: 1e300, groutRows: 1e300 }).length).toBeLessThan(20_000);
 });
 
@@ -124,6 +127,12 @@ it('gives both ends of a cut brick one look', () => {
     [750, 300, 'running-h:1:2'],
   ]);
   expect(layout.groutEdges).toHaveLength(3 + 4 + 3);
+  const uneven = layoutPieces(1000, 100, { groutPattern: 'running-bond', groutCols: 3, groutRows: 2 });
+  expect(uneven.slice(0, 3).map(({ x, width }) => [x, width])).toEqual([
+    [-333, 334],
+    [0, 334],
+    [333, 334],
+  ]);
 });
 
 describe('the counts of polygon patterns', () => {

@@ -53,14 +53,18 @@ export function buildTilePatternLayout(width: unknown, height: unknown, settings
   return GENERATORS[settings.groutPattern]({
     width: pixelsOf(width),
     height: pixelsOf(height),
-    cols: Math.min(settings.groutCols, MAX_LAYOUT_COUNT),
-    rows: Math.min(settings.groutRows, MAX_LAYOUT_COUNT),
+    cols: drawableCount(settings.groutCols),
+    rows: drawableCount(settings.groutRows),
     settings,
   });
 }
 
 export function layoutPieces(width: unknown, height: unknown, settings?: unknown): TilePiece[] {
   return buildTilePatternLayout(width, height, settings).pieces;
+}
+
+function drawableCount(count: number): number {
+  return Math.min(MAX_LAYOUT_COUNT, Math.max(1, count));
 }
 
 function pixelsOf(length: unknown): number {

@@ -53,7 +53,7 @@ const TILE_PATTERN_TEXTS: Readonly<Record<TilePatternId, TileText>> = {
   mosaic: { ko: '모자이크', en: 'Mosaic' },
   'double-basket-weave': { ko: '더블 바스켓 위브', en: 'Double basket weave' },
   windmill: { ko: '바람개비', en: 'Windmill' },
-  'wood-flooring': { ko: '우드 플로어링', en: 'Wood flooring' },
+  'wood-flooring': { ko: '원목 마루', en: 'Wood flooring' },
 };
 
 const TILE_MODE_TEXTS: Readonly<Record<MappingMode, ChoiceText>> = {
