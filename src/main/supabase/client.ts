@@ -16,7 +16,16 @@ const REALTIME_SETTINGS = { params: { eventsPerSecond: 10 } };
 
 /** A request that the back end leaves unanswered would otherwise hold every caller that waits for the session. */
 const backEndPool = createConnectionPool({ connections: 32, keepAliveMs: 60_000, answerTimeoutMs: 60_000 });
-const backEndFetch = createInstrumentedFetch((input, init) => httpFetch(input, { ...init, pool: backEndPool }));
+const meteredFetch = createInstrumentedFetch((input, init) => httpFetch(input, { ...init, pool: backEndPool }));
+/** The tables may refuse a token long before its time has run out, and only whoever holds the session can act on it. */
+let tellRefusedToken = (_token: string): void => {};
+const backEndFetch: typeof fetch = async (input, init) => {
+  const answer = await meteredFetch(input, init);
+  if (answer.status === 401 && new URL(String(input)).pathname.startsWith('/rest/')) {
+    tellRefusedToken(new Headers(init?.headers).get('authorization')?.replace(/^Bearer /i, '') ?? '');
+  }
+  return answer;
+};
 
 const MISSING_TABLE_CODES = ['42P01', 'PGRST205'];
 const MISSING_TABLE_TEXTS = ['not find the table', 'does not exist', 'not found'];
@@ -26,6 +35,10 @@ let client: SupabaseClient | null = null;
 
 /** The program holds no privileged key. */
 export const supabaseAdmin = null;
+
+export function onRefusedToken(listener: typeof tellRefusedToken): void {
+  tellRefusedToken = listener;
+}
 
 /** Made at the first use, when the public configuration is in the environment. */
 export function supabase(): SupabaseClient {

@@ -168,6 +168,20 @@ describe('an account that moves during the renewal', () => {
   });
 });
 
+it.each([
+  ['asks its user to sign in again when it has ended', 400, 'refresh_token_not_found', [null, 1]],
+  ['goes on when it only had to be renewed', 200, '', ['renewed', 0]],
+])('a session whose token the tables refuse %s', async (_case, status, code, outcome) => {
+  signIn(U, { name: `refused ${status}` });
+  backEnd.handle = (_request, response) => void response.writeHead(401).end('{}');
+  if (code) backEnd.rule = async () => ({ status, body: { error_code: code } });
+  const context = await getUserScopedDataContext();
+  if (context.error) throw new Error(context.error);
+  await context.client.from('boards').select('id');
+  await vi.waitFor(() => expect([nameOf(provider.getCurrentSession()), told.length]).toEqual(outcome));
+  expect(backEnd.calls.filter((call) => call.startsWith('token'))).toHaveLength(1);
+});
+
 it('follows a renewal that the data client made by itself', async () => {
   const held = signIn(U, { expiresIn: 80 });
   await supabase().auth.setSession(held);

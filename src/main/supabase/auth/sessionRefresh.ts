@@ -5,7 +5,7 @@
 import type { User } from '@supabase/supabase-js';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { forgetClientSession } from '../client.ts';
+import { forgetClientSession, onRefusedToken } from '../client.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 import { authCoordinatorState } from './authCoordinatorState.ts';
 import { tellEveryWindow } from './authPlatform.ts';
@@ -221,9 +221,15 @@ function normalizeAuthErrorCode(error: unknown): string {
   return typeof present === 'string' ? present.trim().toLowerCase() : '';
 }
 
-/** The data client renews tokens by itself when it is used shortly before their end. */
+/**
+ * The data client renews tokens by itself when it is used shortly before their end. A token that the server refuses is
+ * renewed at once: either the next request passes, or the session has ended and its user learns it.
+ */
 export function initializeAuthStateSyncListener(): void {
   if (followsTokenRefreshes) return;
+  onRefusedToken((token) => {
+    if (token === provider.getCurrentSession()?.access_token) void renewRefusedSession();
+  });
   try {
     authRepository.onAuthStateChange(async (event, session) => {
       if (event === 'TOKEN_REFRESHED' && session) adoptRefreshedTokens(session);
@@ -232,6 +238,12 @@ export function initializeAuthStateSyncListener(): void {
   } catch (error) {
     console.warn('[Auth] Failed to initialize auth state sync listener:', messageOf(error));
   }
+}
+
+async function renewRefusedSession(): Promise<void> {
+  await ensureFreshSession({ force: true }).catch((error: unknown) => {
+    console.warn('[Auth] A refused session could not be renewed:', messageOf(error));
+  });
 }
 
 function adoptRefreshedTokens(refreshed: AuthSession): void {
