@@ -4,6 +4,8 @@ import { afterAll, expect, it } from 'vitest';
 import { type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
+/** Several programs start in each of these. */
+const PATIENCE_MS = 300_000;
 const programs: Program[] = [];
 afterAll(async () => void (await Promise.all(programs.map((program) => program.kill()))));
 
@@ -22,50 +24,89 @@ async function enter(program: Program): Promise<Page> {
   return page;
 }
 
+async function putSticker(page: Page, text: string, x: number): Promise<void> {
+  await page.getByRole('button', { name: 'Sticker' }).click();
+  await page.mouse.click(x, 450);
+  await page.keyboard.type(text);
+  await page.keyboard.press('Escape');
+}
+
 const projectOf = (page: Page, name: string) =>
   page.getByRole('listitem').filter({ has: page.getByRole('link', { name, exact: true }) });
 
-it('keeps a project through everything that happens to it', async () => {
-  const cloud = await startLocalCloud();
-  const first = await start({ cloud });
-  await signUp(first, ACCOUNT);
-  const page = await enter(first);
+it(
+  'keeps a project through everything that happens to it',
+  async () => {
+    const cloud = await startLocalCloud();
+    const first = await start({ cloud });
+    await signUp(first, ACCOUNT);
+    const page = await enter(first);
 
-  await page.getByRole('button', { name: 'New project' }).first().click();
-  await page.getByRole('button', { name: 'Sticker' }).click();
-  await page.mouse.click(700, 450);
-  await page.keyboard.type('Oak floor');
-  await page.keyboard.press('Escape');
-  await page.getByText('Saving').waitFor();
-  await page.getByText('Saved').waitFor();
-  await page.getByRole('button', { name: 'Go home' }).click();
+    await page.getByRole('button', { name: 'New project' }).first().click();
+    await putSticker(page, 'Oak floor', 700);
+    await page.getByText('Saving').waitFor();
+    await page.getByText('Saved').waitFor();
+    await page.getByRole('button', { name: 'Go home' }).click();
 
-  await page.getByRole('link', { name: 'New project', exact: true }).focus();
-  await page.keyboard.press('F2');
-  await page.keyboard.type('Kitchen');
-  await page.keyboard.press('Enter');
-  const kitchen = projectOf(page, 'Kitchen');
-  await kitchen.hover();
-  await kitchen.getByRole('button', { name: 'Star' }).click();
-  await kitchen.click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Make a copy' }).click();
-  await projectOf(page, 'Kitchen copy').waitFor();
+    await page.getByRole('link', { name: 'New project', exact: true }).focus();
+    await page.keyboard.press('F2');
+    await page.keyboard.type('Kitchen');
+    await page.keyboard.press('Enter');
+    const kitchen = projectOf(page, 'Kitchen');
+    await kitchen.hover();
+    await kitchen.getByRole('button', { name: 'Star' }).click();
+    await kitchen.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Make a copy' }).click();
+    await projectOf(page, 'Kitchen copy').waitFor();
 
-  await kitchen.getByRole('link').focus();
-  await page.keyboard.press('Delete');
-  await kitchen.waitFor({ state: 'detached' });
-  await page.getByRole('link', { name: 'Trash' }).click();
-  await page.getByRole('button', { name: 'Restore' }).click();
-  await page.getByText('The trash is empty').waitFor();
+    await kitchen.getByRole('link').focus();
+    await page.keyboard.press('Delete');
+    await kitchen.waitFor({ state: 'detached' });
+    await page.getByRole('link', { name: 'Trash' }).click();
+    await page.getByRole('button', { name: 'Restore' }).click();
+    await page.getByText('The trash is empty').waitFor();
 
-  await first.kill();
-  const again = await start({ profile: first.profile, cloud });
-  await expectKitchen(await again.page('main'));
+    await first.kill();
+    const again = await start({ profile: first.profile, cloud });
+    await expectKitchen(await again.page('main'));
 
-  const second = await start({ cloud });
-  await second.invoke('auth:signin', ACCOUNT);
-  await expectKitchen(await enter(second));
-});
+    const second = await start({ cloud });
+    await second.invoke('auth:signin', ACCOUNT);
+    await expectKitchen(await enter(second));
+  },
+  PATIENCE_MS,
+);
+
+it(
+  'loses no edit, whether the program is killed without a connection or closed in the middle of one',
+  async () => {
+    const cloud = await startLocalCloud();
+    const first = await start({ cloud });
+    await signUp(first, ACCOUNT);
+    let page = await enter(first);
+    await page.getByRole('button', { name: 'New project' }).first().click();
+    await page.getByText('Saved').waitFor();
+    await cloud.fault({ path: '/rest/v1/rpc/save_board_snapshot_cas', effect: 'refuse', times: 1_000 });
+    await putSticker(page, 'Oak floor', 500);
+    await page.getByText('Offline').waitFor();
+    await first.kill();
+    await cloud.clearFaults();
+
+    const again = await start({ profile: first.profile, cloud });
+    page = await again.page('main');
+    await page.getByRole('tab', { name: 'New project' }).click();
+    await page.getByText('Oak floor').waitFor();
+    await page.getByText('Saved').waitFor();
+    await putSticker(page, 'Linen', 900);
+    expect(await again.quit()).toBe(0);
+
+    const [{ texts } = { texts: [] }] = await cloud.sql<{ texts: string[] }>(
+      "select array(select n #>> '{data,textHtml}' from json_array_elements(nodes_json) n) as texts from board_canvases",
+    );
+    expect(texts).toEqual(['Oak floor', 'Linen']);
+  },
+  PATIENCE_MS,
+);
 
 /** Starred, beside its copy, and with the sticker on both boards. */
 async function expectKitchen(page: Page): Promise<void> {
