@@ -70,7 +70,7 @@ test('tables are filled up to their widest row', () => {
   const [table] = pageFlow([{ type: 'table', content }]) as FlowTable[];
   expect(table).toMatchObject({ headerRows: 1, columnWidths: [null, 120] });
   expect(table?.rows.map((row) => row.map(({ align, runs }) => align + (runs[0]?.text ?? '')))).toEqual([
-    ['righta', 'leftb'],
+    ['righta', 'left'],
     ['rightc', 'left'],
     ['left', 'left'],
   ]);

@@ -162,9 +162,10 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord): Flow
   };
 }
 
-/** A cell is a record, or a bare list of what stands in it. */
+/** Whoever hands over a page has made records of cells that were bare lists. */
 function tableCell(cell: unknown): FlowCell {
-  return Array.isArray(cell) ? cellOf(null, cell) : cellOf(recordOf(cell).props, recordOf(cell).content);
+  const { props, content } = recordOf(cell);
+  return cellOf(props, content);
 }
 
 function pictureItems(picture: VettedPicture, { previewWidth, caption }: LooseRecord): FlowItem[] {

@@ -41,7 +41,7 @@ export function sheetXml(sheet: SheetSnapshot, lists: WorkbookLists, { isFirst =
     element('dimension', { ref: `A1:${end}` }),
     element('sheetViews', {}, element('sheetView', view, paneXml(sheet))),
     element('sheetFormatPr', {
-      defaultColWidth: pxToWidth(sheet.defaultColumnWidth || DEFAULT_COLUMN_PX),
+      defaultColWidth: pxToWidth(finiteNumberOf(sheet.defaultColumnWidth) || DEFAULT_COLUMN_PX),
       defaultRowHeight: DEFAULT_ROW_HEIGHT,
     }),
     columns.length > 0 ? element('cols', {}, ...columns) : '',
