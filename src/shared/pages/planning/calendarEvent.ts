@@ -1,13 +1,14 @@
 /** One entry of a board's calendar: whole days, or a span of time. */
 import { recordOf, textOf } from '../../ai/looseValues.ts';
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
-import { withoutHalfCharacters } from '../../records/texts.ts';
 import { addDaysToKey, timeOf } from './planningDates.ts';
 import {
   createPlanningId,
   normalizePlanningColor,
   normalizePlanningStatus,
   type PlanningStatus,
+  planningIdOf,
+  planningText,
 } from './planningValues.ts';
 
 export interface PlanningCalendarEvent {
@@ -49,14 +50,14 @@ export function normalizeCalendarEvent(input: unknown = {}, now = new Date()): P
   const instant = (value: unknown) => (timeOf(value) ?? now).toISOString();
   return {
     ...given,
-    id: textOf(given.id) || createPlanningId('evt'),
-    title: (typeof given.title === 'string' && withoutHalfCharacters(given.title)) || 'Untitled',
+    id: planningIdOf(given.id) || createPlanningId('evt'),
+    title: planningText(given.title) || 'Untitled',
     start: momentOf(given.start, allDay) || momentOf(now, allDay),
     end: momentOf(given.end, allDay),
     allDay,
     color: normalizePlanningColor(given.color),
     status: textOf(given.status) || 'planned',
-    description: typeof given.description === 'string' ? withoutHalfCharacters(given.description) : '',
+    description: planningText(given.description),
     createdAt: instant(given.createdAt),
     updatedAt: instant(given.updatedAt),
   };

@@ -109,6 +109,8 @@ test('the chart component does not make a task a summary', () => {
   const stored = storedTaskFromChart(chart, task('a', 0, { text: 'kept' }), now);
   expect(stored).toMatchObject({ type: 'task', text: 'kept', start: later.toISOString(), description: 'more' });
   expect(Object.keys(stored)).not.toContain('$level');
+  const emptied = storedTaskFromChart({ id: 'a', description: '' }, task('a', 0, { description: 'old' }), now);
+  expect(emptied.description).toBe('');
 });
 
 test('the first rows are those that can be seen', () => {
@@ -147,7 +149,9 @@ test('an event goes through its form and back', () => {
     end: new Date(2026, 2, 3, 11).toISOString(),
   });
   expect(calendarEventForm(event)).toMatchObject({ startKey: '2026-03-03', startTime: '10:00', endTime: '11:00' });
-  expect(normalizeCalendarEvent({ allDay: 0, later: 1 }, now)).toMatchObject({
+  expect(normalizeCalendarEvent({ id: 5, title: 12 }, now)).toMatchObject({ id: '5', title: '12' });
+  expect(normalizeCalendarEvent({ id: 0, allDay: 0, later: 1 }, now)).toMatchObject({
+    id: expect.stringMatching(/^evt_/),
     allDay: true,
     title: 'Untitled',
     end: '',

@@ -2,9 +2,8 @@
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../ai/looseValues.ts';
 import { isSameValue } from '../../board/plainValues.ts';
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
-import { withoutHalfCharacters } from '../../records/texts.ts';
 import { addDays, timeOf } from './planningDates.ts';
-import { createPlanningId, normalizePlanningColor } from './planningValues.ts';
+import { createPlanningId, normalizePlanningColor, planningIdOf, planningText } from './planningValues.ts';
 
 export interface PlanningTask {
   id: string;
@@ -61,18 +60,18 @@ export function readPlanningTask(stored: unknown, now = new Date()): PlanningTas
   const duration = type === 'milestone' ? 1 : durationOf(given, start);
   const trade = textOf(given.trade);
   return {
-    id: idOf(given.id) || createPlanningId('task'),
-    text: freeText(given.text),
+    id: planningIdOf(given.id) || createPlanningId('task'),
+    text: planningText(given.text),
     start: momentText(given.start, start),
     end: endOf(given, start) ?? addDays(start, duration).toISOString(),
     duration,
     progress: Math.min(100, Math.max(0, finiteNumberOf(given.progress) ?? 0)),
     type,
-    parent: parentOf(given.parent),
+    parent: planningIdOf(given.parent) || 0,
     open: given.open !== false,
     status: textOf(given.status) || 'planned',
-    assignee: freeText(given.assignee),
-    description: freeText(given.description),
+    assignee: planningText(given.assignee),
+    description: planningText(given.description),
     color: normalizePlanningColor(given.color),
     createdAt: (timeOf(given.createdAt) ?? now).toISOString(),
     updatedAt: (timeOf(given.updatedAt) ?? now).toISOString(),
@@ -113,7 +112,8 @@ export function storedTaskFromChart(chartTask: unknown, stored: unknown, now = n
   // The component calls every task with children a summary.
   const keepsType = chart.type === 'summary' && before.type;
   const type = keepsType || chart.type || before.type;
-  const description = chart.description || chart.details || before.description;
+  // What the user emptied stays empty.
+  const description = (chart.description || chart.details) ?? chart.description ?? before.description;
   return normalizePlanningTask({ ...before, ...taken, type, description }, now);
 }
 
@@ -175,18 +175,4 @@ function endOf(given: LooseRecord, start: Date): string | null {
 
 function momentText(given: unknown, time: Date): string {
   return isDateKey(given) ? given : time.toISOString();
-}
-
-function parentOf(value: unknown): string | 0 {
-  const id = idOf(value);
-  return id === '' || id === '0' ? 0 : id;
-}
-
-/** Ids are compared as texts; the chart component counts some of its own. */
-function idOf(value: unknown): string {
-  return typeof value === 'number' ? String(value) : textOf(value);
-}
-
-function freeText(value: unknown): string {
-  return typeof value === 'string' ? withoutHalfCharacters(value) : '';
 }

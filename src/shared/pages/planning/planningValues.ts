@@ -1,4 +1,5 @@
-/** What a plan can choose from: colours, states and trades. Their names are texts of the screens. */
+/** What a plan can choose from: colours, states and trades, whose names are texts of the screens; and how it reads texts. */
+import { withoutHalfCharacters } from '../../records/texts.ts';
 
 /** White text can be read on each; the first is the one of new entries. */
 export const PLANNING_COLORS = Object.freeze([
@@ -38,6 +39,16 @@ export type PlanningTrade = (typeof PLANNING_TRADES)[number];
 
 export function createPlanningId(kind: 'task' | 'evt'): string {
   return `${kind}_${crypto.randomUUID().replaceAll('-', '')}`;
+}
+
+/** Ids are compared as texts; the chart component counts some of its own, and 0 is its root. */
+export function planningIdOf(value: unknown): string {
+  const id = planningText(value).trim();
+  return id === '0' ? '' : id;
+}
+
+export function planningText(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? withoutHalfCharacters(String(value)) : '';
 }
 
 export function normalizePlanningStatus(value: unknown): PlanningStatus {
