@@ -23,8 +23,6 @@ test('an account from its first mail to its end', async () => {
   program = await startProgram();
   const page = await program.page('main');
   const says = (text: string) => page.getByText(text).first().waitFor();
-  await page.evaluate(() => localStorage.setItem('sorn.language', 'ko'));
-  await page.reload();
 
   await button(page, '계정 만들기').click();
   await page.getByLabel('이메일').fill(EMAIL);
@@ -40,8 +38,11 @@ test('an account from its first mail to its end', async () => {
   await says('무엇을 하고 싶으세요?');
   await button(page, '건너뛰기').click();
 
-  await button(page, `계정: ${EMAIL}`).click();
-  await page.getByText('계정 설정').click();
+  const openSettings = async (name: string) => {
+    await button(page, `계정: ${name}`).click();
+    await page.getByText('계정 설정').click();
+  };
+  await openSettings(EMAIL);
   await page.getByLabel('이름').fill('김하늘');
   await button(page, '저장').click();
   await button(page, '계정: 김하늘').waitFor();
@@ -87,6 +88,7 @@ test('an account from its first mail to its end', async () => {
   await page.getByLabel('비밀번호', { exact: true }).fill(NEW_PASSWORD);
   await page.locator('button[type=submit]').click();
 
+  await openSettings('김하늘');
   await button(page, '계정 삭제…').click();
   await page.getByLabel(/DELETE MY ACCOUNT/).fill('DELETE MY ACCOUNT');
   await button(page, '계정 삭제').click();

@@ -1,6 +1,6 @@
 import { Tooltip } from '@mantine/core';
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import styles from './Button.module.css';
 import { Shortcut } from './Shortcut.tsx';
 
@@ -22,7 +22,7 @@ export function Button({
   icon: Icon,
   busy = false,
   fullWidth = false,
-  disabled,
+  onClick,
   className,
   children,
   ...rest
@@ -35,13 +35,20 @@ export function Button({
       data-variant={variant}
       data-size={size}
       data-full-width={fullWidth || undefined}
-      disabled={disabled || busy}
+      // Not `disabled`, which would take the focus from whoever has just pressed it.
+      aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
+      onClick={busy ? refusePress : onClick}
     >
       {Icon && <Icon size={16} strokeWidth={1.6} aria-hidden />}
       <span className={styles.label}>{children}</span>
     </button>
   );
+}
+
+/** Also keeps the button's form from being sent. */
+function refusePress(event: MouseEvent): void {
+  event.preventDefault();
 }
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'aria-label'> {

@@ -9,9 +9,8 @@ import {
 } from '../../../shared/board/boardShareMetadata.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { tellEveryWindow } from '../../supabase/auth/authPlatform.ts';
+import { tellMainWindow } from '../../supabase/auth/authPlatform.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
-import { isAuxiliaryWindow } from '../../utils/auxiliaryWindows.ts';
 import { projectLocalCacheRepository } from '../project/local/projectLocalCacheRepository.ts';
 import { type ProjectUserWriteContext, projectAccount } from '../project/projectAccount.ts';
 import { type RunRemoteProjectWrite, runRemoteProjectWrite } from '../project/projectWriteLeaseConnector.ts';
@@ -274,7 +273,5 @@ function warn(what: string): (error: unknown) => void {
 }
 
 function tellMainWindowOfReplay(receipt: { boardId: string; revision: number; accountUserId: string }): void {
-  tellEveryWindow(IPC_CHANNELS.PROJECT.BOARD_REFERENCE_SYNC_REPLAYED, receipt, {
-    only: (window) => !isAuxiliaryWindow(window),
-  });
+  tellMainWindow(IPC_CHANNELS.PROJECT.BOARD_REFERENCE_SYNC_REPLAYED, receipt);
 }

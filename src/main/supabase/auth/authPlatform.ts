@@ -2,6 +2,7 @@
 import type { AppWindow, Secrets, Shell } from '../../../desktop/contract.ts';
 import type { Events } from '../../../shared/channels/index.ts';
 import { sendEvent } from '../../bridge/channels.ts';
+import { isAuxiliaryWindow } from '../../utils/auxiliaryWindows.ts';
 
 export interface AuthPlatform {
   secrets: Secrets;
@@ -31,13 +32,22 @@ export function authPlatform(): AuthPlatform {
   return platform;
 }
 
-export function tellEveryWindow<Name extends keyof Events>(
-  channel: Name,
-  payload: Events[Name],
-  { only = () => true }: { only?: (window: AppWindow) => boolean } = {},
-): void {
-  for (const window of platform.windows.all()) {
-    if (!window.destroyed && only(window)) sendEvent<Name>(window.page, channel, payload as never);
+export function tellEveryWindow<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
+  tell(platform.windows.all(), channel, payload);
+}
+
+/** Only there somebody signs in. */
+export function tellMainWindow<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
+  tell(
+    platform.windows.all().filter((window) => !isAuxiliaryWindow(window)),
+    channel,
+    payload,
+  );
+}
+
+function tell<Name extends keyof Events>(windows: AppWindow[], channel: Name, payload: Events[Name]): void {
+  for (const window of windows) {
+    if (!window.destroyed) sendEvent<Name>(window.page, channel, payload as never);
   }
 }
 

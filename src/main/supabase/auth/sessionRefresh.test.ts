@@ -115,6 +115,10 @@ describe('a session that cannot be renewed', () => {
       null,
       null,
     ]);
+    expect(told).toEqual([
+      ['auth:cleanup-local', { reason: 'forced-signout' }],
+      ['auth:oauth-error', { error: 'account_banned', reauth: false }],
+    ]);
   });
 });
 

@@ -7,8 +7,9 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { forgetClientSession, onRefusedToken } from '../client.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
+import { broadcastAccountCleanup } from './accountCleanup.ts';
 import { authCoordinatorState } from './authCoordinatorState.ts';
-import { tellEveryWindow } from './authPlatform.ts';
+import { tellEveryWindow, tellMainWindow } from './authPlatform.ts';
 import { authRepository } from './authRepository.ts';
 import {
   type AccountScope,
@@ -85,6 +86,9 @@ async function refreshSession(
   if (isUserBanned(renewed.user)) {
     warnBanned('refresh', renewed.user);
     await rejectBannedSession();
+    // The windows would go on working for an account that nothing is saved for any more.
+    broadcastAccountCleanup({ reason: 'forced-signout' });
+    tellMainWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'account_banned', reauth: false });
     return null;
   }
   if (isReplaced) {

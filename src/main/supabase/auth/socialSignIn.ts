@@ -2,9 +2,8 @@
 import type { AuthCalls, SocialProvider } from '../../../shared/channels/auth.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { isAuxiliaryWindow } from '../../utils/auxiliaryWindows.ts';
 import { authCoordinatorState as state } from './authCoordinatorState.ts';
-import { authPlatform, tellEveryWindow } from './authPlatform.ts';
+import { authPlatform, tellMainWindow } from './authPlatform.ts';
 import { authRepository } from './authRepository.ts';
 import { clearPendingReauthOAuth } from './reauthRecords.ts';
 import { noteSocialSignIn } from './socialSignInMark.ts';
@@ -39,7 +38,6 @@ async function openBrowser(address: string, reauth: boolean): Promise<void> {
   } catch (error) {
     console.warn('[Auth/OAuth] The browser could not be opened:', messageOf(error));
     if (reauth) clearPendingReauthOAuth();
-    const failure = { error: 'oauth_failed', message: 'external_open_failed', reauth };
-    tellEveryWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, failure, { only: (window) => !isAuxiliaryWindow(window) });
+    tellMainWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'oauth_failed', message: 'external_open_failed', reauth });
   }
 }

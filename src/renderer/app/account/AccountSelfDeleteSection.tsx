@@ -108,6 +108,7 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
           <TextField
             label={t('deletion.confirm', { phrase: ACCOUNT_SELF_DELETE_CONFIRMATION })}
             autoComplete="off"
+            data-autofocus
             spellCheck={false}
             value={typed}
             onChange={setTyped}

@@ -10,7 +10,7 @@ export function SurveyRow({ userId }: { userId: string }) {
   const { t } = useTranslation('account');
   const [loaded, reload] = useLoaded(() => invokeMain('signup-survey:get', { userId }));
   const answers = loaded.status === 'ready' && loaded.value.success ? loaded.value.survey : null;
-  if (!answers || answers.status === 'cleared') return null;
+  if (!answers || !(answers.role || answers.teamSize || answers.source || answers.goals.length)) return null;
   const clear = async () => {
     const agreed = await confirm({
       title: t('survey.clearTitle'),

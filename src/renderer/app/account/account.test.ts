@@ -36,6 +36,8 @@ const REFUSALS = `
 const WORDS = [
   'Invalid login credentials',
   'Email not confirmed',
+  'User is banned',
+  'User already registered',
   'Unable to validate email address: invalid format',
   'New password should be different from the old password.',
   'Password should be at least 6 characters.',

@@ -1,5 +1,6 @@
 /** Which page the main window shows. The address keeps it, so that a reloaded window comes back to the same place. */
 import { useSyncExternalStore } from 'react';
+import { onAccountCleanup } from '../session/accountCleanup.ts';
 import type { PageRoute } from './pageRegistry.ts';
 
 export interface Place {
@@ -8,6 +9,9 @@ export interface Place {
 }
 
 const HOME: PageRoute = 'home';
+
+/** The next account has nothing where the last one was. */
+onAccountCleanup(() => location.replace(pageLink(HOME)));
 
 /** The link to a page, for `href` as well as for `openPage`. */
 export function pageLink(route: PageRoute, params: Record<string, string> = {}): string {

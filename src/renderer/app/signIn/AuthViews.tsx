@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
 import { type AuthViewModel, authViewModel } from './authViewModel.ts';
-import { EmailSentView } from './EmailSentView.tsx';
-import { ForgotPasswordView, RecoveryCompleteView, RecoveryEmailSentView, RecoveryView } from './recoveryViews.tsx';
+import { EmailSentView, RecoveryEmailSentView } from './mailSentViews.tsx';
+import { ForgotPasswordView, RecoveryCompleteView, RecoveryView } from './recoveryViews.tsx';
 import { SignInForm, SocialSignInForm } from './SignInForm.tsx';
 import type { SignIn } from './signIn.ts';
 
@@ -9,7 +9,8 @@ import type { SignIn } from './signIn.ts';
 export function AuthViews({ auth, ...facts }: { auth: SignIn } & Pick<AuthViewModel, 'account' | 'occasion'>) {
   const view = authViewModel(useStore(auth.store), facts);
   const View = viewOf(view);
-  return <View auth={auth} view={view} />;
+  // Every view begins anew, with the focus in its first field.
+  return <View key={view.mode} auth={auth} view={view} />;
 }
 
 function viewOf({ mode, account }: AuthViewModel) {

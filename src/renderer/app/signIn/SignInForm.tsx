@@ -27,7 +27,7 @@ export function SignInForm({ auth, view }: AuthViewProps) {
     >
       {view.isUnconfirmed && (
         <Button fullWidth busy={view.busy} onClick={() => void auth.resendConfirmation(email)}>
-          {t('emailSent.resend')}
+          {t('sendAgain')}
         </Button>
       )}
       <TextField

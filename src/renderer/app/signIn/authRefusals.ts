@@ -52,6 +52,8 @@ const BY_CODE: Readonly<Record<string, AuthRefusalText>> = {
 const BY_WORDS: readonly [RegExp, AuthRefusalText][] = [
   [/invalid login credentials/i, password('errors.credentials')],
   [/email not confirmed/i, general('errors.unconfirmed')],
+  [/user (is )?banned/i, general('errors.banned')],
+  [/already registered/i, email('errors.emailTaken')],
   [/(validate|invalid) email|email address .* invalid/i, email('errors.emailInvalid')],
   [/should be different from the old password/i, password('errors.samePassword')],
   [/password should be at least|weak/i, password('errors.passwordWeak')],

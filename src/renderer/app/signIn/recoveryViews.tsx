@@ -34,22 +34,6 @@ export function ForgotPasswordView({ auth, view }: AuthViewProps) {
   );
 }
 
-export function RecoveryEmailSentView({ auth, view }: AuthViewProps) {
-  const { t } = useTranslation('auth');
-  return (
-    <AuthView
-      title={t('recoverySent.title')}
-      detail={t('recoverySent.body', { email: view.email })}
-      error={view.error}
-      onSubmit={() => auth.show('sign-in')}
-    >
-      <Button type="submit" fullWidth>
-        {t('back')}
-      </Button>
-    </AuthView>
-  );
-}
-
 export function RecoveryView({ auth, view }: AuthViewProps) {
   const { t } = useTranslation('auth');
   const [password, setPassword] = useState('');

@@ -52,31 +52,33 @@ export function createSignIn({
   const store = createStore<SignInState>(() => START);
   const set = (change: Partial<SignInState>) => store.setState(change);
 
-  /** One step at a time; its refusal shows until the next one. */
+  /** One step at a time; its refusal shows until the next one. True: it was accepted. */
   async function step<Answer extends { ok: boolean }>(
     ask: () => Promise<Answer>,
     accepted: (answer: Extract<Answer, { ok: true }>) => void | Promise<void>,
     refused: (answer: Extract<Answer, { ok: false }>) => Partial<SignInState> = () => ({}),
-  ): Promise<void> {
-    if (store.getState().busy) return;
+  ): Promise<boolean> {
+    if (store.getState().busy) return false;
     set({ busy: true, refusal: null });
     try {
       const answer = await ask();
       if (answer.ok) await accepted(answer as Extract<Answer, { ok: true }>);
       else set({ refusal: answer as AuthErrorFacts, ...refused(answer as Extract<Answer, { ok: false }>) });
+      return answer.ok;
     } catch (error) {
       set({ refusal: { message: error instanceof Error ? error.message : String(error) } });
+      return false;
     } finally {
       set({ busy: false });
     }
   }
 
-  function signIn(email: string, password: string): Promise<void> {
+  function signIn(email: string, password: string): Promise<boolean> {
     set({ email, browserTrip: null });
     return step(() => invoke('auth:signin', { email, password }), onSignedIn);
   }
 
-  function signUp(email: string, password: string): Promise<void> {
+  function signUp(email: string, password: string): Promise<boolean> {
     set({ email });
     return step(
       () => invoke('auth:signup', { email, password }),
@@ -102,18 +104,11 @@ export function createSignIn({
         () => set({ browserTrip: provider }),
       );
     },
-    /** True when the mail is on its way. */
-    async resendConfirmation(email: string): Promise<boolean> {
-      let sent = false;
-      await step(
+    resendConfirmation: (email: string) =>
+      step(
         () => invoke('auth:resend-confirmation', { email }),
-        () => {
-          sent = true;
-          set({ mode: 'email-sent', email });
-        },
-      );
-      return sent;
-    },
+        () => set({ mode: 'email-sent', email }),
+      ),
     requestRecovery(email: string) {
       set({ email });
       return step(
@@ -145,7 +140,8 @@ export function createSignIn({
     },
     /** A link from a mail or the browser came back to the program. One that signs in ends this screen. */
     linkAccepted(result: OAuthComplete) {
-      if (result.passwordRecovery) set({ ...START, mode: 'password-recovery', recoveryId: result.recoveryId });
+      const { email } = store.getState();
+      if (result.passwordRecovery) set({ ...START, email, mode: 'password-recovery', recoveryId: result.recoveryId });
     },
     linkRefused: (failure: OAuthFailure) => set({ refusal: failure }),
     /** The next person to see this screen finds nothing of the last one. */

@@ -5,6 +5,8 @@ const auth: typeof korean = {
   email: 'Email',
   password: 'Password',
   back: 'Back to sign in',
+  sendAgain: 'Send it again',
+  sentAgain: 'Sent again. Please look in your spam folder, too.',
   signIn: {
     title: 'Sign in',
     submit: 'Sign in',
@@ -29,8 +31,6 @@ const auth: typeof korean = {
   emailSent: {
     title: 'Check your email',
     body: 'We sent a confirmation to {{email}}. Open its link and you can start right away.',
-    resend: 'Send it again',
-    resent: 'The confirmation is on its way again.',
   },
   localOutbox: {
     body: 'This program uses a server on this computer, so no mail really leaves it.',
@@ -62,7 +62,7 @@ const auth: typeof korean = {
     expired: 'Your sign-in has expired. Please sign in again.',
     offline: 'The server could not be reached. Sign in again, or restart the program once you are connected.',
     otherAccount: 'Use another account',
-    leaveMessage: 'Work that is not saved yet will be lost. Leave anyway?',
+    leaveMessage: 'Work that is not saved yet may be lost. Leave anyway?',
     leave: 'Leave',
   },
   errors: {
@@ -89,6 +89,7 @@ const auth: typeof korean = {
     banned: 'This account is suspended. Please contact support.',
     busy: 'Another sign-in is under way. Please try again in a moment.',
     emailInvalid: 'Please check the email address.',
+    emailTaken: 'This email already has an account. Please sign in or choose a new password.',
     passwordTooShort: 'The password needs at least {{count}} characters.',
     samePassword: 'Please choose a password that differs from the current one.',
     linkExpired: 'This link has expired or was already used. Please ask for a new one.',

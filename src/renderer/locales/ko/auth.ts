@@ -3,6 +3,8 @@ const auth = {
   email: '이메일',
   password: '비밀번호',
   back: '로그인으로 돌아가기',
+  sendAgain: '메일 다시 보내기',
+  sentAgain: '다시 보냈어요. 스팸함도 확인해 주세요.',
   signIn: {
     title: '로그인',
     submit: '로그인',
@@ -27,8 +29,6 @@ const auth = {
   emailSent: {
     title: '이메일을 확인해 주세요',
     body: '{{email}}(으)로 확인 메일을 보냈어요. 메일의 링크를 누르면 바로 시작할 수 있어요.',
-    resend: '메일 다시 보내기',
-    resent: '확인 메일을 다시 보냈어요.',
   },
   localOutbox: {
     body: '이 컴퓨터의 서버를 쓰고 있어서 메일은 실제로 나가지 않아요.',
@@ -61,7 +61,7 @@ const auth = {
     offline:
       '서버에 연결하지 못해 로그인 상태를 확인할 수 없었어요. 다시 로그인하거나, 연결된 뒤 프로그램을 다시 시작해 주세요.',
     otherAccount: '다른 계정으로 로그인',
-    leaveMessage: '아직 저장되지 않은 작업은 사라져요. 그래도 나갈까요?',
+    leaveMessage: '아직 저장되지 않은 작업은 사라질 수 있어요. 그래도 나갈까요?',
     leave: '나가기',
   },
   errors: {
@@ -87,6 +87,7 @@ const auth = {
     banned: '사용이 중지된 계정이에요. 고객센터로 문의해 주세요.',
     busy: '다른 로그인이 진행 중이에요. 잠시 뒤 다시 시도해 주세요.',
     emailInvalid: '이메일 주소를 확인해 주세요.',
+    emailTaken: '이미 가입한 이메일이에요. 로그인하거나 비밀번호를 다시 정해 주세요.',
     passwordTooShort: '비밀번호는 {{count}}자 이상이어야 해요.',
     samePassword: '지금 비밀번호와 다른 비밀번호를 정해 주세요.',
     linkExpired: '링크가 만료됐거나 이미 사용됐어요. 새 링크를 받아 주세요.',

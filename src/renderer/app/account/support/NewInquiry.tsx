@@ -62,7 +62,7 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
       <TextField
         label={t('support.subject')}
         maxLength={SUPPORT_SUBJECT_MAX_LENGTH}
-        data-autofocus
+        autoFocus
         value={subject}
         onChange={setSubject}
       />
