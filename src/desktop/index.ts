@@ -116,7 +116,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
       pagesPort: running(server).port,
       language: application.locale,
       debuggingPort: testing && profile === 'browser',
-      firstWindow: unseen ? null : FIRST_WINDOW,
+      firstWindow: profile === 'browser' ? FIRST_WINDOW : null,
       cookie: guard.cookie,
     });
   }

@@ -16,6 +16,9 @@ export interface BrowserSettings {
 /** Several profiles of the browser on one computer must look like one program to the taskbar. */
 const WINDOW_CLASS = 'Tarvexbrd';
 
+/** Large enough for the program's largest window. */
+const UNSEEN_SCREEN = '1920x1080';
+
 const STEADY_ARGUMENTS = [
   '--remote-debugging-pipe',
   // Hides the warning bar about the address mapping.
@@ -36,6 +39,8 @@ const STEADY_ARGUMENTS = [
   // Without them the browser asks for the system's keyring at every start.
   '--password-store=basic',
   '--use-mock-keychain',
+  // Pages behind the address bar, which none of our windows has. They cost seconds of every unseen browser's start.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
   // 3D in software where there is no graphics card.
   '--enable-unsafe-swiftshader',
   `--class=${WINDOW_CLASS}`,
@@ -54,7 +59,7 @@ export function browserArguments(settings: BrowserSettings): string[] {
     ...(settings.trustedKeys.length > 0
       ? [`--ignore-certificate-errors-spki-list=${settings.trustedKeys.join(',')}`]
       : []),
-    ...(settings.headless ? ['--headless=new'] : []),
+    ...(settings.headless ? ['--headless=new', `--screen-info={${UNSEEN_SCREEN}}`] : []),
     ...(settings.debuggingPort ? ['--remote-debugging-port=0'] : []),
   ];
 }

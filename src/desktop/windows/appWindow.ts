@@ -103,7 +103,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
 
   async function open() {
     // Whoever waits for the first picture shows the window with it: opened in its place it flickers less.
-    const hidden = !frame.visible && !events.hasListener('ready-to-show');
+    const hidden = !headless && !frame.visible && !events.hasListener('ready-to-show');
     const { start, ...found } = await natives.open({ size: options, hidden });
     const loads = preparePage(found.session, found.targetId, {
       events: pageEvents,

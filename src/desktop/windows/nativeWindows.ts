@@ -62,7 +62,7 @@ export function createNativeWindows({
   /** Windows on their way without the help of a page, in order. They arrive before their address is known. */
   const fromOutside: ((attached: Attached) => void)[] = [];
   let lastId = 0;
-  let first = headless ? null : new Promise<Attached>((resolve) => fromOutside.push(resolve));
+  let first: Promise<Attached> | null = new Promise((resolve) => fromOutside.push(resolve));
 
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const { targetId, openerId, url } = targetInfo;
@@ -73,7 +73,7 @@ export function createNativeWindows({
     if (opening) {
       pages.set(targetId, session);
       session.on('Page.windowOpen', (asked) => askedFor.set(targetId, asked.url));
-      opening({ targetId, session, ready: untilArrived(session, openerId || headless ? EMPTY_PAGE : PAGES_ORIGIN) });
+      opening({ targetId, session, ready: untilArrived(session, openerId ? EMPTY_PAGE : PAGES_ORIGIN) });
       return;
     }
     // Its opener stands still until the new page runs, even if only to end.
@@ -99,7 +99,7 @@ export function createNativeWindows({
   async function requestWindow(size: Size, hidden: boolean): Promise<Attached> {
     lastId += 1;
     const id = lastId;
-    const opener = headless ? null : await findOpener();
+    const opener = await findOpener();
     return new Promise((resolve) => {
       if (!opener) {
         requestFromOutside(id, size, resolve);
@@ -117,10 +117,12 @@ export function createNativeWindows({
   }
 
   function requestFromOutside(id: number, { width, height }: Size, resolve: (attached: Attached) => void) {
+    const address = `${PAGES_ORIGIN}${BLANK_PATH}${id}`;
     fromOutside.push(resolve);
-    if (headless) dismiss(protocol.send('Target.createTarget', { url: EMPTY_PAGE, newWindow: true, width, height }));
-    // The browser chooses size and place then, and the window jumps to its own.
-    else openWindow(`${PAGES_ORIGIN}${BLANK_PATH}${id}`);
+    // A browser without a screen takes no orders from outside, and nobody sees what else is in such a window.
+    if (headless) dismiss(protocol.send('Target.createTarget', { url: address, newWindow: true, width, height }));
+    // The browser chooses size and place, and the window jumps to its own.
+    else openWindow(address);
   }
 
   return {

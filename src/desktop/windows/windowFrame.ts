@@ -117,7 +117,6 @@ export function createWindowFrame({
     },
     conceal,
     place({ session }) {
-      if (headless) return;
       dismiss(session.send('Runtime.evaluate', { expression: placeExpression(options), userGesture: true }));
     },
     refresh() {
