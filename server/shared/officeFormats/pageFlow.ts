@@ -2,7 +2,14 @@
  * Lays the blocks of a page flat, in reading order, as word processors hold them. List marks become text: neither
  * Word's nor Hangul's numbering is used, so that both files show the same marks.
  */
-import { finiteNumberOf, isRecord, type LooseRecord, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
+import {
+  finiteNumberOf,
+  isRecord,
+  type LooseRecord,
+  listOf,
+  recordOf,
+  textOf,
+} from '../../../src/shared/ai/looseValues.ts';
 import { codedError } from '../../../src/shared/errors/codedError.ts';
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import type { VettedPicture } from './pictureInfo.ts';
@@ -214,8 +221,4 @@ function colorOf(palette: Readonly<Record<string, string>>, name: unknown): stri
 
 function isEmptyParagraph(item: FlowItem | undefined): boolean {
   return item?.type === 'paragraph' && item.runs.length === 0 && item.prefix === null;
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

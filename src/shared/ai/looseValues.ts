@@ -10,6 +10,10 @@ export function recordOf(value: unknown): LooseRecord {
   return isRecord(value) ? value : {};
 }
 
+export function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }

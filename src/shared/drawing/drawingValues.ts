@@ -1,6 +1,7 @@
 /** Value rules that all records of a drawing document share. */
 import { finiteNumberOf, textOf } from '../ai/looseValues.ts';
 import { codedError } from '../errors/codedError.ts';
+import { clampNumber } from '../records/numbers.ts';
 import { cutText, foldedLine } from '../records/texts.ts';
 
 /** The longest side of a page or picture. */
@@ -33,7 +34,7 @@ export function normalizeBoundedNumber(
   fallback: number,
   [min, max]: readonly [number, number],
 ): number {
-  return Math.min(max, Math.max(min, finiteNumberOf(value) || fallback));
+  return clampNumber(finiteNumberOf(value) || fallback, min, max);
 }
 
 export function normalizeRevision(value: unknown, fallback = 1): number {

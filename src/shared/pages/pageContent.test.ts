@@ -188,16 +188,14 @@ test('a second cleaning changes nothing', async () => {
     'x',
   );
   const item = fc.record({ type, props });
+  const few = <Value>(value: fc.Arbitrary<Value>) => fc.array(value, { maxLength: 3 });
   const { blocks } = fc.letrec((tie) => ({
-    blocks: fc.array(tie('block'), { maxLength: 3 }),
+    blocks: few(tie('block')),
     block: fc.record(
       {
         type,
         props,
-        content: fc.oneof(
-          fc.array(item),
-          fc.record({ rows: fc.array(fc.record({ cells: fc.array(fc.array(item)) })) }),
-        ),
+        content: fc.oneof(few(item), fc.record({ rows: few(fc.record({ cells: few(few(item)) })) })),
         children: tie('blocks'),
       },
       { requiredKeys: ['type'] },

@@ -1,5 +1,5 @@
 /** The pictures that a page names, in document order. The servers read the same places to protect them. */
-import { isRecord, recordOf } from '../ai/looseValues.ts';
+import { isRecord, listOf, recordOf } from '../ai/looseValues.ts';
 import { PAGE_INLINE_IMAGE_TYPE, parsePageAssetUrl } from './pageBlocks.ts';
 
 export function extractPageImageAssetIds(blocks: unknown): string[] {
@@ -32,8 +32,4 @@ function inlineAddresses(content: unknown): unknown[] {
 
 function itemsOfRow(row: unknown): unknown[] {
   return listOf(recordOf(row).cells).flatMap((cell) => (Array.isArray(cell) ? cell : listOf(recordOf(cell).content)));
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

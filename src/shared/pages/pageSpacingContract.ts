@@ -3,6 +3,7 @@
  * every block, so that five of them would stand everywhere. Only what differs from the default is written.
  */
 import { finiteNumberOf, recordOf } from '../ai/looseValues.ts';
+import { clampNumber } from '../records/numbers.ts';
 
 export interface PageSpacing {
   /** Multiple of the font size; null for the editor's default. */
@@ -120,16 +121,12 @@ export function pageSpacingStyleText(code: unknown): string {
 export function normalizeLineSpacing(value: unknown): number | null {
   const line = finiteNumberOf(value) ?? 0;
   if (line <= 0) return null;
-  const stepped = inSteps(clamped(line, ...LINE_BOUNDS), 100);
+  const stepped = inSteps(clampNumber(line, ...LINE_BOUNDS), 100);
   return stepped === PAGE_LINE_SPACING_DEFAULT ? null : stepped;
 }
 
 function halfPoints(value: unknown, min: number, max: number): number {
-  return inSteps(clamped(finiteNumberOf(value) ?? 0, min, max), 2);
-}
-
-function clamped(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
+  return inSteps(clampNumber(finiteNumberOf(value) ?? 0, min, max), 2);
 }
 
 /** Adding 0 turns minus zero into zero. */

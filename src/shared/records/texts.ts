@@ -10,6 +10,11 @@ export function cutText(text: string, maxLength: number): string {
   return withoutHalfCharacters(text.slice(0, maxLength));
 }
 
+/** For ids and titles that other programs write as numbers. */
+export function textOrNumber(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+}
+
 /** One line: every run of white space is one blank, none at the ends. */
 export function foldedLine(text: string): string {
   return withoutHalfCharacters(text).replace(/\s+/g, ' ').trim();

@@ -1,6 +1,6 @@
 /** What the tile manager knows of its patterns: the main process and the screens ask the same table. */
 import { deepFreeze } from '../records/exactRecord.ts';
-import { readNumber } from './looseNumbers.ts';
+import { finiteNumber } from '../records/numbers.ts';
 import {
   type RunningOrientation,
   type TileAxis,
@@ -74,6 +74,6 @@ export function getTileManagerPatternLinkedCounts(patternId: unknown): TileManag
 }
 
 export function normalizeTileManagerOutputSize(value: unknown): (typeof TILE_MANAGER_OUTPUT_SIZES)[number] {
-  const side = readNumber(value);
+  const side = finiteNumber(value, null);
   return TILE_MANAGER_OUTPUT_SIZES.find((size) => size === side) ?? TILE_MANAGER_DEFAULT_SETTINGS.outputSize;
 }

@@ -1,7 +1,7 @@
 /** A tile picture that a window rendered, with the request that made it. */
 import { firstPresent, recordOf, textOf } from '../ai/looseValues.ts';
 import { codedError } from '../errors/codedError.ts';
-import { readNumber } from './looseNumbers.ts';
+import { finiteNumber } from '../records/numbers.ts';
 import {
   normalizeTileManagerOutputSize,
   TILE_MANAGER_DEFAULT_SETTINGS,
@@ -71,8 +71,8 @@ export function normalizeTileManagerRequest(payloadValue: unknown): TileManagerR
 /** Always a square of a size on offer. */
 export function normalizeTileManagerOutput(value?: unknown): TileManagerOutput {
   const output = recordOf(value);
-  const width = readNumber(output.width);
-  const side = normalizeTileManagerOutputSize(width === readNumber(output.height) ? width : undefined);
+  const width = finiteNumber(output.width, null);
+  const side = normalizeTileManagerOutputSize(width === finiteNumber(output.height, null) ? width : undefined);
   return { width: side, height: side, mime: textOf(output.mime) || DEFAULT_OUTPUT.mime };
 }
 

@@ -49,6 +49,7 @@ it.each([
   ['tileCols', 3.7, 3],
   ['tileCols', 0.5, 0],
   ['tileCols', ' 12 ', 12],
+  ['tileCols', '0x10', 2],
   ['tileCols', -2, 2],
   ['tileCols', {}, 2],
   ['offsetX', 'Infinity', 0],

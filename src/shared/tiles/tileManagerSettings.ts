@@ -3,7 +3,7 @@
  * of a tile counts as none, and only whoever draws takes at least one.
  */
 import { recordOf } from '../ai/looseValues.ts';
-import { readNumber } from './looseNumbers.ts';
+import { clampNumber, finiteNumber } from '../records/numbers.ts';
 import {
   TILE_MANAGER_DEFAULT_SETTINGS as DEFAULTS,
   getTileManagerPatternForcedRunningOrientation,
@@ -71,21 +71,21 @@ export function normalizeTileManagerSettings(value?: unknown): TileManagerSettin
   return {
     tileCols: countOr(DEFAULTS.tileCols, input.tileCols),
     tileRows: countOr(DEFAULTS.tileRows, input.tileRows),
-    offsetX: readNumber(input.offsetX) ?? DEFAULTS.offsetX,
-    offsetY: readNumber(input.offsetY) ?? DEFAULTS.offsetY,
+    offsetX: finiteNumber(input.offsetX, DEFAULTS.offsetX),
+    offsetY: finiteNumber(input.offsetY, DEFAULTS.offsetY),
     mappingMode,
     groutEnabled: input.groutEnabled !== false,
-    groutSize: Math.max(0, readNumber(input.groutSize) ?? DEFAULTS.groutSize),
+    groutSize: Math.max(0, finiteNumber(input.groutSize, DEFAULTS.groutSize)),
     groutColor: readColor(input.groutColor),
     groutPattern,
     groutCols,
     groutRows:
       linkedRows(groutPattern, groutCols) ?? readGroutCount('rows', input.groutRows, groutPattern, runningOrientation),
     groutOverlayEnabled: Boolean(input.groutOverlayEnabled ?? DEFAULTS.groutOverlayEnabled),
-    groutOverlayOpacity: within(0, 1, readNumber(input.groutOverlayOpacity) ?? DEFAULTS.groutOverlayOpacity),
+    groutOverlayOpacity: clampNumber(finiteNumber(input.groutOverlayOpacity, DEFAULTS.groutOverlayOpacity), 0, 1),
     groutRandomOffset: isTileVaried && (input.groutRandomOffset === undefined || Boolean(input.groutRandomOffset)),
     groutPerTile: isTileVaried,
-    textureScale: within(0.25, 10, readNumber(input.textureScale) ?? DEFAULTS.textureScale),
+    textureScale: clampNumber(finiteNumber(input.textureScale, DEFAULTS.textureScale), 0.25, 10),
     outputSize: normalizeTileManagerOutputSize(input.outputSize),
     textureRotation: optionOr(
       DEFAULTS.textureRotation,
@@ -94,16 +94,16 @@ export function normalizeTileManagerSettings(value?: unknown): TileManagerSettin
     ),
     textureRotationMode: isTileVaried ? readRotationMode(input.textureRotationMode) : 'none',
     brightnessVariation: isTileVaried
-      ? within(0, 0.4, readNumber(input.brightnessVariation) ?? DEFAULTS.brightnessVariation)
+      ? clampNumber(finiteNumber(input.brightnessVariation, DEFAULTS.brightnessVariation), 0, 0.4)
       : DEFAULTS.brightnessVariation,
-    variationSeed: within(0, 999_999, Math.floor(readNumber(input.variationSeed) ?? DEFAULTS.variationSeed)),
+    variationSeed: clampNumber(Math.floor(finiteNumber(input.variationSeed, DEFAULTS.variationSeed)), 0, 999_999),
     herringboneAspectRatio: nearestOption(
       DEFAULTS.herringboneAspectRatio,
       HERRINGBONE_ASPECT_RATIO_OPTIONS,
       input.herringboneAspectRatio,
     ),
     herringboneTileCount: readHerringboneTileCount(input.herringboneTileCount, input.groutCols),
-    runningOffsetRatio: within(0, 0.95, readNumber(input.runningOffsetRatio) ?? DEFAULTS.runningOffsetRatio),
+    runningOffsetRatio: clampNumber(finiteNumber(input.runningOffsetRatio, DEFAULTS.runningOffsetRatio), 0, 0.95),
     runningOrientation,
   };
 }
@@ -147,8 +147,8 @@ function readColor(value: unknown): string {
 }
 
 function countOr(fallback: number, value: unknown): number {
-  const count = readNumber(value);
-  return count !== null && count > 0 ? Math.min(MAX_COUNT, Math.floor(count)) : fallback;
+  const count = finiteNumber(value, 0);
+  return count > 0 ? Math.min(MAX_COUNT, Math.floor(count)) : fallback;
 }
 
 function optionOr<Option>(fallback: Option, options: readonly Option[], value: unknown): Option {
@@ -157,14 +157,10 @@ function optionOr<Option>(fallback: Option, options: readonly Option[], value: u
 
 /** On a tie the fallback wins, then the earlier option. */
 function nearestOption(fallback: number, options: readonly number[], value: unknown): number {
-  const wanted = readNumber(value);
+  const wanted = finiteNumber(value, null);
   if (wanted === null) return fallback;
   return options.reduce(
     (nearest, option) => (Math.abs(option - wanted) < Math.abs(nearest - wanted) ? option : nearest),
     fallback,
   );
-}
-
-function within(least: number, most: number, value: number): number {
-  return Math.min(most, Math.max(least, value));
 }

@@ -1,7 +1,8 @@
 /** How a tour names its files: the pictures of scenes, the media of info hotspots, plans. */
 import type { LooseRecord } from '../ai/looseValues.ts';
+import { finiteNumber, numberOf } from '../records/numbers.ts';
 import type { VrFloorplanImageRef, VrImageLeafRef, VrImageRef, VrMediaAssetRef } from './model.ts';
-import { cleanNullableString, finiteNumber, numberOf, recordOf, textOf } from './values.ts';
+import { cleanNullableString, recordOf, textOf } from './values.ts';
 
 /** The picture of a scene with everything that was made of it. Without an asset only the empty reference remains. */
 export function normalizeVrSceneImageRef(value: unknown): VrImageRef {

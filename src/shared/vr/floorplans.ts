@@ -1,8 +1,10 @@
 /** The plans of a tour. Each belongs to one type. */
+
+import { listOf } from '../ai/looseValues.ts';
 import { normalizeFloorplanImageRef } from './assetRefs.ts';
 import type { VrFloorplan, VrType } from './model.ts';
 import { getTypeIds, normalizeVrTypeId } from './types.ts';
-import { claimId, cleanNullableString, cleanString, listOf, recordOf } from './values.ts';
+import { claimId, cleanNullableString, cleanString, recordOf } from './values.ts';
 
 /** Plans without a picture are left out; the others keep the names that their stored places give them. */
 export function normalizeVrFloorplans(

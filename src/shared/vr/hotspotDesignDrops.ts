@@ -1,4 +1,6 @@
 /** Which design fields of single hotspots a tour loses when it is normalised. */
+
+import { listOf } from '../ai/looseValues.ts';
 import {
   VR_HOTSPOT_DESIGN_KIND_INDIVIDUAL,
   VR_HOTSPOT_DESIGN_KIND_INFO,
@@ -6,7 +8,7 @@ import {
   VR_HOTSPOT_INSTANCE_DESIGN_FIELDS,
 } from './constants/vrViewerConstants.ts';
 import type { VrHotspotDesignDrop, VrHotspotDesignKind } from './model.ts';
-import { cleanNullableString, isRecord, listOf } from './values.ts';
+import { cleanNullableString, isRecord } from './values.ts';
 import { normalizeVrHotspotInstanceDesignFields } from './viewer/hotspotDesign.ts';
 import { getProjectSceneEntries } from './vrProjectMigrations.ts';
 

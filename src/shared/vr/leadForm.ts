@@ -1,4 +1,6 @@
 /** The form through which a visitor leaves their details: its definition only, never what anybody entered. */
+
+import { clampNumber } from '../records/numbers.ts';
 import {
   VR_PROJECT_DEFAULT_FORM_CONFIG,
   VR_PROJECT_FORM_CONSENT_LABEL_MAX_LENGTH,
@@ -10,7 +12,7 @@ import {
   VR_PROJECT_FORM_TITLE_MAX_LENGTH,
 } from './constants/vrProjectConstants.ts';
 import type { VrFormFieldConfig, VrFormFieldKey, VrProjectFormConfig } from './model.ts';
-import { clampNumber, limitText, normalizeStrictBoolean, recordByKeys, recordOf } from './values.ts';
+import { limitText, normalizeStrictBoolean, recordByKeys, recordOf } from './values.ts';
 import { normalizeViewerHexColor } from './viewer/fieldRules.ts';
 
 const DEFAULTS = VR_PROJECT_DEFAULT_FORM_CONFIG;

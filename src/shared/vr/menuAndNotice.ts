@@ -1,4 +1,6 @@
 /** What a tour shows besides its panoramas: the menu and a notice. */
+
+import { listOf } from '../ai/looseValues.ts';
 import {
   VR_PROJECT_DEFAULT_MENU_ENABLED,
   VR_PROJECT_DEFAULT_MENU_SHOW_SCENE_MENU,
@@ -7,7 +9,7 @@ import {
   VR_PROJECT_DEFAULT_NOTICE_TEXT,
 } from './constants/vrProjectConstants.ts';
 import type { VrProjectMenu, VrProjectNotice } from './model.ts';
-import { isRecord, listOf, normalizeStrictBoolean, recordOf, storableCopy } from './values.ts';
+import { isRecord, normalizeStrictBoolean, recordOf, storableCopy } from './values.ts';
 
 export function normalizeVrProjectMenu(menu?: unknown): VrProjectMenu {
   const { enabled, showTypeSelector, showSceneMenu, links } = recordOf(menu);

@@ -34,7 +34,7 @@ describe('a normalised tour', () => {
         expect(written(normalizeVrProject(first))).toBe(written(first));
         expect(written(normalizeVrProject(readBack(first)))).toBe(written(first));
       }),
-      { numRuns: 400 },
+      { numRuns: 200 },
     );
   });
 

@@ -1,4 +1,7 @@
 /** The scenes of a tour: a panorama in its versions, where the view starts, and what stands on it. */
+
+import { listOf } from '../ai/looseValues.ts';
+import { clampNumber, finiteNumber } from '../records/numbers.ts';
 import { normalizeOptionalSceneImageRef, normalizeVrSceneImageRef } from './assetRefs.ts';
 import {
   VR_FLOORPLAN_COORDINATE_MAX,
@@ -20,13 +23,10 @@ import { normalizeVrIndividualOptions, normalizeVrSceneImages } from './optionSe
 import { getBaseGlobalSetId } from './options.ts';
 import { normalizeVrTypeId } from './types.ts';
 import {
-  clampNumber,
   cleanNullableString,
   cleanString,
   createId,
-  finiteNumber,
   isRecord,
-  listOf,
   mapMembers,
   memberOf,
   recordOf,

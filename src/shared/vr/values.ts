@@ -18,10 +18,6 @@ export function recordOf(value: unknown): LooseRecord {
   return isRecord(value) ? value : {};
 }
 
-export function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
 /** For keys that a document chooses: "constructor" is no scene unless the document has one. */
 export function memberOf<Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined {
   return Object.hasOwn(record, key) ? record[key] : undefined;
@@ -62,22 +58,6 @@ export function cleanNullableString(value: unknown): string | null {
 /** What is short enough stays as it is; a cut leaves no half character, which the back end would refuse. */
 export function limitText(text: string, maxLength: number): string {
   return text.length > maxLength ? cutText(text, maxLength) : text;
-}
-
-/** Null and blank texts read as 0, and what is no number as NaN. */
-export function numberOf(value: unknown): number {
-  // Minus zero is written as 0 and would differ from what is read back.
-  if (typeof value === 'string') return /^\s*0[box]/i.test(value) ? Number.NaN : Number(value) + 0;
-  return value === null || typeof value === 'number' || typeof value === 'boolean' ? Number(value) + 0 : Number.NaN;
-}
-
-export function finiteNumber<Fallback>(value: unknown, fallback: Fallback): number | Fallback {
-  const number = numberOf(value);
-  return Number.isFinite(number) ? number : fallback;
-}
-
-export function clampNumber(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
 }
 
 export function toSixDecimals(value: number): number {

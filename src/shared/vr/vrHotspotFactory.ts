@@ -1,5 +1,6 @@
 /** The points on a panorama: links to other scenes, information, and switches between the options of a scene. */
 import type { LooseRecord } from '../ai/looseValues.ts';
+import { finiteNumber } from '../records/numbers.ts';
 import { normalizeMediaAssetRef } from './assetRefs.ts';
 import * as constants from './constants/vrHotspotConstants.ts';
 import { VR_INDIVIDUAL_HOTSPOT_KIND } from './constants/vrOptionConstants.ts';
@@ -18,7 +19,6 @@ import {
   cleanNullableString,
   cleanString,
   createId,
-  finiteNumber,
   memberOf,
   normalizeStrictBoolean,
   recordOf,

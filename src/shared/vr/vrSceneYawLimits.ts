@@ -3,8 +3,10 @@
  * direction of growing yaw to `rightYaw`. A yaw that needs no change comes back bit for bit: turning it once around
  * would move its last digits, and a tour that nobody touched would look edited.
  */
+
+import { clampNumber, finiteNumber } from '../records/numbers.ts';
 import type { VrSceneYawLimits } from './model.ts';
-import { clampNumber, finiteNumber, recordOf } from './values.ts';
+import { recordOf } from './values.ts';
 
 export const TWO_PI = 2 * Math.PI;
 /** A yaw nearer to zero, to a limit or to a full turn than this is taken for it. */

@@ -1,5 +1,6 @@
 /** The words for everything that can be chosen in a tour: for the builder's panels and for the visitor's page. */
 import type { VR_GLOBAL_OPTION_PRESET_NAMES } from './constants/vrOptionConstants.ts';
+import { VR_PROJECT_DEFAULT_FORM_CONFIG as FORM } from './constants/vrProjectConstants.ts';
 import type {
   VrButtonsStyle,
   VrFontFamily,
@@ -36,18 +37,18 @@ export interface VrTexts {
 export const VR_TEXTS: Readonly<Record<'ko' | 'en', VrTexts>> = {
   ko: {
     leadForm: {
-      title: '상담 신청',
-      submitLabel: '신청하기',
+      title: FORM.title,
+      submitLabel: FORM.submitLabel,
       consentPurpose: '상담 신청 확인과 답변, 방문 예약 안내',
-      consentLabel: '개인정보 수집 및 이용에 동의합니다.',
+      consentLabel: FORM.consent.label,
     },
     formFields: { name: '이름', phone: '전화번호', email: '이메일', message: '문의 내용' },
     optionSetNames: { 디스플레이: '디스플레이', 공실: '공실', '유상 옵션': '유상 옵션' },
     optionSetRoles: { group: '하나만 선택', toggle: '켜고 끄기' },
     hotspotKinds: { link: '이동', info: '정보', individual: '개별 옵션' },
-    linkIcons: { arrow: '화살표', ring: '고리', door: '문', 'floor-arrow': '바닥 화살표' },
+    linkIcons: { arrow: '화살표', ring: '원형', door: '문', 'floor-arrow': '바닥 화살표' },
     infoIcons: { info: '정보', help: '물음표', pin: '핀' },
-    individualIcons: { swap: '바꾸기', layers: '겹친 면', star: '별' },
+    individualIcons: { swap: '바꾸기', layers: '레이어', star: '별' },
     infoMediaTypes: { text: '글', image: '이미지', video: '동영상' },
     overlays: {
       globalGroupButtons: '선택 옵션 버튼',
@@ -59,17 +60,17 @@ export const VR_TEXTS: Readonly<Record<'ko' | 'en', VrTexts>> = {
       leadFab: '상담 신청 버튼',
     },
     buttonStyles: { pill: '둥근 버튼', boxed: '네모 버튼', text: '글자만' },
-    menuLayouts: { dropdown: '펼침 목록', inline: '한 줄', thumbnail: '미리보기 이미지' },
+    menuLayouts: { dropdown: '드롭다운', inline: '한 줄', thumbnail: '미리보기 이미지' },
     menuAligns: { left: '왼쪽', center: '가운데', right: '오른쪽' },
     fontFamilies: {
       pretendard: '프리텐다드',
       system: '시스템 글꼴',
       serif: '명조',
-      'noto-sans-kr': '노토 산스',
+      'noto-sans-kr': 'Noto Sans KR',
       'nanum-gothic': '나눔고딕',
       'nanum-myeongjo': '나눔명조',
       'gowun-dodum': '고운돋움',
-      'ibm-plex-sans-kr': 'IBM 플렉스 산스',
+      'ibm-plex-sans-kr': 'IBM Plex Sans KR',
     },
   },
   en: {

@@ -2,6 +2,7 @@
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../ai/looseValues.ts';
 import { isSameValue } from '../../board/plainValues.ts';
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
+import { clampNumber } from '../../records/numbers.ts';
 import { addDays, timeOf } from './planningDates.ts';
 import { createPlanningId, normalizePlanningColor, planningIdOf, planningText } from './planningValues.ts';
 
@@ -65,7 +66,7 @@ export function readPlanningTask(stored: unknown, now = new Date()): PlanningTas
     start: momentText(given.start, start),
     end: endOf(given, start) ?? addDays(start, duration).toISOString(),
     duration,
-    progress: Math.min(100, Math.max(0, finiteNumberOf(given.progress) ?? 0)),
+    progress: clampNumber(finiteNumberOf(given.progress) ?? 0, 0, 100),
     type,
     parent: planningIdOf(given.parent) || 0,
     open: given.open !== false,

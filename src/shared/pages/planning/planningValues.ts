@@ -1,5 +1,5 @@
 /** What a plan can choose from: colours, states and trades, whose names are texts of the screens; and how it reads texts. */
-import { withoutHalfCharacters } from '../../records/texts.ts';
+import { textOrNumber, withoutHalfCharacters } from '../../records/texts.ts';
 
 /** White text can be read on each; the first is the one of new entries. */
 export const PLANNING_COLORS = Object.freeze([
@@ -48,7 +48,7 @@ export function planningIdOf(value: unknown): string {
 }
 
 export function planningText(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? withoutHalfCharacters(String(value)) : '';
+  return withoutHalfCharacters(textOrNumber(value));
 }
 
 export function normalizePlanningStatus(value: unknown): PlanningStatus {

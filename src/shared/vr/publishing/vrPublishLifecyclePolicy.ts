@@ -1,6 +1,7 @@
 /** How long a tour stays published, and whether the slug that it wants is free, its own or blocked. */
 import { finiteNumberOf, isRecord, type LooseRecord } from '../../ai/looseValues.ts';
 import { codedError } from '../../errors/codedError.ts';
+import { textOrNumber } from '../../records/texts.ts';
 
 export const VR_PUBLISH_ALLOWED_MONTHS = Object.freeze([1, 2, 3] as const);
 export const VR_PUBLISH_MODE_NEW = 'new';
@@ -67,7 +68,7 @@ export function classifyPublishRow(
   { userId, projectId, now = Date.now() }: { userId: unknown; projectId: unknown; now?: number },
 ): VrPublishClass {
   if (!fieldOf(row, 'id')) return { mode: VR_PUBLISH_MODE_NEW, code: null };
-  const block = blockOf(row, textOf(userId), textOf(projectId), now);
+  const block = blockOf(row, textOrNumber(userId), textOrNumber(projectId), now);
   return block ? { mode: block, code: block } : { mode: VR_PUBLISH_MODE_REPUBLISH, code: null };
 }
 
@@ -82,9 +83,5 @@ function blockOf(row: unknown, userId: string, projectId: string, now: number): 
 /** The server's rows come in its own spelling and in that of its clients; the first that holds something counts. */
 function fieldOf(row: unknown, ...names: readonly string[]): string {
   const record: LooseRecord = isRecord(row) ? row : {};
-  return names.map((name) => textOf(record[name])).find(Boolean) ?? '';
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+  return names.map((name) => textOrNumber(record[name])).find(Boolean) ?? '';
 }

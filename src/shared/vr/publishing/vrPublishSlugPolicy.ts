@@ -1,5 +1,6 @@
 /** The slug under which a tour is published, and the public addresses that are made from it. */
 import { codedError } from '../../errors/codedError.ts';
+import { textOrNumber } from '../../records/texts.ts';
 
 export type SlugFailure =
   | 'slug_required'
@@ -52,7 +53,8 @@ const FAILURES: readonly (readonly [SlugFailure, (slug: string) => boolean])[] =
 
 /** Turns a title or what somebody types into the form of a slug; it may still be too short, too long or reserved. */
 export function normalizeSlug(value: unknown): string {
-  return textOfValue(value)
+  return textOrNumber(value)
+    .trim()
     .toLowerCase()
     .replace(/[\s_]+/g, '-')
     .replace(/[^a-z0-9-]+/g, '')
@@ -61,7 +63,7 @@ export function normalizeSlug(value: unknown): string {
 }
 
 export function validateSlug(value: unknown): SlugCheck {
-  const slug = textOfValue(value);
+  const slug = textOrNumber(value).trim();
   const [code] = FAILURES.find(([, fails]) => fails(slug)) ?? [];
   return code ? { ok: false, slug, code } : { ok: true, slug, code: null };
 }
@@ -78,8 +80,4 @@ export function buildPublishUrl(slug: unknown, origin = VR_PUBLISH_PUBLIC_ORIGIN
 
 export function buildReportUrl(slug: unknown, origin = VR_PUBLISH_PUBLIC_ORIGIN): string {
   return `${origin}/report/${assertValidSlug(slug)}`;
-}
-
-function textOfValue(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 }

@@ -1,6 +1,8 @@
 /** The rules that the fields of the viewer follow: numbers on a step, choices and colours. */
+
+import { clampNumber, finiteNumber, numberOf } from '../../records/numbers.ts';
 import * as viewerConstants from '../constants/vrViewerConstants.ts';
-import { clampNumber, finiteNumber, isRecord, memberOf, numberOf, textOf, toSixDecimals } from '../values.ts';
+import { isRecord, memberOf, textOf, toSixDecimals } from '../values.ts';
 
 /** A record, so that ranges can be read by the name of their scale. */
 const constants = { ...viewerConstants };
