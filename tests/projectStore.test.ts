@@ -12,7 +12,7 @@ import { createFakeChannels } from '../src/main/services/window/fakeWindow.ts';
 import { authSessionProvider } from '../src/main/supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../src/main/utils/appPaths.ts';
 import type { Calls } from '../src/shared/channels/index.ts';
-import { signInAs, useCloud } from './support/signedInAccount.ts';
+import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'project-store-'));
 const fake = createFakeChannels();
@@ -22,7 +22,7 @@ let userId: string;
 beforeAll(async () => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
   cloud = await startCloud({ folder: path.join(folder, 'cloud') });
-  useCloud(cloud, path.join(folder, 'data'));
+  connectToCloud(cloud, path.join(folder, 'data'));
   await initDb();
   getDb().init();
   register(fake.channels);
@@ -73,6 +73,7 @@ it('keeps a created board at the server and here, and never uses its id again', 
   });
   const detail = await call('project:get-board-detail', { boardId: 'board_new', forceRemote: true });
   expect(detail).toMatchObject({ nodes: [{ id: 'n1' }, { id: 'n2' }, { id: 'n3' }], canvasId: 'cv1_board_new' });
+  expect(await call('project:get-board-detail', 'board_new'), 'by its id alone').toMatchObject({ id: 'board_new' });
   expect(afterRestart("SELECT node_count, revision FROM boards WHERE id = 'board_new'")).toEqual([
     { node_count: 3, revision: 0 },
   ]);
@@ -336,7 +337,7 @@ async function atServer<Answer>(path: string, start: () => Promise<Answer>): Pro
   return { answer };
 }
 
-it('gives no other account what was read or asked for this one', async () => {
+it('gives no other account what was read or asked for this one, unless its owner shares it', async () => {
   await createBoard('board_mine');
   const own = authSessionProvider.getCurrentSession()!;
   const other = await signInAs(cloud, 'other@example.com');
@@ -364,4 +365,19 @@ it('gives no other account what was read or asked for this one', async () => {
   userId = other.user.id;
   expect(await call('project:get-all')).toEqual([]);
   expect(await call('project:get-board-detail', { boardId: 'board_mine' })).toBeNull();
+
+  const shared = { boardId: 'board_mine', allowShared: true };
+  expect(await call('project:get-board-detail', shared)).toBeNull();
+  await cloud.sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $2)', [
+    'board_mine',
+    userId,
+  ]);
+  expect(await call('project:get-all', { includeShared: true })).toMatchObject([
+    { id: '__shared_with_me__', boards: [{ id: 'board_mine', readOnly: true, ownerProjectId: 'proj_house' }] },
+  ]);
+  expect(await call('project:get-board-detail', shared)).toMatchObject({
+    nodes: [{ id: 'n1' }],
+    shareRole: 'reviewer',
+  });
+  expect(getDb().query('SELECT id FROM boards')).toEqual([]);
 });

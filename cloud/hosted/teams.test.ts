@@ -21,7 +21,8 @@ const plan = {
       end: '2026-03-03T21:00:00.000Z',
     },
     { id: 'e3', title: 'Long ago', allDay: true, start: '2025-01-01', end: '' },
-    { id: 'e4', title: 'Unreadable', start: 'soon' },
+    { id: 'e4', title: 'Unreadable', start: '2026-03-05T10:00:00+99:00' },
+    { id: 'e5', title: 'Open end', allDay: true, start: '2026-03-07', end: 'later' },
   ],
   ganttTasks: [
     {
@@ -191,6 +192,7 @@ test('the home screen gets the coming days and the cards their figures', async (
           allDay: false,
         },
         { id: 'e1', title: 'Visit', start: '2026-03-05', end: '2026-03-06', status: null, color: 'red', allDay: true },
+        { id: 'e5', title: 'Open end', start: '2026-03-07', end: null, status: null, color: null, allDay: true },
       ],
       gantt_tasks: [
         {
@@ -214,7 +216,7 @@ test('the home screen gets the coming days and the cards their figures', async (
   expect((await summary(member.client, '2026-03-04')).data).toEqual([
     {
       board_id: 'teamboard_1',
-      calendar_count: 4,
+      calendar_count: 5,
       gantt_count: 1,
       page_count: 0,
       sheet_count: 0,

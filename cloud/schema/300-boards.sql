@@ -182,6 +182,8 @@ begin
   end if;
   insert into projects_v2 (id, user_id, scope_type, name, created_by)
   values (v_workspace, v_account, 'personal', 'Personal Workspace', v_account) on conflict (id) do nothing;
+  -- Two computers that start at once must not both make the default folder.
+  perform from projects_v2 where id = v_workspace for update;
   select * into v_folder from projects where id = p_folder_id for update;
   v_existed := found;
   if v_existed and v_folder.user_id <> v_account then

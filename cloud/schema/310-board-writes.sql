@@ -3,7 +3,7 @@
 create function internal.time_or_null(p_text text) returns timestamptz language plpgsql stable as $$
 begin
   return p_text::timestamptz;
-exception when datetime_field_overflow or invalid_datetime_format then
+exception when data_exception then
   return null;
 end $$;
 

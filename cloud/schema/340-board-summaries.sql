@@ -43,7 +43,8 @@ returns table (kind text, item json, first_day date, last_day date) language sql
 $$;
 
 create function internal.planned_item_record(p_kind text, p_item json) returns jsonb language sql immutable as $$
-  select jsonb_build_object('id', p_item ->> 'id', 'start', p_item ->> 'start', 'end', nullif(p_item ->> 'end', ''),
+  select jsonb_build_object('id', p_item ->> 'id', 'start', p_item ->> 'start', 
+    'end', case when internal.planned_day(p_item ->> 'end', '0') is not null then p_item ->> 'end' end,
     'status', left(p_item ->> 'status', 40), 'color', left(p_item ->> 'color', 80))
   || case p_kind
     when 'event' then jsonb_build_object('title', left(p_item ->> 'title', 200), 'allDay', p_item ->> 'allDay' = 'true')

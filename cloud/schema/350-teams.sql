@@ -53,6 +53,8 @@ create or replace function internal.board_members(p_board_id text) returns table
 language sql stable security definer set search_path = public as $$
   select user_id, 'owner' from boards where id = p_board_id and user_id is not null
   union all
+  select member_user_id, 'editor' from board_memberships where board_id = p_board_id and status = 'active'
+  union all
   select m.user_id, m.role from boards b join projects_v2 w on w.id = b.real_project_id
     join organization_members m on m.organization_id = w.org_id where b.id = p_board_id
   union all

@@ -5,7 +5,6 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../desktop/contract.ts';
 import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
-import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
 import type { Messages } from '../../../shared/channels/index.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
@@ -63,17 +62,6 @@ export interface ProjectNeighbours {
   /** Edits of shared documents that the server has not confirmed. */
   hasUnconfirmedCollaborationChanges: (() => boolean) | null;
   assetReferences: AssetReferences | null;
-  /** Boards that others shared with the account. They are never kept on this computer. */
-  sharedBoards: {
-    /** One folder with all of them, or null when there are none. */
-    readSharedProject(client: SupabaseClient, userId: string): Promise<ProjectRecord | null>;
-    fetchSharedBoardDetail(
-      client: SupabaseClient,
-      userId: string,
-      boardId: string,
-      canvasId: string | null,
-    ): Promise<BoardRecord | null>;
-  } | null;
   /** Lets an AI job prove that its result stands on a saved board. */
   observeDurableBoardSnapshot: ((board: DurableBoard) => unknown) | null;
   /** Copies the office files of a board inside the object store, under the key of the copy to come. */
@@ -109,7 +97,6 @@ const neighbours: ProjectNeighbours = {
   pageChannels: {},
   hasUnconfirmedCollaborationChanges: null,
   assetReferences: null,
-  sharedBoards: null,
   observeDurableBoardSnapshot: null,
   prepareOfficeFileCopies: null,
   requestBoardSoloSettle: null,

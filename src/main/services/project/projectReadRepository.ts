@@ -8,12 +8,12 @@ import type { ProjectCalls, ReadProjectsOptions } from '../../../shared/channels
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectUserReadContext } from './projectAccount.ts';
-import { projectNeighbours } from './projectNeighbours.ts';
 import { type ProjectParts, projectParts } from './projectParts.ts';
 import { AUTH_UNAVAILABLE, logRemoteFailure, refused } from './projectRefusals.ts';
 import { fetchRemoteDeletedBoardIds, fetchRemoteHiddenBoardIds } from './remote/boardEvidence.ts';
 import { fetchRemoteBoardDetail, fetchRemoteProjectById, fetchRemoteProjects } from './remote/projectReads.ts';
 import { supabaseRowToBoard } from './remote/projectRowMappers.ts';
+import { fetchSharedBoardDetail, readSharedProject } from './sharing/boardShareReadRepository.ts';
 import {
   isTeamBoardId,
   listInternalTeamBoardCatalog,
@@ -29,8 +29,8 @@ interface ReadList {
   pRows: LooseRecord[];
   bRows: LooseRecord[];
   projectId?: string;
-  /** Of this computer's copy, when the list was asked for. */
-  changesBefore: number;
+  /** Of this computer's copy; made before the list was asked for. */
+  isNewest: () => boolean;
 }
 
 export function createProjectReadRepository({
@@ -40,10 +40,9 @@ export function createProjectReadRepository({
   /** The list goes out at once; keeping it may take its time, and fail. */
   async function keepList(
     context: ProjectUserReadContext,
-    { pRows, bRows, projectId, changesBefore }: ReadList,
+    { pRows, bRows, projectId, isNewest }: ReadList,
   ): Promise<void> {
-    // What has changed here since the list was asked for is newer than the list.
-    const mayStillApply = () => account.isContextCurrent(context) && cache.countChanges() === changesBefore;
+    const mayStillApply = () => account.isContextCurrent(context) && isNewest();
     try {
       await cache.cacheRemoteProjectsToSqlite(pRows, bRows, { projectId, mayStillApply });
     } catch (error) {
@@ -53,7 +52,7 @@ export function createProjectReadRepository({
 
   async function readSharedOnly(context: ProjectUserReadContext): Promise<ProjectRecord[] | ProjectRefusal> {
     try {
-      const shared = await readSharedProject(context);
+      const shared = await readSharedProjects(context);
       return account.isContextCurrent(context) ? shared : AUTH_UNAVAILABLE;
     } catch (error) {
       if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
@@ -68,7 +67,7 @@ export function createProjectReadRepository({
   /** A list without the boards of others is still the account's list. */
   async function readSharedOrNothing(context: ProjectUserReadContext): Promise<ProjectRecord[]> {
     try {
-      return await readSharedProject(context);
+      return await readSharedProjects(context);
     } catch (error) {
       console.warn('[project:get-all] shared-board catalog unavailable; keeping owned projects:', messageOf(error));
       return [];
@@ -79,13 +78,13 @@ export function createProjectReadRepository({
     context: ProjectUserReadContext,
     { allowTeam, includeShared }: ReadProjectsOptions,
   ): Promise<ProjectRecord[] | ProjectRefusal> {
-    const changesBefore = cache.countChanges();
+    const isNewest = cache.beginList();
     const { pRows, bRows, projects } = await fetchRemoteProjects(context.client, context.userId);
     if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
     const team = allowTeam ? await listInternalTeamBoardCatalog(context.client) : [];
     const shared = includeShared ? await readSharedOrNothing(context) : [];
     if (!account.isContextCurrent(context)) return AUTH_UNAVAILABLE;
-    void keepList(context, { pRows, bRows, changesBefore });
+    void keepList(context, { pRows, bRows, isNewest });
     return [...projects, ...team, ...shared];
   }
 
@@ -103,9 +102,9 @@ export function createProjectReadRepository({
   }
 
   return Object.freeze({
-    async readAllProjects(options: ReadProjectsOptions = {}): Promise<ProjectRecord[] | ProjectRefusal> {
-      const { expectedUserId, forceRemote, includeShared, sharedOnly } = options;
-      const allowTeam = options.allowTeam === true && isTeamPlanOn();
+    async readAllProjects(options?: ReadProjectsOptions | null): Promise<ProjectRecord[] | ProjectRefusal> {
+      const { expectedUserId, forceRemote, includeShared, sharedOnly } = options ?? {};
+      const allowTeam = options?.allowTeam === true && isTeamPlanOn();
       const isNamed = typeof expectedUserId === 'string' && expectedUserId !== '';
       if ((sharedOnly || allowTeam) && !isNamed) return EXPECTED_USER_REQUIRED;
       const context = account.getUserReadContext({ retry: Boolean(forceRemote || sharedOnly || allowTeam) });
@@ -125,13 +124,13 @@ export function createProjectReadRepository({
       const context = account.getUserReadContext({ retry: false });
       if (!context) return cache.readProjectByIdFromSqlite(id);
       try {
-        const changesBefore = cache.countChanges();
+        const isNewest = cache.beginList();
         const { pRow, bRows, project } = await fetchRemoteProjectById(context.client, context.userId, id);
         if (!account.isContextCurrent(context)) return null;
-        void keepList(context, { pRows: pRow ? [pRow] : [], bRows, projectId: id, changesBefore });
+        void keepList(context, { pRows: pRow ? [pRow] : [], bRows, projectId: id, isNewest });
         return project;
       } catch (error) {
-        logRemoteFailure('[project:get-by-id] remote read failed:', error);
+        logRemoteFailure('read', '[project:get-by-id] remote read failed:', error);
         return account.isContextCurrent(context) ? cache.readProjectByIdFromSqlite(id) : null;
       }
     },
@@ -150,7 +149,7 @@ export function createProjectReadRepository({
         const board = (await readOwnBoard(context, request)) ?? (await readBoardOfOthers(context, request));
         return account.isContextCurrent(context) ? board : null;
       } catch (error) {
-        logRemoteFailure('[project:get-board-detail] remote read failed:', error);
+        logRemoteFailure('read', '[project:get-board-detail] remote read failed:', error);
         if (!account.isContextCurrent(context)) return null;
         throw error;
       }
@@ -206,17 +205,16 @@ async function readBoardOfOthers(
   // Asked for a personal board, the team's reader would fail, and the shared one would never be tried.
   const team =
     allowTeam && isTeamBoardId(boardId) ? await readInternalTeamBoardCanvasDetail(client, boardId, { canvasId }) : null;
-  if (team || !allowShared) return team;
-  return (await projectNeighbours.sharedBoards?.fetchSharedBoardDetail(client, userId, boardId, canvasId)) ?? null;
+  return team || !allowShared ? team : fetchSharedBoardDetail(client, userId, boardId, canvasId);
 }
 
-async function readSharedProject({ client, userId }: ProjectUserReadContext): Promise<ProjectRecord[]> {
-  const shared = await projectNeighbours.sharedBoards?.readSharedProject(client, userId);
+async function readSharedProjects({ client, userId }: ProjectUserReadContext): Promise<ProjectRecord[]> {
+  const shared = await readSharedProject(client, userId);
   return shared ? [shared] : [];
 }
 
 function failedRead(log: string, error: unknown, code = 'project_remote_read_failed'): ProjectRefusal {
-  logRemoteFailure(log, error);
+  logRemoteFailure('read', log, error);
   return { ...refused('remote-error', code), code: codeOf(error) };
 }
 

@@ -12,8 +12,15 @@ export const ACCOUNT_CHANGED = Object.freeze(refused('account-mismatch', 'projec
 
 export const AUTH_UNAVAILABLE = Object.freeze(refused('auth-unavailable', 'project_auth_unavailable'));
 
+const DENIED = {
+  read: '[project:read] RLS denied — policy/grant misconfig:',
+  board: '[board:write] RLS denied — policy/grant misconfig:',
+  folder: '[project:write] RLS denied — policy/grant misconfig:',
+  delete: '[project:delete] RLS/EXECUTE denied — grant/policy misconfig:',
+} as const;
+
 /** The back end's refusal of a permission is nobody's fault at this computer, so the log says where to look. */
-export function logRemoteFailure(text: string, error: unknown): void {
-  if (codeOf(error) === '42501') console.error('[project] RLS denied — policy/grant misconfig:', messageOf(error));
+export function logRemoteFailure(request: keyof typeof DENIED, text: string, error: unknown): void {
+  if (codeOf(error) === '42501') console.error(DENIED[request], messageOf(error));
   console.warn(text, messageOf(error));
 }

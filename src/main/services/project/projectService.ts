@@ -5,6 +5,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import {
   fenced,
+  fencedAsSent,
   requiring,
   signedInUserId,
   validateExpectedAccount,
@@ -39,7 +40,7 @@ function registerProjectChannels(channels: AppChannels): void {
   );
   channels.handle('project:list-deleted-board-ids', fenced(ofReader, coordinator.listDeletedBoardIds));
   channels.handle('project:list-summaries', fenced(ofReader, coordinator.readBoardListSummaries));
-  channels.handle('project:get-board-detail', fenced(ofAccount, coordinator.getBoardDetail));
+  channels.handle('project:get-board-detail', fencedAsSent(ofAccount, coordinator.getBoardDetail));
   channels.handle('project:create-board-canvas', fenced(ofAccount, coordinator.createBoardCanvas));
   channels.handle('project:rename-board-canvas', fenced(ofAccount, coordinator.renameBoardCanvas));
   channels.handle('project:reorder-board-canvases', fenced(ofAccount, coordinator.reorderBoardCanvases));
@@ -50,8 +51,8 @@ function registerProjectChannels(channels: AppChannels): void {
     if (input?.team === true) return fenced(ofAccount, coordinator.duplicateTeamProject)(input);
     return fenced(validateExpectedSession, coordinator.duplicateProject)(input);
   });
-  channels.handle('project:delete', fenced(ofAccount, coordinator.deleteProject));
-  channels.handle('project:delete-board', fenced(ofAccount, coordinator.deleteBoard));
+  channels.handle('project:delete', fencedAsSent(ofAccount, coordinator.deleteProject));
+  channels.handle('project:delete-board', fencedAsSent(ofAccount, coordinator.deleteBoard));
   channels.handle('project:update-board-metadata', fenced(ofAccount, coordinator.updateBoardMetadata));
   channels.handle('project:update-project-metadata', fenced(ofAccount, coordinator.updateProjectMetadata));
   channels.handle(

@@ -41,10 +41,18 @@ export function requiring(requiredError: string): ChannelFence {
   return (payload) => validateExpectedShareAccount(payload, requiredError);
 }
 
-/** The operation behind its fence. What the page sent reaches it unchanged. */
+/** The operation behind its fence. */
 export function fenced<Answer>(
   fence: ChannelFence,
   operation: (payload: LooseRecord) => Promise<Answer>,
 ): (payload: unknown) => Promise<Answer | ProjectRefusal> {
-  return async (payload) => fence(recordOf(payload)) ?? operation(recordOf(payload));
+  return fencedAsSent(fence, (payload) => operation(recordOf(payload)));
+}
+
+/** For operations that take a bare id as well. */
+export function fencedAsSent<Answer>(
+  fence: ChannelFence,
+  operation: (payload: unknown) => Promise<Answer>,
+): (payload: unknown) => Promise<Answer | ProjectRefusal> {
+  return async (payload) => fence(recordOf(payload)) ?? operation(payload);
 }

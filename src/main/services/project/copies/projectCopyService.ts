@@ -9,6 +9,7 @@ import type { BoardCopyResult, CopyRefusal, ProjectCopyResult } from '../../../.
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import type { RandomBytes } from '../canvases/canvasAnswers.ts';
+import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectNeighbours, projectNeighbours, type TeamCopyRequest } from '../projectNeighbours.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import {
@@ -28,8 +29,9 @@ export interface ProjectCopyParts extends Pick<ProjectParts, 'account' | 'runRem
   randomBytes?: RandomBytes;
 }
 
-/** What is copied, as the preparing steps need it. */
+/** What is copied, as the preparing steps need it, and for whom: the account that asked, whoever is signed in later. */
 interface Source {
+  context: ProjectUserWriteContext;
   boardId: string;
   canvasId: string | null;
   /** The id of the copy to come. */
@@ -55,23 +57,24 @@ export function createProjectCopyService({
 }: ProjectCopyParts = projectParts) {
   /** The newest edits of a solo board first: they say which office files the copy will take. */
   async function prepare(source: Source): Promise<void> {
-    if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source.boardId);
+    if (isUnsharedCollaborationBodyMode(source.sharingMode)) await settleSoloSource(source);
     const { boardId, copyKey, canvasId } = source;
     await orGoOn('office files were not prepared:', async () =>
       neighbours.prepareOfficeFileCopies?.({ boardId, copyKey, ...(canvasId && { canvasId }) }),
     );
   }
 
-  async function settleSoloSource(boardId: string): Promise<void> {
-    const context = account.getUserWriteContext();
-    if (!context) return;
+  async function settleSoloSource({ context, boardId }: Source): Promise<void> {
     await orGoOn('source documents were not settled:', async () => {
       const answer = recordOf(await neighbours.requestBoardSoloSettle?.({ expectedUserId: context.userId, boardId }));
       if (answer.outcome !== 'settled') throw new Error(String(answer.error ?? answer.outcome ?? 'no answer'));
     });
   }
 
-  async function requestCopy(procedure: string, args: LooseRecord, source: Source): Promise<Outcome> {
+  async function requestCopy(procedure: string, args: LooseRecord, wanted: Omit<Source, 'context'>): Promise<Outcome> {
+    const context = account.getUserWriteContext();
+    if (!context) return refusedCopy('project_copy_offline');
+    const source = { ...wanted, context };
     await prepare(source);
     const ask = () => askAndSettle(procedure, args, source);
     const outcome = await ask();
@@ -81,18 +84,16 @@ export function createProjectCopyService({
 
   /** The saved body must have its references marked before the server copies it. */
   async function askAndSettle(procedure: string, args: LooseRecord, source: Source): Promise<Outcome> {
-    const outcome = await ask(procedure, args);
+    const outcome = await ask(procedure, args, source);
     if (!('error' in outcome) || outcome.error !== 'project_copy_sync_pending') return outcome;
     await orGoOn('reference replay failed:', async () =>
       neighbours.assetReferences?.replayPendingBoardReferenceSyncs({ reason: 'project-copy' }),
     );
     if (isUnsharedCollaborationBodyMode(source.sharingMode)) await prepare(source);
-    return ask(procedure, args);
+    return ask(procedure, args, source);
   }
 
-  async function ask(procedure: string, args: LooseRecord): Promise<Outcome> {
-    const context = account.getUserWriteContext();
-    if (!context) return refusedCopy('project_copy_offline');
+  async function ask(procedure: string, args: LooseRecord, { context }: Source): Promise<Outcome> {
     try {
       const write = async () => context.client.rpc(procedure, args);
       const { data, error } = await runRemoteProjectWrite({ ...context, write });
@@ -104,15 +105,16 @@ export function createProjectCopyService({
   }
 
   /** True when every picture that the copy needs now belongs to the account. */
-  async function copyForeignPictures({ boardId, canvasId, toOtherBoard }: Source): Promise<boolean> {
-    const context = account.getUserWriteContext();
-    if (!context) return false;
+  async function copyForeignPictures({ context, boardId, canvasId, toOtherBoard }: Source): Promise<boolean> {
     const { expectedAccountScope } = context;
-    return orGoOn('pictures of other people were not copied:', async () => {
-      const request = { sourceBoardId: boardId, canvasId, boardRefs: toOtherBoard, expectedAccountScope };
+    const request = { sourceBoardId: boardId, canvasId, boardRefs: toOtherBoard, expectedAccountScope };
+    let isComplete = false;
+    await orGoOn('pictures of other people were not copied:', async () => {
       const { failed, failure } = await assetTwins.prepare(request);
-      if (failed) throw new Error(failure ?? String(failed));
+      isComplete = failed === 0;
+      if (failed) console.warn('[project:copy] pictures of other people were not all copied:', failure ?? failed);
     });
+    return isComplete;
   }
 
   async function requestTeamCopy(operation: 'copyProject' | 'copyBoard', body: LooseRecord): Promise<Outcome> {
@@ -202,12 +204,10 @@ function readOutcome(data: unknown): Outcome {
 }
 
 /** Only the server decides whether a source may be copied, so a step that fails before it asks is no reason to stop. */
-async function orGoOn(text: string, step: () => Promise<unknown>): Promise<boolean> {
+async function orGoOn(text: string, step: () => Promise<unknown>): Promise<void> {
   try {
     await step();
-    return true;
   } catch (error) {
     console.warn(`[project:copy] ${text}`, codeOf(error) ?? messageOf(error));
-    return false;
   }
 }

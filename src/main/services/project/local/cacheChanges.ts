@@ -25,6 +25,8 @@ interface CachedBoard {
 
 export function createCacheChanges(getDb: () => LocalDatabase) {
   let changes = 0;
+  let listsBegun = 0;
+  let keptList = 0;
   const isoNow = () => new Date().toISOString();
 
   function boardOf(boardId: string): CachedBoard | undefined {
@@ -76,8 +78,19 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
   }
 
   return {
-    /** Rises with every change, so that a list that was asked for before one is known to be the older word. */
-    countChanges: () => changes,
+    /**
+     * To be called before the server is asked for a list. What it returns takes the list as the newest word on the rows
+     * here, unless one of them has changed or a later list has come in since.
+     */
+    beginList(): () => boolean {
+      listsBegun += 1;
+      const [list, changesBefore] = [listsBegun, changes];
+      return () => {
+        const isNewest = changes === changesBefore && list > keptList;
+        if (isNewest) keptList = list;
+        return isNewest;
+      };
+    },
 
     async upsertBoardSnapshotToSqlite(board: LooseRecord & { id: string }, projectId: string) {
       return commit(() => {

@@ -47,7 +47,11 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
         cachedFolders: db.query<ProjectLocalRow>('SELECT * FROM projects'),
         cachedBoards: db.query<CachedBoardRow>(CACHED_BOARDS),
       });
-      if (plan.orphans) console.warn(`[projectService] skipped ${plan.orphans} orphan boards during cache sync`);
+      for (const { id: boardId, project_id } of plan.orphans) {
+        console.warn('[projectService] skipping orphan board during cache sync:', { boardId, projectId: project_id });
+      }
+      const skipped = plan.orphans.length;
+      if (skipped) console.warn(`[projectService] skipped ${skipped} orphan boards during cache sync`);
       const changes = [plan.folders, plan.boards, plan.unlistedBoards, plan.unlistedFolders];
       if (changes.every(({ length }) => length === 0)) return;
       db.transaction(() => {

@@ -20,8 +20,8 @@ export interface ListRefreshPlan {
   /** Ids that the server no longer lists where it was asked. What is in the trash of a single folder is never listed. */
   unlistedFolders: string[];
   unlistedBoards: string[];
-  /** How many rows lie in no folder of the answer. They are left out. */
-  orphans: number;
+  /** Rows that lie in no folder of the answer. They are left out. */
+  orphans: BoardMetadataRow[];
 }
 
 export function planListRefresh(refresh: ListRefresh): ListRefreshPlan {
@@ -29,9 +29,8 @@ export function planListRefresh(refresh: ListRefresh): ListRefreshPlan {
   const folderIds = new Set(folders.map(({ id }) => id));
   const knownFolders = new Map(cachedFolders.map((row) => [row.id, row]));
   const knownBoards = new Map(cachedBoards.map((row) => [row.id, row]));
-  const placed = boards
-    .filter((row) => folderIds.has(row.project_id))
-    .map((row) => withKeptBody(row, knownBoards.get(row.id)));
+  const isPlaced = (row: BoardMetadataRow) => folderIds.has(row.project_id);
+  const placed = boards.filter(isPlaced).map((row) => withKeptBody(row, knownBoards.get(row.id)));
   const boardIds = new Set(placed.map(({ id }) => id));
   const isAskedFor = (row: CachedBoardRow) => !projectId || (row.project_id === projectId && row.deleted_at === null);
   return {
@@ -39,7 +38,7 @@ export function planListRefresh(refresh: ListRefresh): ListRefreshPlan {
     boards: placed.filter((row) => !holds(knownBoards.get(row.id), row)),
     unlistedFolders: projectId ? [] : idsOf(cachedFolders.filter(({ id }) => !folderIds.has(id))),
     unlistedBoards: idsOf(cachedBoards.filter((row) => isAskedFor(row) && !boardIds.has(row.id))),
-    orphans: boards.length - placed.length,
+    orphans: boards.filter((row) => !isPlaced(row)),
   };
 }
 

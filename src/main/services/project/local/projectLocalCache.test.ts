@@ -56,7 +56,11 @@ it('takes everything but the body from a list, and writes nothing for what is th
     { id: 'a', project_id: 'new', name: 'Moved', revision: 5, lifecycle_version: 2, nodes_json: '[{"id":"n"}]' },
     { id: 'b', project_id: 'home', name: 'b', revision: 1, lifecycle_version: 0, nodes_json: null },
   ]);
-  expect(warn).toHaveBeenCalledTimes(1);
+  const orphan = { boardId: 'orphan', projectId: 'nowhere' };
+  expect(warn.mock.calls).toEqual([
+    ['[projectService] skipping orphan board during cache sync:', orphan],
+    ['[projectService] skipped 1 orphan boards during cache sync'],
+  ]);
   expect(db.query('SELECT id FROM projects ORDER BY id')).toEqual([{ id: 'home' }, { id: 'new' }]);
 
   const changes = () => db.query('SELECT total_changes() AS count');
@@ -67,6 +71,14 @@ it('takes everything but the body from a list, and writes nothing for what is th
   expect(changes()).toEqual(before);
   await cache.cacheRemoteProjectsToSqlite([], []);
   expect(rows('id')).toEqual([]);
+});
+
+it('takes no list over a newer one, or over what has changed here since it was asked for', async () => {
+  await fill();
+  const [first, second, third] = [cache.beginList(), cache.beginList(), cache.beginList()];
+  expect([second(), first()]).toEqual([true, false]);
+  await cache.updateProjectMetadataInSqlite({ projectId: 'old', name: 'New' });
+  expect([third(), cache.beginList()()]).toEqual([false, true]);
 });
 
 it('refreshes one folder without touching its trash or any other', async () => {

@@ -146,7 +146,7 @@ function defaultThenOldestFirst(one: LooseRecord, other: LooseRecord): number {
   );
 }
 
-function newestFirst(one: LooseRecord, other: LooseRecord): number {
+export function newestFirst(one: LooseRecord, other: LooseRecord): number {
   return byTime(other.updated_at, one.updated_at);
 }
 

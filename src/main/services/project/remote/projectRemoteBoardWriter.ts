@@ -3,6 +3,7 @@
  * be the account's own first, and no id is ever used again.
  */
 import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import { boardToSupabaseRow } from '../../../../shared/board/boardRemoteRow.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import { insertBoardRow } from '../../../../shared/board/boardSaveCas.ts';
@@ -62,11 +63,13 @@ const UNCONFIRMED: AssetReferenceSync = { ok: false, reason: 'board_reference_sy
 export async function writeRemoteBoardSnapshot(
   client: Client,
   userId: string,
-  { projectId, board, assetReferenceClaims = null }: BoardCreateInput,
+  { projectId, board: wanted, assetReferenceClaims = null }: BoardCreateInput,
   options: CreateOptions = {},
 ): Promise<RemoteBoardCreateResult> {
   const { now = new Date().toISOString(), references = projectNeighbours.assetReferences, performance } = options;
   const timed = performance?.stageAsync ?? untimed;
+  // A new row has its first canvas alone, whatever canvas the work came from.
+  const board = { ...wanted, canvasId: primaryBoardCanvasId(wanted.id), canvases: undefined };
 
   const workspaceId = await timed('scope', () => proveOwnedFolder(client, userId, projectId));
   await timed('identity', () => requireUnusedId(client, board.id));

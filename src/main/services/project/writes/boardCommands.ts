@@ -68,7 +68,11 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
         // "Not found" may be the word on another account's boards by now.
         if (!account.isContextCurrent(context)) return ACCOUNT_CHANGED;
         if (messageOf(error) !== 'board_not_found') {
-          logRemoteFailure('[board:delete] Supabase delete failed; refusing SQLite authoritative fallback:', error);
+          logRemoteFailure(
+            'delete',
+            '[board:delete] Supabase delete failed; refusing SQLite authoritative fallback:',
+            error,
+          );
           return refused('supabase-error', messageOf(error));
         }
         console.warn('[board:delete] board absent on the server; clearing the local-only copy:', boardId);
@@ -96,7 +100,11 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
         const write = () => changeAndCount(context, input, warnings);
         changed = await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
-        logRemoteFailure('[board:metadata] Supabase update failed; refusing SQLite authoritative fallback:', error);
+        logRemoteFailure(
+          'board',
+          '[board:metadata] Supabase update failed; refusing SQLite authoritative fallback:',
+          error,
+        );
         return failedWrite(error, [
           'serverRevision',
           'serverUpdatedAt',

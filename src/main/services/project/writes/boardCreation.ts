@@ -38,7 +38,7 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
     try {
       written = await parts.runRemoteProjectWrite({ ...context, write: () => writeAndCount(context, creation, timer) });
     } catch (error) {
-      logRemoteFailure('[board:create] Supabase write failed:', error);
+      logRemoteFailure('board', '[board:create] Supabase write failed:', error);
       const failure = failedWrite(error, ['serverRevision', 'serverUpdatedAt', 'currentProjectId']);
       const isBlocked = codeOf(error) === 'P0001' && messageOf(error) === BODY_WRITE_BLOCKED;
       return isBlocked ? { ...failure, code: BODY_WRITE_BLOCKED, diagnosticCode: 'P0001' } : failure;

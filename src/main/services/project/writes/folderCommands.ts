@@ -69,7 +69,11 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
         const { row } = await runRemoteProjectWrite({ ...context, write });
         updatedAt = idOrNull(row.updated_at) ?? now;
       } catch (error) {
-        logRemoteFailure('[project:metadata] Supabase update failed; refusing SQLite authoritative fallback:', error);
+        logRemoteFailure(
+          'folder',
+          '[project:metadata] Supabase update failed; refusing SQLite authoritative fallback:',
+          error,
+        );
         return refused('supabase-error', messageOf(error));
       }
       await updateCopy(parts, context, [], {
@@ -91,7 +95,11 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
         // "Not found" may be the word on another account's folders by now.
         if (!account.isContextCurrent(context)) return ACCOUNT_CHANGED;
         if (messageOf(error).trim() !== SOURCE_PROJECT_NOT_FOUND) {
-          logRemoteFailure('[project:delete] Supabase delete failed; refusing SQLite authoritative fallback:', error);
+          logRemoteFailure(
+            'delete',
+            '[project:delete] Supabase delete failed; refusing SQLite authoritative fallback:',
+            error,
+          );
           return refused('supabase-error', messageOf(error));
         }
         console.warn('[project:delete] project absent on the server; clearing the local-only entry:', projectId);
@@ -115,7 +123,11 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
         const write = () => recomputeRemoteStats(context.client, context.userId, projectId);
         stats = await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
-        logRemoteFailure('[recomputeStats] Supabase update failed; refusing SQLite authoritative fallback:', error);
+        logRemoteFailure(
+          'board',
+          '[recomputeStats] Supabase update failed; refusing SQLite authoritative fallback:',
+          error,
+        );
         return refused('supabase-error', messageOf(error));
       }
       await updateCopy(parts, context, [], {

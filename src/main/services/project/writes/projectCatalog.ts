@@ -41,7 +41,7 @@ export function createProjectCatalogRepository({ account, cache, runRemoteProjec
     } catch (error) {
       return refused('validation', messageOf(error));
     }
-    const context = account.getUserWriteContext();
+    const context = await timer.stageAsync('auth-context', async () => account.getUserWriteContext());
     if (!context) return refused('auth-unavailable', 'project_catalog_auth_unavailable');
     if (context.userId !== request.expectedUserId) return ACCOUNT_CHANGED;
 

@@ -1,0 +1,189 @@
+/**
+ * Boards that other people share with the account: views of theirs, which are never kept on this computer. A membership is
+ * proved before anything of a board is asked for, and one row that cannot be right spoils the whole answer.
+ */
+import { z } from 'zod';
+import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import {
+  SHARED_BOARD_ACCESS_MODE,
+  SHARED_PROJECT_ID,
+  SHARED_PROJECT_NAME,
+} from '../../../../shared/board/boardAccessMode.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
+import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ProjectUserReadContext } from '../projectAccount.ts';
+import { startBoardCanvasRead, withBoardCanvasBody } from '../remote/boardCanvasBodyRead.ts';
+import { newestFirst } from '../remote/projectReads.ts';
+import { REMOTE_BOARD_DETAIL_COLUMNS, REMOTE_BOARD_LIST_COLUMNS } from '../remote/projectRemoteBoardColumns.ts';
+import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
+import { allRowsOf, COUNTED, IDS_PER_QUERY, listFilter, remoteFailure, rowOf, slicesOf } from '../remote/remoteRows.ts';
+
+type Client = ProjectUserReadContext['client'];
+
+export const SHARED_BOARD_LIST_COLUMNS = `${REMOTE_BOARD_LIST_COLUMNS}, user_id`;
+export const SHARED_BOARD_DETAIL_COLUMNS = `${REMOTE_BOARD_DETAIL_COLUMNS}, user_id`;
+
+const id = z.string().min(1);
+const time = z.string().nullish().default(null);
+const membershipRow = z
+  .object({
+    board_id: id,
+    owner_user_id: id,
+    member_user_id: id,
+    status: z.literal('active'),
+    // Whoever comes in through a shared folder is no member of the board.
+    access_origin: z.literal('board'),
+    project_id: z.null().optional(),
+    source_invite_id: id,
+    role: z.literal('reviewer'),
+    state_version: z.coerce.number().int().min(1),
+    accepted_at: time,
+    updated_at: time,
+  })
+  .transform((row) => ({
+    boardId: row.board_id,
+    ownerUserId: row.owner_user_id,
+    memberUserId: row.member_user_id,
+    role: row.role,
+    sourceInviteId: row.source_invite_id,
+    stateVersion: row.state_version,
+    acceptedAt: row.accepted_at,
+    updatedAt: row.updated_at,
+  }));
+
+export type SharedBoardMembership = z.output<typeof membershipRow>;
+
+/** One folder with all of them, or null when there are none. */
+export async function readSharedProject(client: Client, userId: string): Promise<ProjectRecord | null> {
+  return composeSharedProject(await fetchSharedBoardCatalog(client, userId));
+}
+
+export async function fetchSharedBoardDetail(
+  client: Client,
+  userId: string,
+  boardId: string,
+  canvasId: string | null = null,
+): Promise<BoardRecord | null> {
+  const [membership] = await fetchActiveMemberships(client, userId, boardId);
+  if (!membership) return null;
+  const canvases = startBoardCanvasRead(client, boardId, canvasId);
+  const row = await rowOf(
+    client
+      .from('boards')
+      .select(SHARED_BOARD_DETAIL_COLUMNS, COUNTED)
+      .eq('id', boardId)
+      .is('deleted_at', null)
+      .limit(1),
+  );
+  const opened = await withBoardCanvasBody(client, row, canvasId, canvases);
+  return opened && mapSharedBoard(opened, membership);
+}
+
+export async function fetchActiveMemberships(
+  client: Client,
+  userId: string,
+  boardId: string | null = null,
+): Promise<SharedBoardMembership[]> {
+  const { data, error } = await client.rpc('list_active_shared_board_catalog');
+  if (error) throw remoteFailure(error);
+  if (!Array.isArray(data)) throw codedError('shared_membership_projection_invalid');
+  const memberships = data
+    .filter((row) => boardId === null || recordOf(row).board_id === boardId)
+    .map((row) => normalizeMembership(row, userId));
+  refuseRepeated(memberships, 'shared_membership_duplicate');
+  return memberships;
+}
+
+export function composeSharedProject(boards: readonly BoardRecord[]): ProjectRecord | null {
+  if (!boards.length) return null;
+  return {
+    id: SHARED_PROJECT_ID,
+    name: SHARED_PROJECT_NAME,
+    isDefault: false,
+    boardCount: boards.length,
+    nodeCount: boards.reduce((sum, { nodeCount = 0 }) => sum + nodeCount, 0),
+    thumbnailAssetId: null,
+    createdAt: null,
+    updatedAt: newestTimeOf(boards),
+    lastOpenedAt: null,
+    boards,
+    accessMode: SHARED_BOARD_ACCESS_MODE,
+    readOnly: true,
+    sharedCollection: true,
+  };
+}
+
+async function fetchSharedBoardCatalog(client: Client, userId: string): Promise<BoardRecord[]> {
+  const memberships = new Map(
+    (await fetchActiveMemberships(client, userId)).map((membership) => [membership.boardId, membership]),
+  );
+  const rows: LooseRecord[] = [];
+  for (const ids of slicesOf([...memberships.keys()], IDS_PER_QUERY)) {
+    const part = await allRowsOf(() =>
+      client
+        .from('boards')
+        .select(SHARED_BOARD_LIST_COLUMNS, COUNTED)
+        .filter('id', 'in', listFilter(ids))
+        .is('deleted_at', null),
+    );
+    rows.push(...part);
+  }
+  const boards = rows.sort(newestFirst).map((row) => {
+    const membership = memberships.get(String(row.id));
+    if (!membership) throw codedError('shared_board_unrequested', { boardId: row.id });
+    return mapSharedBoard(row, membership);
+  });
+  refuseRepeated(
+    boards.map((board) => ({ boardId: board.id })),
+    'shared_board_duplicate',
+  );
+  return boards;
+}
+
+function normalizeMembership(row: unknown, userId: string): SharedBoardMembership {
+  const { data } = membershipRow.safeParse(row);
+  if (data?.memberUserId === userId) return data;
+  throw codedError('shared_membership_invalid', { boardId: recordOf(row).board_id });
+}
+
+/** Where the board lies with its owner is told beside the one folder in which the account sees it. */
+function mapSharedBoard(row: LooseRecord, membership: SharedBoardMembership): BoardRecord {
+  const { boardId, ownerUserId } = membership;
+  if (row.id !== boardId || row.user_id !== ownerUserId || normalizeBoardRevision(row.revision) === null) {
+    throw codedError('shared_board_scope_invalid', { boardId });
+  }
+  const board = supabaseRowToBoard(row);
+  return {
+    ...board,
+    projectId: SHARED_PROJECT_ID,
+    boardFolderId: SHARED_PROJECT_ID,
+    realProjectId: SHARED_PROJECT_ID,
+    accessMode: SHARED_BOARD_ACCESS_MODE,
+    readOnly: true,
+    shareRole: membership.role,
+    sharedOwnerUserId: ownerUserId,
+    membershipStateVersion: membership.stateVersion,
+    membershipSourceInviteId: membership.sourceInviteId,
+    membershipAcceptedAt: membership.acceptedAt,
+    membershipUpdatedAt: membership.updatedAt,
+    ownerProjectId: board.projectId,
+    ownerBoardFolderId: board.boardFolderId,
+    ownerRealProjectId: board.realProjectId,
+  };
+}
+
+/** What is no time counts only where there is nothing else. */
+function newestTimeOf(boards: readonly BoardRecord[]): BoardRecord['updatedAt'] {
+  const timeOf = (text: unknown) => Date.parse(String(text)) || 0;
+  const texts = boards.map(({ updatedAt }) => updatedAt).filter(Boolean);
+  return texts.sort((one, other) => timeOf(other) - timeOf(one))[0] ?? null;
+}
+
+function refuseRepeated(rows: readonly { boardId: string }[], code: string): void {
+  const seen = new Set<string>();
+  for (const { boardId } of rows) {
+    if (seen.has(boardId)) throw codedError(code, { boardId });
+    seen.add(boardId);
+  }
+}
