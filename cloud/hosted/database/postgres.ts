@@ -35,11 +35,13 @@ export async function openPostgres(dataFolder: string): Promise<HostedDatabase> 
       throw new Error('A transaction is open here; use the database that it was handed.');
   }
 
-  async function transaction<Result>(work: (database: Queries) => Promise<Result>): Promise<Result> {
+  async function transaction<Result>(work: (database: Queries) => Promise<Result>, opening = ''): Promise<Result> {
     refuseWithinTransaction();
     return postgres.transaction(async (open) => {
       const state = { open: true };
       try {
+        // A statement without values takes one trip into Postgres where one with values takes five.
+        if (opening) await open.exec(opening);
         return await transactionHere.run(state, () => work({ sql: queriesOf(open) }));
       } finally {
         state.open = false;
@@ -49,13 +51,11 @@ export async function openPostgres(dataFolder: string): Promise<HostedDatabase> 
 
   /** Role and claims are set for the transaction alone, so the next request finds nothing of this one. */
   function asCaller<Result>(caller: Caller, work: (database: Queries) => Promise<Result>): Promise<Result> {
-    return transaction(async (database) => {
-      await database.sql("select set_config('request.jwt.claims', $1, true), set_config('role', $2, true)", [
-        JSON.stringify(caller.claims),
-        caller.role,
-      ]);
-      return work(database);
-    });
+    const claims = quoteText(JSON.stringify(caller.claims));
+    return transaction(
+      work,
+      `select set_config('request.jwt.claims', ${claims}, true), set_config('role', '${caller.role}', true)`,
+    );
   }
 
   return {
@@ -63,7 +63,7 @@ export async function openPostgres(dataFolder: string): Promise<HostedDatabase> 
       refuseWithinTransaction();
       return queriesOf(postgres)(text, values);
     },
-    transaction,
+    transaction: (work) => transaction(work),
     asCaller,
     asUser: (userId, work) => asCaller({ role: 'authenticated', claims: { sub: userId, role: 'authenticated' } }, work),
     async run(statements) {
@@ -79,6 +79,11 @@ export async function openPostgres(dataFolder: string): Promise<HostedDatabase> 
 function queriesOf(connection: Pick<PGlite | Transaction, 'query'>): Sql {
   return async <Row>(text: string, values: readonly unknown[] = []) =>
     (await connection.query<Row>(text, [...values])).rows;
+}
+
+/** A text as it may stand in a statement, whatever it holds. */
+function quoteText(text: string): string {
+  return `'${text.replaceAll("'", "''")}'`;
 }
 
 /** A name as it may stand in a statement, whatever it holds. */
