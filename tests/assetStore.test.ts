@@ -24,7 +24,7 @@ import { materializeSharedAssetsToBoard } from '../src/main/services/file/assets
 import { repairHistoryAssetCache } from '../src/main/services/file/assets/historyAssetRepair.ts';
 import { cloneSharedAssetToAccount } from '../src/main/services/file/assets/sharedAssetClone.ts';
 import { type AuthSession, authSessionProvider as provider } from '../src/main/supabase/auth/authSessionProvider.ts';
-import { signInAs, useCloud } from './support/signedInAccount.ts';
+import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 vi.mock('../src/main/services/file/assets/externalImageFetchCopyService.ts', () => ({
   fetchExternalImageBuffer: vi.fn(async () => {
@@ -47,7 +47,7 @@ beforeAll(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   bindAssetUploadHooks({ awaitUploadsIn, measureAssetUploadPhase });
   cloud = await startCloud({ folder: path.join(folder, 'cloud') });
-  useCloud(cloud, path.join(folder, 'data'));
+  connectToCloud(cloud, path.join(folder, 'data'));
   guest = await signInAs(cloud, 'guest@example.com');
   owner = await signInAs(cloud, 'owner@example.com');
   await cloud.sql(`create or replace function api.board_people(board text) returns setof uuid language sql stable

@@ -13,7 +13,7 @@ import { createAssetUploadRecoveryJournal } from '../src/main/services/file/asse
 import { createAssetUploadServerExecution } from '../src/main/services/file/assets/assetUploadServerExecution.ts';
 import { finishInterruptedUploads } from '../src/main/services/file/assets/interruptedUploads.ts';
 import { authSessionProvider as provider } from '../src/main/supabase/auth/authSessionProvider.ts';
-import { signInAs, useCloud } from './support/signedInAccount.ts';
+import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const ACQUIRE = '/api/account/write-lease/acquire';
 const BEGIN = '/api/assets/upload-session/begin';
@@ -30,7 +30,7 @@ let cloud: CloudControl;
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   cloud = await startCloud({ folder: path.join(folder, 'cloud'), now });
-  useCloud(cloud, dataFolder);
+  connectToCloud(cloud, dataFolder);
   await signInAs(cloud, 'user@example.com');
 });
 afterEach(() => cloud.clearFaults());

@@ -115,7 +115,7 @@ async function expectKitchen(page: Page): Promise<void> {
   expect(
     await page
       .getByRole('listitem')
-      .filter({ has: page.locator('[data-position]') })
+      .filter({ has: page.locator('[data-entry]') })
       .count(),
   ).toBe(1);
   await page.getByRole('link', { name: /^All projects/ }).click();

@@ -471,5 +471,8 @@ describe('leaving', () => {
     expect(program.told().at(-1)?.payload).toEqual({ reason: 'account-deleted' });
     expect(await program.ask('auth:get-session')).toMatchObject({ session: null });
     expect(savedFiles()).toEqual([]);
+    expect(await program.ask('auth:signin', account)).toMatchObject({ error: 'Invalid login credentials' });
+    await createAccount('delete');
+    expect(await program.ask('auth:signin', account), 'a new account of that address').toMatchObject({ ok: true });
   });
 });

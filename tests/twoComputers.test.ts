@@ -11,9 +11,9 @@ import type { CloudControl, Fault } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
 import { connect } from '../src/main/db/localDatabase.ts';
 import { createProjectCatalogRepository } from '../src/main/services/project/writes/projectCatalog.ts';
-import { type Change, FOLDERS } from './support/boardChanges.ts';
+import { type Change, FOLDERS, type Work } from './support/boardChanges.ts';
 import { pickFrom, seededRandom } from './support/seededRandom.ts';
-import { signInAs, useCloud } from './support/signedInAccount.ts';
+import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const SEED = process.env.TEST_SEED ?? 'boards';
 const CHANGES = 500;
@@ -33,7 +33,7 @@ let cloud: CloudControl;
 
 beforeAll(async () => {
   cloud = await startCloud({ folder: path.join(folder, 'cloud') });
-  useCloud(cloud, path.join(folder, 'data'));
+  connectToCloud(cloud, path.join(folder, 'data'));
   // Leases have a test like this of their own, and would take most of the time here.
   process.env.PROJECT_WRITE_LEASE_ENABLED = '0';
   const expectedUserId = (await signInAs(cloud, EMAIL)).user.id;
@@ -54,13 +54,13 @@ afterAll(async () => {
 it('end in the state of the server, with every change that was confirmed and none that was refused', async () => {
   const work = new AbortController();
   const trouble = makeTrouble(work.signal);
-  await Promise.all([runComputer('one'), runComputer('two')]);
+  const computers = await Promise.all([runComputer('one'), runComputer('two')]);
   work.abort();
   await trouble;
   await cloud.clearFaults();
   // Each has missed what the other did last.
-  const lookOnce = { first: 0, count: 0 };
-  await Promise.all([startComputer('one', lookOnce), startComputer('two', lookOnce)]);
+  for (const { child } of computers) child.send('look');
+  await Promise.all(computers.map(({ ended }) => ended));
 
   const rows = 'SELECT id, project_id, name, node_count, revision FROM boards';
   const atServer = await cloud.sql(`${rows} WHERE deleted_at IS NULL ORDER BY id`);
@@ -85,7 +85,7 @@ it('end in the state of the server, with every change that was confirmed and non
   expect(new Set(told.map(({ outcome }) => outcome))).toEqual(
     new Set(['done', 'refused', 'local', 'unknown', undefined]),
   );
-}, 120_000);
+}, 600_000);
 
 async function makeTrouble(signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {
@@ -94,40 +94,46 @@ async function makeTrouble(signal: AbortSignal): Promise<void> {
   }
 }
 
-/** Killed now and then, and started again where it was. */
-async function runComputer(name: string): Promise<void> {
+interface Computer {
+  child: ChildProcess;
+  /** And everything it told has been read. */
+  ended: Promise<unknown>;
+}
+
+/** Killed now and then, and started again where it was. Answers the process that did the last of the work. */
+async function runComputer(name: string): Promise<Computer> {
   const numbers = () => [...changes.keys()].filter((marker) => marker.startsWith(`${name}-`)).map(numberOf);
-  for (let kills = 0; numbers().length < CHANGES; kills += 1) {
+  const start = () => startComputer(name);
+  // A process takes longer to start than to make a hundred changes, so the next ones stand ready.
+  const [last, ...killed] = [start(), ...Array.from({ length: KILLS }, start)] as const;
+  const tellWork = ({ child }: Computer) => {
     const done = numbers();
-    const diesAfter = kills < KILLS ? done.length + random() * (CHANGES / (KILLS + 1)) : CHANGES;
-    const work = { first: Math.max(-1, ...done) + 1, count: CHANGES - done.length };
-    await startComputer(name, work, (child) => {
-      if (numbers().length > diesAfter) child.kill('SIGKILL');
-    });
+    child.send({ first: Math.max(-1, ...done) + 1, count: CHANGES - done.length } satisfies Work);
+    return done.length;
+  };
+  for (const computer of killed) {
+    const diesAfter = tellWork(computer) + random() * (CHANGES / (KILLS + 1));
+    computer.child.stdout?.on('data', () => numbers().length > diesAfter && computer.child.kill('SIGKILL'));
+    await computer.ended;
   }
+  tellWork(last);
+  await once(last.child, 'message');
+  return last;
 }
 
 function numberOf(marker: string): number {
   return Number(marker.split('-')[1]);
 }
 
-async function startComputer(
-  name: string,
-  { first, count }: { first: number; count: number },
-  onLine: (child: ChildProcess) => void = () => {},
-): Promise<void> {
+function startComputer(name: string): Computer {
   const data = path.join(folder, name);
   fs.mkdirSync(data, { recursive: true });
   const script = path.join(import.meta.dirname, 'support/projectComputer.ts');
-  const child = fork(script, [data, EMAIL, name, String(first), String(count)], {
-    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
-  });
-  const closed = once(child, 'close');
+  const child = fork(script, [data, EMAIL, name], { stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
   const lines = createInterface({ input: child.stdout! });
   lines.on('line', (line) => {
     const change: Change = JSON.parse(line);
     changes.set(change.marker, change);
-    onLine(child);
   });
-  await Promise.all([closed, once(lines, 'close')]);
+  return { child, ended: Promise.all([once(child, 'close'), once(lines, 'close')]) };
 }

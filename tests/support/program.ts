@@ -68,7 +68,8 @@ export function startLocalCloud(settings: Record<string, string> = {}): Promise<
   return startCloud({ folder: mkdtempSync(join(tmpdir(), 'tarvexbrd-cloud-')), settings });
 }
 
-export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
+/** A start that nobody waits for: it may be killed on its way, or end by itself. */
+export async function launchProgram(options: ProgramOptions = {}) {
   const { headless = true, args = [] } = options;
   const home = homeOf(options.profile);
   const [folder, cloud] = await Promise.all([
@@ -98,21 +99,26 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   }
   const exited = once(child, 'exit').then(([code]) => code as number | null);
   process.once('exit', () => child.kill('SIGKILL'));
+  return { child, home, cloud, exited, log: () => output };
+}
+
+export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
+  const { child, home, cloud, exited, log } = await launchProgram(options);
   const control = connectControl(child);
   const ended = exited.then((code) => {
-    throw new Error(`The program ended with code ${code} before its window stood.\n${output}`);
+    throw new Error(`The program ended with code ${code} before its window stood.\n${log()}`);
   });
-  const browser = await within(Promise.race([control.started.then(connectBrowser), ended]), () => output);
+  const browser = await within(Promise.race([control.started.then(connectBrowser), ended]), log);
   ended.catch(() => undefined); // From now on its end is the test's business.
 
-  const page = (role: WindowRole) => within(waitForPage(browser, control, role), () => output);
+  const page = (role: WindowRole) => within(waitForPage(browser, control, role), log);
   return {
     page,
     profile: home,
     userData: join(home, '.config', 'tarvexbrd'),
     cloud,
     process: child,
-    log: () => output,
+    log,
     async invoke(channel, argument) {
       const main = await page('main');
       return main.evaluate(([name, value]) => globalThis.tarvexbrdBridge?.invoke(String(name), value) as never, [

@@ -1,7 +1,9 @@
 /**
  * One of a user's computers: a process of its own that changes boards at random until it is killed or done. It tells
- * every change before it starts, and again with what its caller makes of the answer, a line each.
+ * every change before it starts, and again with what its caller makes of the answer, a line each. It stands ready until
+ * it is told what to do, and when that is done, until it is told to look at the server once more.
  */
+import { once } from 'node:events';
 import { writeSync } from 'node:fs';
 import { getDb, initDb } from '../../src/main/db/index.ts';
 import { projectLocalCacheRepository as copy } from '../../src/main/services/project/local/projectLocalCacheRepository.ts';
@@ -16,19 +18,20 @@ import { boardToSupabaseRow } from '../../src/shared/board/boardRemoteRow.ts';
 import { saveBoardRowWithCas } from '../../src/shared/board/boardSaveCas.ts';
 import type { BoardRecord } from '../../src/shared/board/records.ts';
 import { codeOf } from '../../src/shared/errors/codedError.ts';
-import { type Change, FOLDERS } from './boardChanges.ts';
+import { type Change, FOLDERS, type Work } from './boardChanges.ts';
 import { pickFrom, seededRandom } from './seededRandom.ts';
 import { TEST_PASSWORD } from './signedInAccount.ts';
 
-const [userDataFolder = '', email = '', name = '', first = '0', count = '0'] = process.argv.slice(2);
+const [userDataFolder = '', email = '', name = ''] = process.argv.slice(2);
 const LANES = 4;
 const WANTED_BOARDS = 12;
 const KINDS = ['rename', 'rename', 'rename', 'move', 'move', 'save', 'save', 'save', 'save', 'save'] as const;
 
-const random = seededRandom(`${name} ${first}`);
 const tell = (change: Change) => writeSync(1, `${JSON.stringify(change)}\n`);
 console.log = console.warn = console.error = () => {};
 
+const [{ first, count }]: [Work] = (await once(process, 'message')) as [Work];
+const random = seededRandom(`${name} ${first}`);
 bindAppPaths({ userDataFolder, packaged: false, platform: process.platform });
 await initDb();
 getDb().init();
@@ -40,9 +43,11 @@ const reads = createProjectReadRepository();
 const boards = createBoardCommands();
 const { createBoard } = createBoardCreation();
 
-let next = Number(first);
-const end = next + Number(count);
+let next = first;
+const end = first + count;
 await Promise.all(Array.from({ length: LANES }, work));
+process.send?.('done');
+await once(process, 'message');
 authSessionProvider.setCurrentSession(session);
 await reads.readAllProjects({ forceRemote: true });
 await getDb().save();

@@ -26,7 +26,7 @@ export async function startSignInProcess(userDataFolder: string) {
   const authService = await import('../../src/main/supabase/authService.ts');
   const { authSessionProvider } = await import('../../src/main/supabase/auth/authSessionProvider.ts');
 
-  load.bindAppPaths({ userDataFolder, resourcesPath: '', packaged: false, platform: 'linux' });
+  load.bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' });
   await load.initDb();
   load.getDb().init();
   const main = load.createFakeWindow();

@@ -3,13 +3,14 @@ import { ReactFlow } from '@xyflow/react';
 import '@xyflow/react/dist/base.css';
 import { createRoot } from 'react-dom/client';
 import { createMemoryAssets } from '../../../src/renderer/board/assets/memoryAssets.ts';
-import { BoardCanvas } from '../../../src/renderer/board/canvas/BoardCanvas.tsx';
 import { createCanvas } from '../../../src/renderer/board/canvas/canvas.ts';
 import { MAX_ZOOM, MIN_ZOOM } from '../../../src/renderer/board/canvas/viewportControl.ts';
+import { largeBoard, largeBoardPictures } from '../../../src/renderer/board/lab/largeBoard.ts';
+import { BoardScreen } from '../../../src/renderer/board/screen/BoardScreen.tsx';
 import { createMemoryBackEnd } from '../../../src/renderer/board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../../src/renderer/board/store/openBoard.ts';
-import '../../../src/renderer/ui/tokens.css';
-import { largeBoard, largeBoardPictures } from './largeBoard.ts';
+import { startTexts } from '../../../src/renderer/locales/index.ts';
+import { UiProvider } from '../../../src/renderer/ui/UiProvider.tsx';
 
 interface Viewport {
   x: number;
@@ -20,7 +21,7 @@ interface Viewport {
 declare global {
   interface Window {
     /** Moves whatever is shown, as the hand would. */
-    boardBench: { setViewport(viewport: Viewport): void };
+    boardBench: { setViewport(viewport: Viewport): void; selectAll?(): void };
   }
 }
 
@@ -48,9 +49,16 @@ if (new URLSearchParams(location.search).get('show') === 'bare') {
   );
 } else {
   const assets = createMemoryAssets();
-  await largeBoardPictures(assets);
+  await Promise.all([startTexts(), largeBoardPictures(assets)]);
   const backEnd = createMemoryBackEnd({ boardId: 'board_bench', body: { nodes } });
   const canvas = createCanvas({ board: createOpenBoard({ boardId: 'board_bench', backEnd }), assets });
-  root.render(<BoardCanvas canvas={canvas} />);
-  window.boardBench = { setViewport: (viewport) => canvas.viewport.set(viewport) };
+  root.render(
+    <UiProvider>
+      <BoardScreen canvas={canvas} />
+    </UiProvider>,
+  );
+  window.boardBench = {
+    setViewport: (viewport) => canvas.viewport.set(viewport),
+    selectAll: () => canvas.select({ nodes: nodes.map(({ id }) => id) }),
+  };
 }

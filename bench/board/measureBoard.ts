@@ -1,0 +1,99 @@
+/**
+ * How quickly a board of 4,000 nodes, 800 of them pictures, moves under the hand, beside a bare page of the flow library
+ * that shows the same nodes as empty boxes. The page's browser should draw without a limit on its frames
+ * (`--disable-frame-rate-limit --disable-gpu-vsync`), or both come out alike.
+ */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import type { Page } from 'playwright-core';
+import { build, preview } from 'vite';
+
+type Shown = 'board' | 'bare';
+
+export interface FrameTimes {
+  /** Milliseconds. */
+  mean: number;
+  median: number;
+  slowest5Percent: number;
+}
+
+export type BoardMeasures = Record<Journey, Record<Shown, FrameTimes> & { ratio: number }>;
+
+/** Where the view is at each frame. */
+const JOURNEYS = {
+  panNear: 'frame => ({ x: -4000 - frame * 23, y: -3000 - frame * 11, zoom: 1 })',
+  panMiddle: 'frame => ({ x: -900 - frame * 9, y: -600 - frame * 6, zoom: 0.35 })',
+  panFar: 'frame => ({ x: -200 - frame * 6, y: -100 - frame * 4, zoom: 0.12 })',
+  zoom: `frame => {
+    const zoom = 0.15 * 1.012 ** (frame % 360 < 180 ? frame % 180 : 180 - (frame % 180));
+    return { x: 700 - 16000 * zoom, y: 450 - 8000 * zoom, zoom };
+  }`,
+};
+type Journey = keyof typeof JOURNEYS;
+
+const FRAMES = 240;
+/** Each journey is made several times, in turns, because other programs disturb the measuring. */
+const ROUNDS = 3;
+
+export async function measureBoard(page: Page): Promise<BoardMeasures> {
+  const root = join(import.meta.dirname, 'page');
+  const outDir = await mkdtemp(join(tmpdir(), 'tarvexbrd-board-bench-'));
+  const shared = { root, configFile: false, logLevel: 'error' } as const;
+  await build({ ...shared, base: './', plugins: [react()], build: { outDir, emptyOutDir: true, target: 'chrome130' } });
+  const server = await preview({ ...shared, build: { outDir }, preview: { port: 0, strictPort: false } });
+  const address = server.resolvedUrls?.local[0] ?? '';
+  const times: Record<string, number[]> = {};
+  try {
+    await page.setViewportSize({ width: 1400, height: 900 });
+    for (let round = 0; round < ROUNDS; round += 1) {
+      for (const shown of ['bare', 'board'] as const) {
+        await page.goto(`${address}?show=${shown}`);
+        await page.waitForFunction('window.boardBench');
+        for (const journey of Object.keys(JOURNEYS) as Journey[]) {
+          times[journey + shown] = [...(times[journey + shown] ?? []), ...(await travel(page, journey))];
+        }
+      }
+    }
+  } finally {
+    await server.close();
+    await rm(outDir, { recursive: true, force: true });
+  }
+  const journeys = Object.keys(JOURNEYS) as Journey[];
+  return Object.fromEntries(
+    journeys.map((journey) => {
+      const [board, bare] = [summary(times[`${journey}board`]), summary(times[`${journey}bare`])];
+      return [journey, { board, bare, ratio: Math.round((board.mean / bare.mean) * 100) / 100 }];
+    }),
+  ) as BoardMeasures;
+}
+
+function travel(page: Page, journey: Journey): Promise<number[]> {
+  return page.evaluate(
+    async ({ source, frames }) => {
+      const viewportAt = new Function(`return ${source}`)();
+      const { setViewport } = window.boardBench;
+      setViewport(viewportAt(0));
+      await new Promise((resolve) => setTimeout(resolve, 1500));
+      const times: number[] = [];
+      let last = performance.now();
+      for (let frame = 0; frame < frames; frame += 1) {
+        await new Promise((resolve) => requestAnimationFrame(resolve));
+        const now = performance.now();
+        times.push(now - last);
+        last = now;
+        setViewport(viewportAt(frame));
+      }
+      return times.slice(3);
+    },
+    { source: JOURNEYS[journey], frames: FRAMES },
+  );
+}
+
+function summary(times: readonly number[] = []): FrameTimes {
+  const sorted = times.toSorted((first, second) => first - second);
+  const at = (share: number) => Math.round((sorted[Math.floor(sorted.length * share)] ?? 0) * 10) / 10;
+  const mean = sorted.reduce((sum, time) => sum + time, 0) / sorted.length;
+  return { mean: Math.round(mean * 10) / 10, median: at(0.5), slowest5Percent: at(0.95) };
+}

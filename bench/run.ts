@@ -1,0 +1,28 @@
+/** `npm run bench` measures everything, `npm run bench -- start board` only what is named. */
+import { measureAssets } from './assets.ts';
+import { measureBoardFrames } from './boardFrames.ts';
+import { measureBridge } from './bridge.ts';
+import { measureMemory } from './memory.ts';
+import { measureProjects } from './projects.ts';
+import { measureStart } from './start.ts';
+import { type Measured, printTable } from './table.ts';
+
+const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured[]>]> = {
+  start: ['A second start, beside the bare browser with an empty page', measureStart],
+  memory: ['Memory on the first screen', measureMemory],
+  bridge: ['Page to main process, beside a bare WebSocket', measureBridge],
+  assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
+  projects: ['Projects and boards, beside the bare database query', measureProjects],
+  board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
+};
+
+const chosen = process.argv.slice(2);
+const unknown = chosen.filter((name) => !(name in BENCHMARKS));
+if (unknown.length > 0) {
+  console.error(`Unknown: ${unknown.join(', ')}. There are: ${Object.keys(BENCHMARKS).join(', ')}`);
+  process.exit(1);
+}
+for (const [name, [title, measure]] of Object.entries(BENCHMARKS)) {
+  if (chosen.length === 0 || chosen.includes(name)) printTable(title, await measure());
+}
+process.exit(0);
