@@ -65,20 +65,24 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
         <h1>{title}</h1>
         <span className={styles.tools}>
           <RefreshButton refresh={syncSupabaseProjects} />
-          <IconButton
-            icon={layout.value === 'grid' ? List : LayoutGrid}
-            label={t(layout.value === 'grid' ? 'boardList.layouts.rows' : 'boardList.layouts.grid')}
-            onClick={() => layout.choose(layout.value === 'grid' ? 'rows' : 'grid')}
-          />
-          <Select
-            className={styles.order}
-            aria-label={t('boardList.order')}
-            allowDeselect={false}
-            data={PROJECT_ORDERS.map((value) => ({ value, label: t(`boardList.orders.${value}`) }))}
-            value={order.value}
-            onChange={(value) => value && order.choose(value as ProjectOrder)}
-          />
-          {items.length > 0 && create}
+          {items.length > 0 && (
+            <>
+              <IconButton
+                icon={layout.value === 'grid' ? List : LayoutGrid}
+                label={t(layout.value === 'grid' ? 'boardList.layouts.rows' : 'boardList.layouts.grid')}
+                onClick={() => layout.choose(layout.value === 'grid' ? 'rows' : 'grid')}
+              />
+              <Select
+                className={styles.order}
+                aria-label={t('boardList.order')}
+                allowDeselect={false}
+                data={PROJECT_ORDERS.map((value) => ({ value, label: t(`boardList.orders.${value}`) }))}
+                value={order.value}
+                onChange={(value) => value && order.choose(value as ProjectOrder)}
+              />
+              {create}
+            </>
+          )}
         </span>
       </header>
       {isOffline && status === 'ready' && (

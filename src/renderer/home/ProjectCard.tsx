@@ -3,10 +3,10 @@ import { pageLink } from '../app/pages/navigation.ts';
 import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
 import type { MenuAnchor } from '../ui/index.ts';
 import { ProjectFigures } from './figures/ProjectFigures.tsx';
-import { InlineName } from './InlineName.tsx';
 import styles from './ProjectCard.module.css';
+import { ProjectNameField } from './ProjectNameField.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
-import { renameProject, toggleStar } from './projectCommands.ts';
+import { toggleStar } from './projectCommands.ts';
 import { editedAt, kindOf, type ProjectItem } from './projectItems.ts';
 import { BoardKindBadge, contextMenuHandlers, MoreButton, StarToggle } from './rowControls.tsx';
 import { timeAgo } from './timeAgo.ts';
@@ -39,7 +39,7 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
         className={styles.open}
         href={pageLink('project', { id: board.id })}
         aria-label={board.name}
-        data-position={position}
+        data-entry={position}
         draggable={false}
       >
         <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
@@ -56,14 +56,7 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
         />
       </div>
       {isRenaming ? (
-        <InlineName
-          name={board.name}
-          label={t('boardList.newNameOf', { name: board.name })}
-          onDone={(name) => {
-            if (name) void renameProject(board.id, name);
-            onRenamed();
-          }}
-        />
+        <ProjectNameField board={board} onDone={onRenamed} />
       ) : (
         <p className={styles.name} title={board.name}>
           {board.name}

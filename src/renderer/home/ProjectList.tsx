@@ -40,13 +40,13 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
   /** An entry far away is drawn first and focused then. */
   useLayoutEffect(() => {
     if (focused === null) return;
-    const entry = list.current?.querySelector<HTMLElement>(`[data-position="${focused}"]`);
+    const entry = list.current?.querySelector<HTMLElement>(`[data-entry="${focused}"]`);
     entry?.focus({ preventScroll: true });
     if (entry) setFocused(null);
   });
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
-    const position = Number((event.target as HTMLElement).dataset.position ?? Number.NaN);
+    const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
     const item = items[position];
     if (!item || event.ctrlKey || event.metaKey || event.altKey) return;
     const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];

@@ -3,11 +3,11 @@ import { pageLink } from '../app/pages/navigation.ts';
 import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
 import { ownerLineOf } from './figures/cardFigures.ts';
 import { ProjectFigures } from './figures/ProjectFigures.tsx';
-import { InlineName } from './InlineName.tsx';
 import type { ProjectEntryProps } from './ProjectCard.tsx';
+import { ProjectNameField } from './ProjectNameField.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import styles from './ProjectRow.module.css';
-import { renameProject, toggleStar } from './projectCommands.ts';
+import { toggleStar } from './projectCommands.ts';
 import { editedAt, kindOf } from './projectItems.ts';
 import { BoardKindBadge, contextMenuHandlers, MoreButton, StarToggle } from './rowControls.tsx';
 import { timeAgo } from './timeAgo.ts';
@@ -30,21 +30,9 @@ export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMe
         <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
       </span>
       {isRenaming ? (
-        <InlineName
-          name={board.name}
-          label={t('boardList.newNameOf', { name: board.name })}
-          onDone={(name) => {
-            if (name) void renameProject(board.id, name);
-            onRenamed();
-          }}
-        />
+        <ProjectNameField board={board} onDone={onRenamed} />
       ) : (
-        <a
-          className={styles.open}
-          href={pageLink('project', { id: board.id })}
-          data-position={position}
-          draggable={false}
-        >
+        <a className={styles.open} href={pageLink('project', { id: board.id })} data-entry={position} draggable={false}>
           <span title={board.name}>{board.name}</span>
           <BoardKindBadge kind={kind} />
           <span className={styles.figures}>

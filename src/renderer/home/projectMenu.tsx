@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MenuGroup } from '../ui/index.ts';
 import { MoveDialog } from './MoveDialog.tsx';
+import { removeFromComputer } from './project/boardCommands.ts';
 import { copyProject, openProject, toggleStar, trashProject } from './projectCommands.ts';
 import { kindOf, type ProjectItem } from './projectItems.ts';
 
@@ -11,12 +12,13 @@ export function useProjectMenu({ rename }: { rename: (boardId: string) => void }
   groupsFor: (item: ProjectItem) => MenuGroup[];
   dialogs: ReactNode;
 } {
-  const { t } = useTranslation();
+  const { t } = useTranslation(['common', 'project']);
   const [moving, setMoving] = useState<ProjectItem | null>(null);
 
   function groupsFor(item: ProjectItem): MenuGroup[] {
     const { id, name, starred } = item.board;
-    const isOwn = kindOf(item) === 'own';
+    const kind = kindOf(item);
+    const isOwn = kind === 'own';
     return [
       { entries: [{ label: t('boardList.open'), icon: SquareArrowOutUpRight, run: () => openProject(id) }] },
       {
@@ -39,6 +41,12 @@ export function useProjectMenu({ rename }: { rename: (boardId: string) => void }
             shortcut: 'Delete',
             danger: true,
             run: () => void trashProject(id),
+          },
+          kind === 'local' && {
+            label: t('project:conflict.discard'),
+            icon: Trash2,
+            danger: true,
+            run: () => void removeFromComputer(id),
           },
         ],
       },

@@ -41,6 +41,7 @@ export const openBoards = createOpenBoards({
   client: pageDataClient,
   registry: boardSessions,
   freeze: boardSessionFreeze,
+  readListAgain: () => void projectSync.syncSupabaseProjects(),
 });
 
 export const projectSync = createOwnedProjectSync({

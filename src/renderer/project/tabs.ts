@@ -10,6 +10,13 @@ import { findBoard, type ProjectsState } from './state/projectsState.ts';
 import { planTabClose, withTab } from './state/tabPlans.ts';
 import type { OpenTab } from './state/tabSession.ts';
 
+/** For a board that has left the screen: one that no list names has no tab that could close it. */
+export function leaveBoard(boardId: string): void {
+  const { openTabs } = projects.store.getState();
+  if (openTabs.some((tab) => tab.boardId === boardId)) return;
+  openBoards.close(boardId).catch((error) => console.warn('[boards] a board without a tab stays open:', codeOf(error)));
+}
+
 /** The board that is shown now gets a tab, and its row the time. */
 export function showBoardTab(boardId: string): void {
   const state = projects.store.getState();

@@ -10,7 +10,7 @@ import { ActionMenu, Tip } from '../../ui/index.ts';
 import { HelpTip } from '../help/HelpTip.tsx';
 import { createBoard } from '../project/boardCommands.ts';
 import styles from './BoardBar.module.css';
-import { SaveConflict } from './SaveConflict.tsx';
+import { CONFLICTS, SaveConflict } from './SaveConflict.tsx';
 
 /** Which board this is, and whether it is safe. */
 export function BoardBar({ session }: { session: BoardSession }) {
@@ -18,41 +18,40 @@ export function BoardBar({ session }: { session: BoardSession }) {
   const { boardId, canvasId } = session;
   const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
   const name = useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board.name ?? '');
+  const isInConflict = useStore(session.saving, ({ status }) => CONFLICTS.includes(status));
   const current = canvases.find(({ id }) => id === canvasId);
 
   return (
     <div className={styles.bar}>
-      <div className={styles.row}>
-        <div className={styles.place}>
-          {canvases.length > 1 && (
-            <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
-              {name}
-            </a>
-          )}
-          <ActionMenu
-            align="start"
-            groups={() => [
-              {
-                entries: canvases.map((canvas) => ({
-                  label: canvas.name,
-                  checked: canvas.id === canvasId,
-                  run: () => openPage('board', { id: boardId, canvas: canvas.id }),
-                })),
-              },
-              !session.viewOnly
-                ? { entries: [{ label: t('project:boards.create'), icon: Plus, run: () => void createBoard(boardId) }] }
-                : { entries: [] },
-            ]}
-          >
-            <button type="button" className={styles.board} aria-label={t('project:boards.choose')}>
-              <span>{canvases.length > 1 ? current?.name : name}</span>
-              <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
-            </button>
-          </ActionMenu>
-          <SaveState session={session} />
-        </div>
-        <HelpTip surface="board" />
+      <div className={styles.place}>
+        {canvases.length > 1 && (
+          <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
+            {name}
+          </a>
+        )}
+        <ActionMenu
+          align="start"
+          groups={() => [
+            {
+              entries: canvases.map((canvas) => ({
+                label: canvas.name,
+                checked: canvas.id === canvasId,
+                run: () => openPage('board', { id: boardId, canvas: canvas.id }),
+              })),
+            },
+            !session.viewOnly
+              ? { entries: [{ label: t('project:boards.create'), icon: Plus, run: () => void createBoard(boardId) }] }
+              : { entries: [] },
+          ]}
+        >
+          <button type="button" className={styles.board} aria-label={t('project:boards.choose')}>
+            <span>{canvases.length > 1 ? current?.name : name}</span>
+            <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
+          </button>
+        </ActionMenu>
+        <SaveState session={session} />
       </div>
+      {!isInConflict && <HelpTip surface="board" />}
       <SaveConflict session={session} />
     </div>
   );

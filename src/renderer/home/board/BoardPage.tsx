@@ -1,14 +1,17 @@
 import { useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import { openPage } from '../../app/pages/navigation.ts';
 import type { PageProps } from '../../app/pages/pageRegistry.ts';
 import { markStartup } from '../../app/session/startupReport.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
+import { projects } from '../../project/index.ts';
 import { accountAssets } from '../../project/pictures/accountAssets.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
-import { showBoardTab } from '../../project/tabs.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { BoardBar } from './BoardBar.tsx';
 import styles from './BoardPage.module.css';
@@ -16,7 +19,11 @@ import styles from './BoardPage.module.css';
 export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
   const { t } = useTranslation(['common', 'project']);
   const opening = useOpenBoard(id, canvas ?? null);
-  useEffect(() => showBoardTab(id), [id]);
+  const isListed = useStore(projects.store, (state) => findBoard(state.projects, id) !== null);
+  useEffect(() => {
+    if (isListed) showBoardTab(id);
+  }, [id, isListed]);
+  useEffect(() => () => leaveBoard(id), [id]);
 
   if (opening.status === 'opening')
     return <div className={styles.opening} role="status" aria-label={t('list.loading')} />;

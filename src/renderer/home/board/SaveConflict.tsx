@@ -3,15 +3,18 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Button } from '../../ui/index.ts';
-import { discardOwnVersion, keepAsNewProject } from '../project/boardCommands.ts';
+import { keepAsNewProject, removeFromComputer } from '../project/boardCommands.ts';
 import styles from './SaveConflict.module.css';
+
+/** Ways in which saving stops until its person has chosen. */
+export const CONFLICTS: readonly string[] = ['newer-elsewhere', 'deleted-elsewhere'];
 
 /** The own version stays on this computer until its person has said what becomes of it. */
 export function SaveConflict({ session }: { session: BoardSession }) {
   const { t } = useTranslation('project');
   const { status } = useStore(session.saving);
   const [isBusy, setBusy] = useState(false);
-  if (status !== 'newer-elsewhere' && status !== 'deleted-elsewhere') return null;
+  if (!CONFLICTS.includes(status)) return null;
 
   const choice = (label: string, run: () => Promise<unknown>, isMain = false): ReactNode => (
     <Button
@@ -37,7 +40,7 @@ export function SaveConflict({ session }: { session: BoardSession }) {
         {isNewer && choice(t('conflict.keepMine'), () => session.resolveConflict('mine'))}
         {isNewer
           ? choice(t('conflict.takeTheirs'), () => session.resolveConflict('theirs'))
-          : choice(t('conflict.discard'), () => discardOwnVersion(session))}
+          : choice(t('conflict.discard'), () => removeFromComputer(session.boardId))}
       </div>
     </section>
   );

@@ -9,8 +9,8 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { ActionMenu, Button, IconButton, ListState, Message, SkeletonTiles } from '../../ui/index.ts';
 import { folderNameOf } from '../folderNames.ts';
 import { HelpTip } from '../help/HelpTip.tsx';
-import { InlineName } from '../InlineName.tsx';
-import { renameProject, toggleStar } from '../projectCommands.ts';
+import { ProjectNameField } from '../ProjectNameField.tsx';
+import { toggleStar } from '../projectCommands.ts';
 import { kindOf, type ProjectItem } from '../projectItems.ts';
 import { useProjectMenu } from '../projectMenu.tsx';
 import { BoardKindBadge, StarToggle } from '../rowControls.tsx';
@@ -52,14 +52,7 @@ function Project({ item }: { item: ProjectItem }) {
         </nav>
         <div className={styles.title}>
           {isRenaming ? (
-            <InlineName
-              name={board.name}
-              label={t('boardList.newNameOf', { name: board.name })}
-              onDone={(name) => {
-                setRenaming(false);
-                if (name) void renameProject(board.id, name);
-              }}
-            />
+            <ProjectNameField board={board} onDone={() => setRenaming(false)} />
           ) : (
             <h1 title={board.name} onDoubleClick={() => isOwn && setRenaming(true)}>
               {board.name}

@@ -53,7 +53,8 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
   });
 }
 
-export async function discardOwnVersion({ boardId }: BoardSession): Promise<void> {
+/** For a project that only this computer still has. */
+export async function removeFromComputer(boardId: string): Promise<void> {
   await attempt(async () => {
     const notice = removeLocalCopyNotice(await openBoards.removeLocalCopy(boardId));
     if (notice) addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });

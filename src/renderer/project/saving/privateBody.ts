@@ -45,6 +45,8 @@ export interface PrivateBodyOptions {
   row: () => { name: string; projectId: string };
   /** False while nobody can say whether the row may be written. */
   mayWrite: () => boolean;
+  /** The row waits for its sharing state to be read again. */
+  onHeld: () => void;
   save: (body: ServerBody) => Promise<SaveOutcome>;
   read: () => Promise<ServerRead>;
   onMoved: (projectId: string) => void;
@@ -127,7 +129,10 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   /** Answers whether another step should follow at once. */
   async function takeStep(): Promise<boolean> {
     if (content === savedContent || isStopped()) return false;
-    if (!options.mayWrite()) return waitFor('sharing');
+    if (!options.mayWrite()) {
+      options.onHeld();
+      return waitFor('sharing');
+    }
     if (base.revision === null) return reconcile();
     const waiting = savedThere.take();
     // When the answer is lost, only what was kept before tells the own body from a foreign one.

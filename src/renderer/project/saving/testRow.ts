@@ -73,6 +73,7 @@ export async function openTestBody(row: TestRow, kept: KeptBodies, options: Part
     kept,
     row: () => ({ name: 'Kitchen', projectId: 'proj_1' }),
     mayWrite: () => true,
+    onHeld: () => {},
     save: row.save,
     read: row.read,
     onMoved: () => {},

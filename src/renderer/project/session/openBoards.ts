@@ -2,7 +2,7 @@
  * The boards that are open in this window. A board stays open as long as its tab, with its steps of undo, whichever page
  * is shown meanwhile.
  */
-import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
@@ -38,6 +38,8 @@ export interface OpenBoardsOptions {
   client: BoardDataClient;
   registry: Pick<typeof boardSessions, 'open'>;
   freeze: Pick<typeof boardSessionFreeze, 'freezeExactBoardSession' | 'registerForcePreserve'>;
+  /** Only lists say whether a row is shared. */
+  readListAgain: () => void;
   invoke?: InvokeMain;
 }
 
@@ -52,17 +54,20 @@ export type OpenBoards = ReturnType<typeof createOpenBoards>;
 export function createOpenBoards(options: OpenBoardsOptions) {
   const { projects, rows, kept, client, registry, freeze, invoke = invokeMain } = options;
   const held = new Map<string, Held>();
-  const opening = createSingleFlight<OpenAnswer>();
+  /** Opening and closing of one board, one after the other. */
+  const turns = createKeyedQueue();
   let epoch = 0;
 
   const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
 
   /** Another board of the same project takes the place of the open one. */
-  async function open(boardId: string, canvasId: string | null = null): Promise<OpenAnswer> {
-    const current = held.get(boardId);
-    if (current && (!canvasId || current.session.canvasId === canvasId)) return { ok: true, session: current.session };
-    if (current) await close(boardId);
-    return opening.run(`${boardId} ${canvasId}`, () => openAnew(boardId, canvasId));
+  function open(boardId: string, canvasId: string | null = null): Promise<OpenAnswer> {
+    return turns.run(boardId, async () => {
+      const session = held.get(boardId)?.session;
+      if (session && (!canvasId || session.canvasId === canvasId)) return { ok: true, session };
+      await saveAndEnd(boardId);
+      return openAnew(boardId, canvasId);
+    });
   }
 
   async function openAnew(boardId: string, wantedCanvas: string | null): Promise<OpenAnswer> {
@@ -110,6 +115,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
         const row = placeOf(boardId);
         return isAccountScopeCurrent(scope) && row !== null && !decideBoardShareBlocked(row.board).blocked;
       },
+      onHeld: options.readListAgain,
       save: (body) => saveBody(client, { ...place, projectId: rowNow().projectId }, body),
       async read() {
         const answer = await askServer(boardId, { scope, canvasId, ownership: 'owned' });
@@ -149,7 +155,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   }
 
   /** Saves first. What cannot reach the server stays on this computer and goes there later. */
-  async function close(boardId: string): Promise<void> {
+  async function saveAndEnd(boardId: string): Promise<void> {
     const open = held.get(boardId);
     if (!open) return;
     const batch = freeze.freezeExactBoardSession({ identity: open.identity });
@@ -239,7 +245,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
 
   return {
     open,
-    close,
+    close: (boardId: string): Promise<void> => turns.run(boardId, () => saveAndEnd(boardId)),
     owed: async (userId: string) => (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark)),
     saveOwed,
     get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,

@@ -16,9 +16,13 @@ export function useOpenBoard(boardId: string, canvasId: string | null = null): B
 
   useEffect(() => {
     let isShown = true;
-    openBoards.open(boardId, canvasId).then((next) => {
-      if (isShown) setAnswer({ key, answer: next });
-    });
+    openBoards
+      .open(boardId, canvasId)
+      .catch((error): OpenAnswer => {
+        console.error('[boards] the board could not be opened:', error);
+        return { ok: false, reason: 'unreachable' };
+      })
+      .then((next) => isShown && setAnswer({ key, answer: next }));
     return () => {
       isShown = false;
     };
