@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../src/shared/constants/accountSelfDelete.ts';
-import type { Cloud, RouteFamily } from '../../contract.ts';
+import type { Cloud, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 
 const shape = z.strictObject({
@@ -23,14 +23,18 @@ export const family: RouteFamily = {
       if (!key.success) throw new Refusal(400, 'account_self_delete_idempotency_key_invalid');
       const requestId = key.data;
       const now = new Date(cloud.now());
-      const accepted = await cloud.database.sql(
-        `insert into api.account_deletions (request_key, user_id, requested_at, status)
-           select $1, $2, $3, case when exists (
-             select from api.write_leases where user_id = $2 and released_reason is null and expires_at > $3
-           ) then 'reconcile_required' else 'accepted' end
-           on conflict do nothing returning 1`,
-        [requestId, user.id, now],
-      );
+      const accepted = await cloud.database.transaction(async (database) => {
+        const taken = await database.sql(
+          `insert into api.account_deletions (request_key, user_id, requested_at, status)
+             select $1, $2, $3, case when exists (
+               select from api.write_leases where user_id = $2 and released_reason is null and expires_at > $3
+             ) then 'reconcile_required' else 'accepted' end
+             on conflict do nothing returning 1`,
+          [requestId, user.id, now],
+        );
+        if (taken.length > 0) await takeWaysIn(database, user.id);
+        return taken;
+      });
       const [deletion] = await cloud.database.sql<{ status: string }>(
         'select status from api.account_deletions where request_key = $1 and user_id = $2',
         [requestId, user.id],
@@ -47,6 +51,16 @@ export const family: RouteFamily = {
     return () => clearInterval(rounds);
   },
 };
+
+/** From now on nobody signs in to the account, and its address is free for a new one. */
+async function takeWaysIn(database: Pick<Database, 'sql'>, userId: string): Promise<void> {
+  await database.sql(
+    `with identities as (delete from auth.identities where user_id = $1),
+       links as (delete from auth.one_time_tokens where user_id = $1)
+     update auth.users set email = null, encrypted_password = null where id = $1`,
+    [userId],
+  );
+}
 
 /** Removes what belongs to accounts whose time has come; one with an open write waits until its lease has ended. */
 export async function deleteAccounts(cloud: Cloud): Promise<void> {

@@ -64,7 +64,7 @@ export function ProveIdentity({ ways, onProven }: { ways: ReauthState; onProven:
             placeholder={t('prove.password')}
             className={styles.wide}
             autoComplete="current-password"
-            data-autofocus
+            autoFocus
             value={password}
             error={text}
             onChange={setPassword}
