@@ -52,7 +52,7 @@ export interface ActionContext {
   canRedo: boolean;
 }
 
-export type ActionGroup = 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'tail' | 'clipboard';
+export type ActionGroup = 'board' | 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'tail' | 'clipboard';
 
 export interface BoardAction {
   id: string;
@@ -185,7 +185,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
   },
   {
     id: 'selectAll',
-    group: 'edit',
+    group: 'board',
     icon: SquareDashedMousePointer,
     label: 'canvas:actions.selectAll',
     shortcut: 'Mod+A',

@@ -32,7 +32,7 @@ export const VIEW_ACTIONS: readonly ViewAction[] = [
     run: (canvas) => {
       const { scene, selection } = canvas.state.getState();
       const bounds = selectionBounds(scene, canvas.content().flowStrokes, selection);
-      if (bounds) canvas.viewport.fit(bounds, { maxZoom: 2, padding: 0.15, ...motion() });
+      if (bounds) canvas.viewport.fit(bounds, { maxZoom: 2, padding: 0.3, ...motion() });
     },
   },
 ];

@@ -8,7 +8,8 @@ export interface MemoryAssets extends BoardAssets {
 
 export function createMemoryAssets(): MemoryAssets {
   const images = new Map<string, Blob>();
-  const addresses = new Map<string, Promise<string>>();
+  /** By the picture itself, so that many names of one cost no more than one. */
+  const addresses = new WeakMap<Blob, Map<PictureSize, Promise<string>>>();
 
   async function smallerCopy(image: Blob, size: PictureSize): Promise<string> {
     const whole = await createImageBitmap(image);
@@ -28,9 +29,10 @@ export function createMemoryAssets(): MemoryAssets {
     async loadAsset(assetId, size) {
       const image = images.get(assetId);
       if (!image) return null;
-      const key = `${assetId}:${size}`;
-      const address = addresses.get(key) ?? smallerCopy(image, size);
-      addresses.set(key, address);
+      const copies = addresses.get(image) ?? new Map<PictureSize, Promise<string>>();
+      addresses.set(image, copies);
+      const address = copies.get(size) ?? smallerCopy(image, size);
+      copies.set(size, address);
       return address;
     },
     async saveImage(image): Promise<SavedImage> {

@@ -10,8 +10,10 @@ import styles from './BoardCanvas.module.css';
 import { CanvasContext } from './CanvasContext.ts';
 import type { BoardCanvasCore } from './canvas.ts';
 import { FlowLayer } from './FlowLayer.tsx';
+import { FocusKey } from './FocusKey.tsx';
 import { FarLayer } from './far/FarLayer.tsx';
-import { GridBackdrop } from './GridBackdrop.tsx';
+import { followViewportMemory } from './followViewportMemory.ts';
+import { BoardGridBackdrop } from './GridBackdrop.tsx';
 import { followView } from './mounting.ts';
 import { followOpening, followPress } from './pressInput.ts';
 import { SelectionAnnouncement } from './SelectionAnnouncement.tsx';
@@ -52,13 +54,16 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     if (!element) return;
     const releases = [
       followView(canvas),
+      followViewportMemory(canvas),
       context.hand.attach(element),
       followPress(canvas, element),
       followOpening(canvas, element),
       followKeys(canvas, element),
       followClipboard(canvas, element),
     ];
+    canvas.state.setState({ isShown: true });
     return () => {
+      canvas.state.setState({ isShown: false });
       for (const release of releases) release();
       canvas.viewport.attach(null);
     };
@@ -77,12 +82,13 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
         data-board-canvas
         data-moving={isMoving || undefined}
       >
-        <GridBackdrop />
+        <BoardGridBackdrop />
         <FarLayer />
         <FlowLayer />
         <SelectionOverlay />
         <ZoomStyleVariables target={frame} />
         <SelectionAnnouncement />
+        <FocusKey />
         {children}
       </div>
     </CanvasContext>

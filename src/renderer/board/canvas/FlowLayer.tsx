@@ -1,6 +1,7 @@
 import { ReactFlow, ViewportPortal } from '@xyflow/react';
 import '@xyflow/react/dist/base.css';
 import { useMemo } from 'react';
+import { PastePreview } from '../clipboard/PastePreview.tsx';
 import { BoardEdgeView } from '../edges/BoardEdgeView.tsx';
 import { BoardNodeView } from '../nodes/BoardNodeView.tsx';
 import { StrokeLayer } from '../strokes/StrokeLayer.tsx';
@@ -61,6 +62,7 @@ export function FlowLayer() {
       attributionPosition="bottom-left"
     >
       <ViewportPortal>
+        <PastePreview />
         <StrokeLayer />
       </ViewportPortal>
     </ReactFlow>

@@ -1,37 +1,43 @@
 import { useLayoutEffect, useRef } from 'react';
+import { themeSetting } from '../../ui/appearance.ts';
 import { useCanvas } from './CanvasContext.ts';
 import styles from './GridBackdrop.module.css';
-import { gridAt, MAJOR_EVERY } from './grid.ts';
+import { drawGrids } from './grid.ts';
 
-/** Two line grids, the coarse one four times as wide as the fine one. Pushing the board only pushes them. */
-export function GridBackdrop() {
+/** The lines behind the board. Drawn anew at every frame of a moving view: that is cheaper than pushing a large picture. */
+export function BoardGridBackdrop() {
   const { viewport } = useCanvas();
-  const backdrop = useRef<HTMLDivElement>(null);
+  const backdrop = useRef<HTMLCanvasElement>(null);
 
   useLayoutEffect(() => {
-    const element = backdrop.current;
-    if (!element) return;
-    let drawnFor = '';
-    const follow = () => {
-      const { x, y, zoom } = viewport.get();
-      const { gap, strength } = gridAt(zoom);
-      const key = `${gap * zoom}:${strength}`;
-      if (key !== drawnFor) {
-        drawnFor = key;
-        element.style.setProperty('--grid-gap', `${gap * zoom}px`);
-        element.style.setProperty('--grid-strength', `${strength}%`);
-      }
-      const period = gap * zoom * MAJOR_EVERY;
-      element.style.transform = `translate(${(x % period) - period}px,${(y % period) - period}px)`;
+    const surface = backdrop.current;
+    const context = surface?.getContext('2d');
+    if (!surface || !context) return;
+    let colours = gridColours(surface);
+    const draw = () => drawGrids(context, viewport.get(), viewport.size(), colours);
+    draw();
+    const releases = [
+      viewport.subscribe(draw),
+      themeSetting.subscribe(() =>
+        // The new colours are there once the page has drawn itself in them.
+        requestAnimationFrame(() => {
+          colours = gridColours(surface);
+          draw();
+        }),
+      ),
+    ];
+    return () => {
+      for (const release of releases) release();
     };
-    follow();
-    return viewport.subscribe(follow);
   }, [viewport]);
 
-  return (
-    <div ref={backdrop} className={styles.backdrop} aria-hidden>
-      <div id="board-grid-minor" className={styles.minor} />
-      <div id="board-grid-major" className={styles.major} />
-    </div>
-  );
+  return <canvas ref={backdrop} className={styles.backdrop} aria-hidden />;
+}
+
+function gridColours(element: Element) {
+  const style = getComputedStyle(element);
+  return {
+    line: style.getPropertyValue('--board-grid-line'),
+    strong: style.getPropertyValue('--board-grid-line-strong'),
+  };
 }

@@ -11,6 +11,7 @@ import type { BoardContent, BoardEnvelope, CommitResult, FlowStroke, Point } fro
 import { normalizeTableSelection, type TableSelection } from '../../../shared/board/table/tableModel.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
+import type { ArrivingPicture } from '../clipboard/PastePreview.tsx';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import { createFarPictures } from './far/farPictures.ts';
@@ -56,6 +57,10 @@ export interface CanvasState {
   restZoom: number;
   /** The view is being pushed or zoomed. */
   isMoving: boolean;
+  /** The canvas is on the screen. */
+  isShown: boolean;
+  /** Pictures that are being saved and will be on the board in a moment. */
+  arriving: readonly ArrivingPicture[];
   toolbarHidden: ReadonlySet<ToolbarHideReason>;
   /** Where a menu is open in the window: that of the selection, or that of the board. */
   menus: Readonly<Record<MenuKind, Point | null>>;
@@ -91,6 +96,8 @@ export function createCanvas({ board, assets, publishDrag, assetContext = () => 
     mounted: new Set(),
     restZoom: 1,
     isMoving: false,
+    isShown: false,
+    arriving: [],
     toolbarHidden: new Set(),
     menus: { contextMenu: null, canvasMenu: null },
   }));

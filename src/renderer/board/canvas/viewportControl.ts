@@ -22,7 +22,7 @@ export interface ViewportMover {
 
 export interface FitOptions extends MoveOptions {
   maxZoom?: number;
-  /** Room around the content, as a share of it. */
+  /** Room around the content on both sides together, as a share of it. */
   padding?: number;
 }
 
@@ -120,9 +120,9 @@ export function zoomedAbout({ x, y, zoom }: Viewport, next: number, anchor: Poin
 export function fittingViewport(
   { x, y, width, height }: Rect,
   surface: Size,
-  { maxZoom = 1, padding = 0.1 }: FitOptions = {},
+  { maxZoom = 1, padding = 0.2 }: FitOptions = {},
 ): Viewport {
-  const room = 1 + 2 * padding;
+  const room = 1 + padding;
   const fit = Math.min(surface.width / (Math.max(width, 1) * room), surface.height / (Math.max(height, 1) * room));
   const zoom = clampZoom(Math.min(maxZoom, fit));
   return {

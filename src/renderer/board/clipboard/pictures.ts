@@ -1,9 +1,9 @@
 /** Pictures that come from outside: chosen, dropped or pasted. */
 import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import { fittedSize } from '../../../shared/board/placement.ts';
-import type { SavedImage } from '../assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
+import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
 
 export type ClipboardFailure = 'team_clipboard_unsupported' | 'commit_failed';
@@ -13,21 +13,60 @@ const GAP = 24;
 
 export const PICTURE_FILES = 'image/png,image/jpeg,image/webp,image/gif,image/bmp';
 
-/** Side by side from this point on, as one step of undo. True when at least one arrived. */
+interface PlacedImage extends ArrivingPicture {
+  image: Blob;
+}
+
+/** Side by side from this point on, as one step of undo; seen there while they are saved. True when one arrived. */
 export async function addPictures(canvas: BoardCanvasCore, images: readonly Blob[], at: Point): Promise<boolean> {
-  const saved = await Promise.all(images.map((image) => canvas.assets.saveImage(image).catch(() => null)));
-  const arrived = saved.filter((image) => image !== null);
-  if (arrived.length < images.length) tellBoard('canvas:notices.pictureFailed', { type: 'error' });
-  let { x } = at;
-  const nodes = arrived.map((image): BoardNode => {
-    const size = fittedSize(image, LONGEST_SIDE);
-    const node = pictureNode(image, size, { x, y: at.y });
+  const placed = await placeImages(images, at);
+  const ids = new Set(placed.map(({ item }) => item.id));
+  canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
+  try {
+    const nodes = await Promise.all(placed.map((picture) => savedNode(canvas, picture)));
+    const arrived = nodes.filter((node) => node !== null);
+    if (arrived.length < images.length) tellBoard('canvas:notices.pictureFailed', { type: 'error' });
+    if (!arrived.length || !canvas.edit([{ type: 'nodes.add', nodes: arrived }]).ok) return false;
+    canvas.select({ nodes: arrived.map(({ id }) => id) });
+    return true;
+  } finally {
+    canvas.state.setState(({ arriving }) => ({ arriving: arriving.filter(({ item }) => !ids.has(item.id)) }));
+    for (const { pictureUrl } of placed) if (pictureUrl) URL.revokeObjectURL(pictureUrl);
+  }
+}
+
+/** What is no picture at all is left out here. */
+async function placeImages(images: readonly Blob[], at: Point): Promise<PlacedImage[]> {
+  const sizes = await Promise.all(images.map(naturalSizeOf));
+  let x = Math.round(at.x);
+  return images.flatMap((image, index): PlacedImage[] => {
+    const natural = sizes[index];
+    if (!natural) return [];
+    const size = fittedSize(natural, LONGEST_SIDE);
+    const item = { id: `ref_src_${crypto.randomUUID()}`, x, y: Math.round(at.y), ...size, frame: false };
     x += size.width + GAP;
-    return node;
+    return [{ image, item, pictureUrl: URL.createObjectURL(image) }];
   });
-  if (!nodes.length || !canvas.edit([{ type: 'nodes.add', nodes }]).ok) return false;
-  canvas.select({ nodes: nodes.map(({ id }) => id) });
-  return true;
+}
+
+async function naturalSizeOf(image: Blob): Promise<Size | null> {
+  const bitmap = await createImageBitmap(image).catch(() => null);
+  const size = bitmap && { width: bitmap.width, height: bitmap.height };
+  bitmap?.close();
+  return size;
+}
+
+async function savedNode({ assets }: BoardCanvasCore, { image, item }: PlacedImage): Promise<BoardNode | null> {
+  const saved = await assets.saveImage(image).catch(() => null);
+  if (!saved) return null;
+  const { assetId, mimeType, width, height } = saved;
+  return {
+    id: item.id,
+    type: 'referenceNode',
+    position: { x: item.x, y: item.y },
+    style: { width: item.width, height: item.height },
+    data: { assetId, mimeType, width, height, locked: false },
+  };
 }
 
 /** What the clipboard holds goes to the board, except on team boards: their pictures belong to the organisation. */
@@ -61,14 +100,4 @@ export async function choosePictures(canvas: BoardCanvasCore): Promise<void> {
   });
   const { x, y, width, height } = canvas.viewport.visible();
   if (chosen.length) await addPictures(canvas, chosen, { x: x + width / 2 - 180, y: y + height / 2 - 180 });
-}
-
-function pictureNode({ assetId, mimeType, ...natural }: SavedImage, size: Size, position: Point): BoardNode {
-  return {
-    id: `ref_src_${crypto.randomUUID()}`,
-    type: 'referenceNode',
-    position: { x: Math.round(position.x), y: Math.round(position.y) },
-    style: size,
-    data: { assetId, mimeType, width: natural.width, height: natural.height, locked: false },
-  };
 }

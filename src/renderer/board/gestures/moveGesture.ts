@@ -106,6 +106,8 @@ function straightened({ x, y }: Point, { shiftKey }: PointerKeys): Point {
   return Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y };
 }
 
+/** In hundredths: finer parts come from the zoom alone, and would keep equal places from being equal. */
 function plus(first: Point, second: Point): Point {
-  return { x: first.x + second.x, y: first.y + second.y };
+  const round = (value: number) => Math.round(value * 100) / 100;
+  return { x: round(first.x + second.x), y: round(first.y + second.y) };
 }

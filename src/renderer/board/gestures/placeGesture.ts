@@ -26,7 +26,9 @@ export function placeWith(create: (position: Point) => NewNode): BeginGesture {
       end() {
         canvas.setDraft(null);
         const { node, write = false } = create(area ?? start);
-        const placed = area ? { ...node, position: { x: area.x, y: area.y } } : centredAt(node, start);
+        const placed = area
+          ? { ...node, position: { x: Math.round(area.x), y: Math.round(area.y) } }
+          : centredAt(node, start);
         const size = area && { width: Math.round(area.width), height: Math.round(area.height) };
         addNode(canvas, size ? { ...placed, style: { ...placed.style, ...size } } : placed, write);
         canvas.setTool(SELECT_TOOL);

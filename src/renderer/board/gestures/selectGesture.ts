@@ -2,7 +2,9 @@
 import { contains, overlaps, type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
+import type { SceneItem } from '../canvas/scene.ts';
 import { isLocked } from '../canvas/selection.ts';
+import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BeginGesture, CLICK_DISTANCE, type Gesture, isModified, type PointerKeys } from './gesture.ts';
 import { frameAt, nodeAt, strokeAt } from './hitTest.ts';
@@ -33,12 +35,20 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
     end(keys) {
       if (gesture) gesture.end(keys);
       else if (id === undefined) selectNothing(canvas, point, keys);
+      else if (wasSelected && item && pressAgain(canvas, item, point, keys)) return;
       else if (wasSelected && isAdding) deselect(canvas, kind, id);
       else if (wasSelected) select(canvas, kind, id, false);
     },
     cancel: () => gesture?.cancel(),
   };
 };
+
+/** A press on what alone is selected already can mean something inside it, for example a cell. */
+function pressAgain(canvas: BoardCanvasCore, item: SceneItem, point: Point, keys: PointerKeys): boolean {
+  const { nodes, edges, strokes } = canvas.state.getState().selection;
+  const isAlone = nodes.size + edges.size + strokes.size === 1;
+  return isAlone && (nodeViewOf(item.node.type).press?.(canvas, item, point, keys) ?? false);
+}
 
 /** Nodes and strokes that lie in the area; frames only as a whole, because areas are often drawn up inside them. */
 function beginArea(canvas: BoardCanvasCore, start: Point, kept: Selection | null): Gesture {

@@ -24,9 +24,13 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     canvas.setTool(aside ?? SELECT_TOOL);
     aside = null;
   };
+  // Shortcuts would light up the whole board; only who comes by Tab has to see where they are.
+  const arrive = () => element.toggleAttribute('data-reached-by-key', element.matches(':focus-visible'));
   addEventListener('keydown', press);
   addEventListener('keyup', release);
+  element.addEventListener('focus', arrive);
   return () => {
+    element.removeEventListener('focus', arrive);
     removeEventListener('keydown', press);
     removeEventListener('keyup', release);
   };

@@ -16,7 +16,7 @@ import { firstShortcut } from '../keyboard/shortcuts.ts';
 import { dismissMenusOnOutsideClick } from './menuDismissal.ts';
 
 const NODE_MENU: readonly ActionGroup[] = ['edit', 'clipboard', 'arrange', 'layer', 'tail'];
-const CANVAS_MENU: readonly ActionGroup[] = ['clipboard', 'edit', 'history'];
+const CANVAS_MENU: readonly ActionGroup[] = ['clipboard', 'board', 'history'];
 
 /** The menu of what is selected, and that of the board itself. */
 export function BoardMenus() {

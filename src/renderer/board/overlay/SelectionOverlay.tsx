@@ -2,10 +2,13 @@
 import { useMemo } from 'react';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
+import type { Point } from '../../../shared/board/model.ts';
 import { useBoardView, useCanvas, useCanvasState, useHand, useViewport } from '../canvas/CanvasContext.ts';
+import type { Draft } from '../canvas/canvas.ts';
 import { draftedRect } from '../canvas/flowNodes.ts';
 import { movableItems, selectedItems } from '../canvas/selection.ts';
 import type { Viewport } from '../canvas/viewportControl.ts';
+import { edgeEnds } from '../edges/boardEdges.ts';
 import { beginResize } from '../gestures/resizeGesture.ts';
 import type { ResizeHandle } from '../gestures/resizeRect.ts';
 import { resizingOf } from '../nodes/resizing.ts';
@@ -14,19 +17,35 @@ import styles from './SelectionOverlay.module.css';
 import { drawnBounds, shownBounds } from './selectionShape.ts';
 
 export function SelectionOverlay() {
-  const viewport = useViewport();
+  const hasSelection = useCanvasState(({ selection }) => selection.nodes.size + selection.strokes.size > 0);
   const draft = useCanvasState((state) => state.draft);
   return (
     <div className={styles.overlay}>
       <svg className={styles.lines} aria-hidden="true">
-        <SelectedOutlines />
-        {draft?.guides?.map((guide) => (
-          <path key={guide.id} className={styles.guide} data-kind={guide.kind} d={guidePath(guide, viewport)} />
-        ))}
-        {draft?.area && <rect className={styles.area} {...inWindow(draft.area, viewport)} />}
+        {hasSelection && <SelectedOutlines />}
+        {draft && <DraftLines draft={draft} />}
       </svg>
-      {!draft?.area && !draft?.moving && <ResizeHandles />}
+      {hasSelection && !draft?.area && !draft?.moving && <ResizeHandles />}
     </div>
+  );
+}
+
+function DraftLines({ draft }: { draft: Draft }) {
+  const viewport = useViewport();
+  const { scene } = useCanvasState((state) => state);
+  const { guides = [], area, connection } = draft;
+  const source = connection && scene.byId.get(connection.source);
+  const target = connection?.target && scene.byId.get(connection.target);
+  const ends = source && edgeEnds(source, target || { ...connection.to, width: 0, height: 0 });
+  return (
+    <>
+      {guides.map((guide) => (
+        <path key={guide.id} className={styles.guide} data-kind={guide.kind} d={guidePath(guide, viewport)} />
+      ))}
+      {area && <rect className={styles.area} {...inWindow(area, viewport)} />}
+      {target && <rect className={styles.area} {...inWindow(target, viewport)} />}
+      {ends && <path className={styles.connection} d={linePath(ends, viewport)} />}
+    </>
   );
 }
 
@@ -110,6 +129,10 @@ function ResizeHandles() {
 function inWindow({ x, y, width, height }: Rect, viewport: Viewport): Rect {
   const { zoom } = viewport;
   return { x: x * zoom + viewport.x, y: y * zoom + viewport.y, width: width * zoom, height: height * zoom };
+}
+
+function linePath({ from, to }: { from: Point; to: Point }, { x, y, zoom }: Viewport): string {
+  return `M${from.x * zoom + x} ${from.y * zoom + y}L${to.x * zoom + x} ${to.y * zoom + y}`;
 }
 
 function guidePath({ axis, value, from, to }: SnapGuide, { x, y, zoom }: Viewport): string {

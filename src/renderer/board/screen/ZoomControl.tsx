@@ -1,15 +1,15 @@
 import { Maximize, Minus, Plus } from 'lucide-react';
+import { useSyncExternalStore } from 'react';
 import { textOf } from '../../locales/index.ts';
 import { ActionMenu, IconButton } from '../../ui/index.ts';
 import { fitBoard, VIEW_ACTIONS } from '../actions/viewActions.ts';
-import { useCanvas, useViewport } from '../canvas/CanvasContext.ts';
+import { useCanvas } from '../canvas/CanvasContext.ts';
 import { ActionButtons } from '../toolbar/ActionButtons.tsx';
 import styles from './BoardScreen.module.css';
 
 /** Undo and the zoom, at the lower edge of the board. */
 export function ZoomControl() {
   const canvas = useCanvas();
-  const { zoom } = useViewport();
   const action = (id: string) => VIEW_ACTIONS.find((candidate) => candidate.id === id);
   const button = (id: string, icon: typeof Plus) => {
     const { label, shortcut, run } = action(id) ?? {};
@@ -43,7 +43,7 @@ export function ZoomControl() {
         ]}
       >
         <button type="button" className={styles.level} aria-label={textOf('canvas:zoom.level')}>
-          {Math.round(zoom * 100)}%
+          <ZoomLevel />
         </button>
       </ActionMenu>
       {button('zoomIn', Plus)}
@@ -57,4 +57,10 @@ export function ZoomControl() {
       />
     </div>
   );
+}
+
+/** Follows a moving view by itself, so that nothing around it has to. */
+function ZoomLevel() {
+  const { viewport } = useCanvas();
+  return `${useSyncExternalStore(viewport.subscribe, () => Math.round(viewport.get().zoom * 100))}%`;
 }

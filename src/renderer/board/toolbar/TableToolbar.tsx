@@ -112,6 +112,7 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
         label={t('style.textColour')}
         value={cell.textColor}
         none={t('style.themeColour')}
+        shownWithout="var(--sorn-ink)"
         onPick={(textColor) => change({ textColor })}
       />
       <ColourButton

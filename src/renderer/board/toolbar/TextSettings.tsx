@@ -63,6 +63,7 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
         label={t('style.textColour')}
         value={style.color}
         none={t('style.themeColour')}
+        shownWithout="var(--sorn-ink)"
         onPick={(color) => change({ color })}
       />
       <IconButton

@@ -30,11 +30,21 @@ interface ColourButtonProps {
   colours?: readonly string[];
   /** What no colour is called; without it one has to be chosen. */
   none?: string;
+  /** What no colour looks like, where that is a colour after all. */
+  shownWithout?: string;
   outline?: boolean;
   onPick: (colour: string) => void;
 }
 
-export function ColourButton({ label, value, colours = BOARD_COLOURS, none, outline, onPick }: ColourButtonProps) {
+export function ColourButton({
+  label,
+  value,
+  colours = BOARD_COLOURS,
+  none,
+  shownWithout,
+  outline,
+  onPick,
+}: ColourButtonProps) {
   const isNone = !value || value === 'transparent';
   return (
     <Popover position="top">
@@ -42,8 +52,8 @@ export function ColourButton({ label, value, colours = BOARD_COLOURS, none, outl
         <button
           type="button"
           className={styles.colour}
-          style={{ '--shown': isNone ? 'transparent' : value } as CSSProperties}
-          data-none={(isNone && !outline) || undefined}
+          style={{ '--shown': isNone ? (shownWithout ?? 'transparent') : value } as CSSProperties}
+          data-none={(isNone && !outline && !shownWithout) || undefined}
           data-outline={outline || undefined}
           aria-label={label}
           title={label}

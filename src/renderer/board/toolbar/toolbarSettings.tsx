@@ -62,6 +62,7 @@ function StickerSettings({ items }: SettingsProps) {
           label={t('style.colour')}
           value={typeof data.color === 'string' ? data.color : ''}
           none={t('style.themeColour')}
+          shownWithout="var(--sorn-ink)"
           onPick={(color) => changeData(canvas, () => ({ color }))}
         />
         <SymbolLanguageToggles

@@ -16,9 +16,12 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
 import { ColorSwatch, IconButton, SearchField, SegmentedControl } from '../../ui/index.ts';
+import { useCanvas } from '../canvas/CanvasContext.ts';
 import { SHAPES, type ShapeKind } from '../nodes/shape/shapes.ts';
 import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
 import { BOARD_SYMBOLS, SYMBOL_GROUPS, searchSymbols } from '../symbols/symbolCatalogue.ts';
+import { dragOntoBoard } from './dragOntoBoard.ts';
+import { newSymbol } from './newNodes.ts';
 import styles from './ToolOptionPanels.module.css';
 import { BRUSH_SIZES, PEN_COLOURS, type ToolOptions, toolOptions } from './toolOptions.ts';
 
@@ -151,6 +154,7 @@ export function FrameOptions() {
 
 export function SymbolOptions() {
   const { t, i18n } = useTranslation('canvas');
+  const canvas = useCanvas();
   const { symbolId } = useStore(toolOptions);
   const [query, setQuery] = useState('');
   const found = [...new Set(searchSymbols(query))];
@@ -173,6 +177,10 @@ export function SymbolOptions() {
                     label={i18n.language === 'ko' ? name.ko : name.en}
                     pressed={symbol === symbolId}
                     onClick={() => choose({ symbolId: symbol })}
+                    onMouseDown={({ nativeEvent, currentTarget }) => {
+                      choose({ symbolId: symbol });
+                      dragOntoBoard({ canvas, start: nativeEvent, element: currentTarget, create: newSymbol });
+                    }}
                   />
                 );
               })}

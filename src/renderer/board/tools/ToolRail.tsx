@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
 import { Tip } from '../../ui/index.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
+import { bundleAppOnlyTools } from './appOnlyTools.ts';
 import { isToolRailOverflowing } from './railOverflow.ts';
 import styles from './ToolRail.module.css';
 import { BOARD_TOOLS, type BoardTool, toolOf } from './tools.ts';
@@ -25,6 +26,7 @@ export function ToolRail() {
     return () => observer.disconnect();
   }, []);
 
+  const tools = bundleAppOnlyTools(BOARD_TOOLS, 'common:appOnly.bundle');
   const press = (tool: BoardTool) => (tool.run ? tool.run(canvas) : canvas.setTool(tool.id));
   return (
     <nav
@@ -35,24 +37,26 @@ export function ToolRail() {
       data-own-pointer
     >
       <div className={styles.tools}>
-        {BOARD_TOOLS.filter((tool) => isEditable || tool.readOnly).map((tool) => {
-          const { id, icon: Icon, label, shortcut } = tool;
-          return (
-            <Tip key={id} label={textOf(label)} shortcut={shortcut} side="right">
-              <button
-                type="button"
-                className={`board-global-tool ${styles.tool}`}
-                data-cell={id}
-                aria-label={textOf(label)}
-                aria-pressed={tool.run ? undefined : id === chosen}
-                onClick={() => press(tool)}
-              >
-                <Icon size={18} strokeWidth={1.6} aria-hidden />
-                {!isCompact && <span className="board-global-tool-label">{textOf(label)}</span>}
-              </button>
-            </Tip>
-          );
-        })}
+        {tools
+          .filter((tool) => isEditable || tool.readOnly)
+          .map((tool) => {
+            const { id, icon: Icon, label, shortcut } = tool;
+            return (
+              <Tip key={id} label={textOf(label)} shortcut={shortcut} side="right">
+                <button
+                  type="button"
+                  className={`board-global-tool ${styles.tool}`}
+                  data-cell={id}
+                  aria-label={textOf(label)}
+                  aria-pressed={tool.run ? undefined : id === chosen}
+                  onClick={() => press(tool)}
+                >
+                  <Icon size={18} strokeWidth={1.6} aria-hidden />
+                  {!isCompact && <span className="board-global-tool-label">{textOf(label)}</span>}
+                </button>
+              </Tip>
+            );
+          })}
       </div>
       {Options && isEditable && (
         <div className={styles.options}>

@@ -138,6 +138,9 @@ const common: typeof korean = {
     showPassword: 'Show password',
     hidePassword: 'Hide password',
   },
+  appOnly: {
+    bundle: 'Program only',
+  },
   list: {
     loading: 'Loading',
     failed: 'The list could not be loaded.',

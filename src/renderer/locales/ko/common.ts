@@ -136,6 +136,9 @@ const common = {
     showPassword: '비밀번호 보기',
     hidePassword: '비밀번호 숨기기',
   },
+  appOnly: {
+    bundle: '프로그램 전용',
+  },
   list: {
     loading: '불러오는 중',
     failed: '목록을 불러오지 못했어요.',

@@ -57,7 +57,7 @@ export function drawCovering({ surface }: Brush, picture: ImageBitmap, { x, y, w
 }
 
 /** Smaller letters are drawn as lines, because nobody can read them and letters cost the most; the smallest not at all. */
-const SMALLEST_LETTERS = 5;
+const SMALLEST_LETTERS = 8;
 const SMALLEST_MARKS = 1.5;
 
 export interface FarText {
@@ -80,6 +80,8 @@ export function drawText(
   if (!text || fontSize * scale < SMALLEST_MARKS) return;
   surface.fillStyle = colour;
   const isReadable = fontSize * scale >= SMALLEST_LETTERS;
+  surface.textAlign = 'left';
+  surface.textBaseline = 'middle';
   if (isReadable) surface.font = `${weight} ${fontSize}px "Pretendard Variable", sans-serif`;
   const lines = isReadable ? wrapped(surface, text, rect.width) : guessedLines(text, fontSize, rect.width);
   const lineHeight = fontSize * 1.4;
@@ -106,21 +108,30 @@ function guessedLines(text: string, fontSize: number, width: number): Line[] {
   return Array.from({ length: count }, (_, index) => ({ text: '', width: Math.min(width, length - index * width) }));
 }
 
-function wrapped(surface: CanvasRenderingContext2D, text: string, width: number): Line[] {
-  surface.textAlign = 'left';
-  surface.textBaseline = 'middle';
+const MOST_KEPT = 4_000;
+const wraps = new Map<string, readonly Line[]>();
+
+/** In board units, so the lines of a text stay the same at every zoom. */
+function wrapped(surface: CanvasRenderingContext2D, text: string, width: number): readonly Line[] {
+  const key = `${surface.font}|${width}|${text}`;
+  const known = wraps.get(key);
+  if (known) return known;
+  if (wraps.size >= MOST_KEPT) wraps.clear();
   const lines: Line[] = [];
-  const add = (line: string) => lines.push({ text: line, width: surface.measureText(line).width });
+  const widthOf = (line: string) => surface.measureText(line).width;
   for (const paragraph of text.split('\n')) {
     let line = '';
     for (const word of paragraph.split(' ')) {
       const longer = line ? `${line} ${word}` : word;
-      if (line && surface.measureText(longer).width > width) {
-        add(line);
-        line = word;
-      } else line = longer;
+      if (!line || widthOf(longer) <= width) {
+        line = longer;
+        continue;
+      }
+      lines.push({ text: line, width: widthOf(line) });
+      line = word;
     }
-    add(line);
+    lines.push({ text: line, width: widthOf(line) });
   }
+  wraps.set(key, lines);
   return lines;
 }

@@ -3,6 +3,8 @@ import type { BoardAssets } from '../../assets/boardAssets.ts';
 import { PICTURE_SIZES } from '../../assets/boardAssets.ts';
 
 const AT_ONCE = 6;
+/** Whoever listens draws a whole board anew. */
+const TOLD_EVERY_MS = 200;
 
 export type FarPictures = ReturnType<typeof createFarPictures>;
 
@@ -43,7 +45,7 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset'>) {
     setTimeout(() => {
       told = false;
       for (const listener of [...listeners]) listener();
-    }, 60);
+    }, TOLD_EVERY_MS);
   }
 
   return {

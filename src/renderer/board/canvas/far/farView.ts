@@ -39,6 +39,7 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
   let colours: BoardColours = readBoardColours(surface);
   let drawn: Drawn | null = null;
   let frame = 0;
+  let hasNewPictures = false;
 
   function redraw(): void {
     cancelAnimationFrame(frame);
@@ -56,6 +57,7 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
     const isEmpty = items.length + edges.length === 0;
     surface.style.display = isEmpty ? 'none' : '';
     drawn = { area, zoom, isEmpty };
+    hasNewPictures = false;
     if (isEmpty || !context) return;
     const scale = zoom * Math.min(devicePixelRatio, MOST_PIXELS);
     clear(context, { width: Math.ceil(area.width * scale), height: Math.ceil(area.height * scale) });
@@ -145,13 +147,21 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
 
   const releases = [
     viewport.subscribe(follow),
-    pictures.subscribe(() => !drawn?.isEmpty && redrawSoon()),
+    pictures.subscribe(() => {
+      hasNewPictures = true;
+      if (!state.getState().isMoving) rest();
+    }),
     state.subscribe((next, before) => {
       if (next.draft?.moving !== before.draft?.moving) place();
-      // At rest it is drawn as sharp as the window is.
-      if (before.isMoving && !next.isMoving && drawn?.isEmpty === false && drawn.zoom !== next.restZoom) redrawSoon();
+      if (before.isMoving && !next.isMoving) rest();
     }),
   ];
+
+  /** What can wait until the view stands still: new pictures, and lines as sharp as the window is. */
+  function rest(): void {
+    if (drawn?.isEmpty === false && (hasNewPictures || drawn.zoom !== viewport.get().zoom)) redrawSoon();
+  }
+
   return {
     /** At once, so that no node is missing or doubled in the frame in which it was built or taken away. */
     redraw,

@@ -33,9 +33,17 @@ function ShapeNode({ node, size }: NodeViewProps) {
   );
 }
 
+/** Smaller ones look all the same; in surface pixels. */
+const SMALLEST_OUTLINE = 24;
+
 function paint(brush: Brush, item: SceneItem): void {
   const { surface } = brush;
   const { shape, fill, fillOpacity, stroke, strokeWidth } = lookOf(item.node.data);
+  if (Math.max(item.width, item.height) * brush.scale < SMALLEST_OUTLINE && fill !== 'none') {
+    surface.fillStyle = fill;
+    surface.fillRect(item.x, item.y, item.width, item.height);
+    return;
+  }
   surface.save();
   surface.translate(item.x, item.y);
   const outline = new Path2D(shapePath(shape, item, strokeWidth));

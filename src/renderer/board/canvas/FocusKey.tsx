@@ -1,0 +1,37 @@
+import { useMemo, useRef } from 'react';
+import { unionOf } from '../../../shared/board/geometry/rects.ts';
+import { useCanvas, useCanvasState } from './CanvasContext.ts';
+import { type CanvasFocus, useCanvasFocusKey } from './useCanvasFocusKey.ts';
+
+export function FocusKey() {
+  const { state, viewport } = useCanvas();
+  const isWriting = useCanvasState(({ editing }) => editing !== null);
+  const pending = useRef<string | null>(null);
+  // Read when the key is pressed: a list of all nodes would otherwise be made at every change.
+  const nodes = useMemo(
+    () => ({
+      get current() {
+        const { scene, selection } = state.getState();
+        return scene.items.map(({ id }) => ({ id, selected: selection.nodes.has(id) }));
+      },
+    }),
+    [state],
+  );
+  const canvasFocus = useMemo<CanvasFocus>(
+    () => ({
+      focusNodeIds(ids, options) {
+        const { byId } = state.getState().scene;
+        const bounds = unionOf(ids.flatMap((id) => byId.get(id) ?? []));
+        if (bounds) viewport.fit(bounds, options);
+      },
+    }),
+    [state, viewport],
+  );
+  useCanvasFocusKey({
+    canvasFocus,
+    nodesRef: nodes,
+    pendingSingleSelectionNodeIdRef: pending,
+    disabled: isWriting,
+  });
+  return null;
+}

@@ -1,0 +1,45 @@
+import { overlaps } from '../../../shared/board/geometry/rects.ts';
+import { currentAccount } from '../../bridge/index.ts';
+import { fitBoard } from '../actions/viewActions.ts';
+import type { BoardCanvasCore } from './canvas.ts';
+import type { Viewport } from './viewportControl.ts';
+import { rememberBoardViewports, restoreBoardViewport, setBoardViewport } from './viewportMemory.ts';
+
+/** Opens the board where it was left, and notes where it is left again. */
+export function followViewportMemory(canvas: BoardCanvasCore): () => void {
+  const { board, viewport, state } = canvas;
+  const scope = currentAccount().userId ?? undefined;
+  let isShown = true;
+  let hasMoved = false;
+
+  const showsAnyNodeAt = ({ x, y, zoom }: Viewport) => {
+    const { width, height } = viewport.size();
+    const seen = { x: -x / zoom, y: -y / zoom, width: width / zoom, height: height / zoom };
+    return state.getState().scene.items.some((item) => overlaps(item, seen));
+  };
+  const remember = () => {
+    if (hasMoved) rememberBoardViewports([[board.boardId, viewport.get()]], scope);
+  };
+
+  restoreBoardViewport({
+    boardId: board.boardId,
+    setViewport: viewport.set,
+    canvas: { showsAnyNodeAt, fitBoard: (options) => fitBoard(canvas, options) },
+    ...(scope && { scope }),
+    isWanted: () => isShown,
+  });
+  const releases = [
+    viewport.subscribe(() => {
+      hasMoved = true;
+      setBoardViewport(board.boardId, viewport.get());
+    }),
+    state.subscribe(({ isMoving }, before) => {
+      if (before.isMoving && !isMoving) remember();
+    }),
+  ];
+  return () => {
+    isShown = false;
+    remember();
+    for (const release of releases) release();
+  };
+}

@@ -1,0 +1,61 @@
+import { type RefObject, useEffect } from 'react';
+import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
+
+export interface FocusOptions {
+  maxZoom: number;
+  padding: number;
+  duration: number;
+}
+
+export interface CanvasFocus {
+  focusNodeIds: (nodeIds: readonly string[], options: FocusOptions) => void;
+}
+
+interface FocusableNode {
+  id: string;
+  selected?: boolean;
+}
+
+const ONE: FocusOptions = { maxZoom: 2, padding: 0.4, duration: 200 };
+const ALL: FocusOptions = { maxZoom: 1, padding: 0.15, duration: 200 };
+
+/** Z goes to the selected node, Shift+Z to all that is selected; without a selection every node counts. */
+export function useCanvasFocusKey({
+  canvasFocus,
+  nodesRef,
+  pendingSingleSelectionNodeIdRef,
+  disabled = false,
+}: {
+  canvasFocus: CanvasFocus | null;
+  nodesRef: RefObject<readonly FocusableNode[]>;
+  /** A node that was pressed a moment ago and will be the only selected one. */
+  pendingSingleSelectionNodeIdRef: RefObject<string | null>;
+  disabled?: boolean;
+}): void {
+  useEffect(() => {
+    if (!canvasFocus) return;
+    const focus = (event: KeyboardEvent) => {
+      if (!isFocusKey(event, disabled)) return;
+      const selected = nodesRef.current.filter((node) => node.selected);
+      const candidates = selected.length ? selected : nodesRef.current;
+      const pending = candidates.find(({ id }) => id === pendingSingleSelectionNodeIdRef.current);
+      const nodes = event.shiftKey ? candidates : [pending ?? candidates[0]].filter((node) => node !== undefined);
+      if (!nodes.length) return;
+      event.preventDefault();
+      event.stopPropagation();
+      canvasFocus.focusNodeIds(
+        nodes.map(({ id }) => id),
+        event.shiftKey ? ALL : ONE,
+      );
+    };
+    addEventListener('keydown', focus, { capture: true });
+    return () => removeEventListener('keydown', focus, { capture: true });
+  }, [canvasFocus, nodesRef, pendingSingleSelectionNodeIdRef, disabled]);
+}
+
+function isFocusKey(
+  { code, ctrlKey, metaKey, altKey, isComposing, target }: KeyboardEvent,
+  disabled: boolean,
+): boolean {
+  return code === 'KeyZ' && !disabled && !ctrlKey && !metaKey && !altKey && !isComposing && !isEditableTarget(target);
+}

@@ -1,0 +1,97 @@
+/** Where somebody was looking on each board, so that it opens there again. */
+import { isRecord } from '../../../shared/ai/looseValues.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { Viewport } from './viewportControl.ts';
+
+export const boardViewportKeyPrefix = 'sorn.boardViewports.';
+const DEFAULT_SCOPE = 'all';
+const MOST_BOARDS = 60;
+
+type RememberedViewport = Viewport & { at: number };
+
+const current = new Map<string, Viewport>();
+
+/** Of a board that was shown since the window was opened. */
+export function getBoardViewport(boardId: string): Viewport | null {
+  return current.get(boardId) ?? null;
+}
+
+export function setBoardViewport(boardId: string, viewport: Viewport): void {
+  current.set(boardId, viewport);
+}
+
+export function rememberBoardViewports(
+  viewports: readonly (readonly [boardId: string, viewport: Viewport])[],
+  scope = DEFAULT_SCOPE,
+  at = Date.now(),
+): void {
+  const storage = globalThis.localStorage;
+  if (!storage || !scope || !viewports.length) return;
+  const known = readRemembered(scope);
+  for (const [boardId, viewport] of viewports) {
+    if (boardId && isViewport(viewport)) known.set(boardId, { ...viewport, at });
+  }
+  const newest = [...known].sort(([, first], [, second]) => second.at - first.at).slice(0, MOST_BOARDS);
+  try {
+    storage.setItem(boardViewportKeyPrefix + scope, JSON.stringify(Object.fromEntries(newest)));
+  } catch (error) {
+    console.warn('[Board Viewport] remember failed:', error instanceof Error ? error.name : messageOf(error));
+  }
+}
+
+export function rememberedViewport(boardId: string, scope = DEFAULT_SCOPE): Viewport | null {
+  const { x, y, zoom } = readRemembered(scope).get(boardId) ?? {};
+  return x === undefined || y === undefined || zoom === undefined ? null : { x, y, zoom };
+}
+
+export interface RestoreOptions {
+  boardId: string;
+  setViewport: (viewport: Viewport, options: { duration: number }) => void;
+  canvas: {
+    showsAnyNodeAt?: (viewport: Viewport) => boolean;
+    fitBoard: (options: { maxZoom: number; padding: number; duration: number; delay: number }) => void;
+  } | null;
+  scope?: string;
+  /** False once another board is shown. */
+  isWanted?: () => boolean;
+  /** The id under which the board is known by then. */
+  resolveBoardId?: () => string;
+}
+
+/** Back to where somebody was, or to the whole board when there would be nothing to see. */
+export function restoreBoardViewport(options: RestoreOptions): void {
+  const { boardId, setViewport, canvas, scope, isWanted = () => true, resolveBoardId = () => boardId } = options;
+  const restore = () => {
+    if (!isWanted()) return;
+    try {
+      const id = resolveBoardId();
+      const viewport = getBoardViewport(id) ?? rememberedViewport(id, scope);
+      if (viewport && canvas?.showsAnyNodeAt?.(viewport) !== false) setViewport(viewport, { duration: 0 });
+      else canvas?.fitBoard({ maxZoom: 1, padding: 0.5, duration: 200, delay: 0 });
+    } catch (error) {
+      console.warn('[Board Viewport] restore failed:', messageOf(error));
+    }
+  };
+  const nextFrame: typeof requestAnimationFrame | undefined = globalThis.requestAnimationFrame;
+  if (nextFrame) nextFrame(restore);
+  else restore();
+}
+
+function readRemembered(scope: string): Map<string, RememberedViewport> {
+  try {
+    const stored: unknown = JSON.parse(globalThis.localStorage?.getItem(boardViewportKeyPrefix + scope) ?? '{}');
+    const entries = Object.entries(isRecord(stored) ? stored : {});
+    return new Map(
+      entries.flatMap(([boardId, value]) =>
+        isViewport(value) ? [[boardId, { ...value, at: Number((value as { at?: unknown }).at) || 0 }] as const] : [],
+      ),
+    );
+  } catch {
+    // What cannot be read is nothing worth keeping.
+    return new Map();
+  }
+}
+
+function isViewport(value: unknown): value is Viewport {
+  return isRecord(value) && [value.x, value.y, value.zoom].every(Number.isFinite) && Number(value.zoom) > 0;
+}

@@ -1,0 +1,48 @@
+/** Pulling something out of a panel onto the board, where it is put down under the pointer. */
+import type { Point } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { sizeOf } from '../canvas/scene.ts';
+import { findCanvasDropTarget } from '../clipboard/readTransfer.ts';
+import { followDragPointer } from '../gestures/followDragPointer.ts';
+import { CLICK_DISTANCE } from '../gestures/gesture.ts';
+import { addNode, type NewNode } from '../gestures/placeGesture.ts';
+import styles from './dragOntoBoard.module.css';
+
+interface PulledThing {
+  canvas: BoardCanvasCore;
+  start: MouseEvent;
+  /** What the hand carries: a copy of it follows the pointer. */
+  element: HTMLElement;
+  create: (position: Point) => NewNode;
+}
+
+export function dragOntoBoard({ canvas, start, element, create }: PulledThing): void {
+  let carried: HTMLElement | null = null;
+
+  const stopFollowing = followDragPointer(start, (event) => {
+    if (!(event instanceof MouseEvent)) return;
+    const { clientX, clientY } = event;
+    const isDrag = Math.hypot(clientX - start.clientX, clientY - start.clientY) > CLICK_DISTANCE;
+    if (!carried && isDrag) {
+      carried = element.cloneNode(true) as HTMLElement;
+      carried.className = styles.carried ?? '';
+      document.body.append(carried);
+    }
+    if (carried) carried.style.translate = `${clientX}px ${clientY}px`;
+  });
+
+  const letGo = (event: MouseEvent) => {
+    stopFollowing();
+    if (!carried) return;
+    const target = findCanvasDropTarget(carried, event);
+    carried.remove();
+    // The board's own panels lie over it, and mean that the hand changed its mind.
+    if (!target || target.closest('[data-own-pointer]') || !canvas.isEditable()) return;
+    const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
+    const { node } = create(point);
+    const { width, height } = sizeOf(node);
+    const position = { x: Math.round(point.x - width / 2), y: Math.round(point.y - height / 2) };
+    addNode(canvas, { ...node, position });
+  };
+  addEventListener('mouseup', letGo, { once: true });
+}

@@ -1,0 +1,171 @@
+/** The board under the hand: what a designer does all day, by mouse and keyboard on the real canvas. */
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
+
+let lab: BoardLab;
+let board: LabPage;
+beforeAll(async () => {
+  lab = await startBoardLab();
+});
+afterEach(async () => {
+  expect(board.failures).toEqual([]);
+  await board.close();
+});
+afterAll(() => lab.close());
+
+test('a node moves with its frame, leaves it, and comes back with one undo', async () => {
+  board = await lab.open();
+  const { page, drag, node, middleOf, rectOf } = board;
+  const before = await node('note');
+  const frame = await rectOf('frame');
+  await drag({ x: frame.x + 30, y: frame.y - 8 }, { x: 60, y: 40 });
+  expect((await node('frame')).position.x).toBeGreaterThan(0);
+  expect(await node('note')).toEqual(before);
+
+  const place = await rectOf('note');
+  await drag(await middleOf('note'), { x: 620, y: 150 });
+  expect((await node('note')).parentId).toBeUndefined();
+  expect((await rectOf('note')).x).toBeCloseTo(place.x + 620, -1);
+
+  await page.keyboard.press('Control+z');
+  expect(await node('note')).toEqual(before);
+});
+
+test('a picture keeps its proportions at its corner, and Alt leaves it where it was and moves a copy', async () => {
+  board = await lab.open();
+  const { page, click, content, drag, node, rectOf, selected } = board;
+  await click('study');
+  const { x, y, width, height } = await rectOf('study');
+  await drag({ x: x + width, y: y + height }, { x: 80, y: 10 });
+  const { style } = await node('study');
+  expect(Number(style?.width)).toBeGreaterThan(300);
+  expect(Number(style?.width) / Number(style?.height)).toBeCloseTo(250 / 190, 1);
+
+  const [before, stored] = [await content(), await node('ellipse')];
+  await page.keyboard.down('Alt');
+  await drag(await board.middleOf('ellipse'), { x: 0, y: 150 });
+  await page.keyboard.up('Alt');
+  expect(await node('ellipse')).toEqual(stored);
+  expect((await content()).nodes).toHaveLength(before.nodes.length + 1);
+  expect(await selected()).not.toContain('ellipse');
+});
+
+test('words are written as they are typed, as one step of undo', async () => {
+  board = await lab.open('empty');
+  const { page, content } = board;
+  await page.keyboard.press('t');
+  await page.mouse.click(700, 400);
+  await page.keyboard.type('- Oak');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Linen');
+  await page.keyboard.press('Escape');
+  const [text] = (await content()).nodes;
+  expect(text?.data.textHtml).toBe('<ul><li>Oak</li><li>Linen</li></ul>');
+  expect(Number(text?.style?.height)).toBeGreaterThan(40);
+  await page.keyboard.press('Control+z');
+  expect((await content()).nodes[0]?.data.textHtml).toBe('');
+  await page.keyboard.press('Control+z');
+  expect((await content()).nodes).toEqual([]);
+});
+
+test('what comes from elsewhere is shown without ever running', async () => {
+  board = await lab.open('empty');
+  const { page, content } = board;
+  await page.mouse.move(700, 400);
+  await page.evaluate(async () => {
+    const html = '<b>Oak</b><img src="x" onerror="globalThis.ran = true"><script>globalThis.ran = true</script>';
+    const paste = new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true });
+    paste.clipboardData?.setData('text/html', html);
+    document.body.dispatchEvent(paste);
+    const data = { textHtml: `<p onclick="globalThis.ran = true">Linen</p>${html}`, locked: false };
+    const nodes = [{ id: 'foreign', type: 'textNode', position: { x: 0, y: 0 }, data }];
+    globalThis.boardLab.board.edit([{ type: 'nodes.add', nodes }]);
+  });
+  await page.getByText('Linen').waitFor();
+  expect((await content()).nodes.map(({ data }) => data.textHtml)).toContain('<b>Oak</b>');
+  expect(
+    await page.evaluate(() => [Reflect.get(globalThis, 'ran'), document.querySelectorAll('[onclick]').length]),
+  ).toEqual([undefined, 0]);
+});
+
+test('nodes travel over the clipboard with their edges, and get ids of their own', async () => {
+  board = await lab.open();
+  const { page, content, drag, rectOf, selected } = board;
+  const [first, second] = [await rectOf('ellipse'), await rectOf('diamond')];
+  await drag({ x: first.x - 20, y: second.y - 20 }, { x: second.x + second.width - first.x + 40, y: 80 });
+  expect((await selected()).toSorted()).toEqual(['diamond', 'ellipse']);
+  const before = await content();
+  await page.keyboard.press('Control+c');
+  await page.mouse.move(700, 780);
+  await page.keyboard.press('Control+v');
+  await expect.poll(async () => (await content()).nodes.length).toBe(before.nodes.length + 2);
+  const { nodes, edges } = await content();
+  const copies = nodes.slice(-2).map(({ id }) => id);
+  expect(edges).toHaveLength(2);
+  expect(copies).toEqual(expect.arrayContaining([edges[1]?.source, edges[1]?.target]));
+});
+
+test('a spreadsheet pastes its cells into the chosen one, and the keys walk on from there', async () => {
+  board = await lab.open();
+  const { page, node, rectOf } = board;
+  await board.click('table');
+  const { x, y, width, height } = await rectOf('table');
+  await page.mouse.click(x + width / 2, y + height * 0.6);
+  await page.evaluate(() => {
+    const paste = new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+    paste.clipboardData?.setData('text/plain', 'Terrazzo\t8 m²\nCork\t9 m²\n');
+    document.body.dispatchEvent(paste);
+  });
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('Marble');
+  await page.keyboard.press('Enter');
+  const { table } = (await node('table')).data as { table: { rows: number; cells: ({ text: string } | null)[] } };
+  expect(table.cells.map((cell) => cell?.text).slice(6)).toEqual([
+    '주방',
+    'Terrazzo',
+    '8 m²',
+    '욕실',
+    'Marble',
+    '9 m²',
+  ]);
+});
+
+test('a board of thousands is drawn with a few hundred elements, and moves as a small one does', async () => {
+  board = await lab.open('large');
+  const { page, content, drag, selected } = board;
+  const whole = () => page.locator('.react-flow__node').count();
+  expect(await whole()).toBe(0);
+  await page.evaluate(() => globalThis.boardLab.viewport.set({ x: -4000, y: -2800, zoom: 0.2 }));
+  const corner = await page.evaluate(() =>
+    globalThis.boardLab.viewport.toWindow({ x: 52 * 420 - 25, y: 45 * 340 - 25 }),
+  );
+  await drag(corner, { x: 170, y: 130 });
+  const ids = await selected();
+  expect(ids).toHaveLength(4);
+  const before = await content();
+  await drag(await board.middleOf(ids[0] ?? ''), { x: 40, y: 60 });
+  const after = await content();
+  const moved = after.nodes.filter((node, index) => node.position.x !== before.nodes[index]?.position.x);
+  expect(moved.map(({ id }) => id).toSorted()).toEqual(ids.toSorted());
+
+  await page.evaluate(() => globalThis.boardLab.viewport.set({ x: -4000, y: -2800, zoom: 1 }));
+  await expect.poll(whole).toBeLessThan(60);
+  expect(await whole()).toBeGreaterThan(4);
+});
+
+test('a board that may not be changed can still be looked at', async () => {
+  board = await lab.open();
+  const { page, content, drag, middleOf } = board;
+  await page.evaluate(() => globalThis.boardLab.board.setAccess('read-only'));
+  const before = await content();
+  await drag(await middleOf('ellipse'), { x: 90, y: 90 });
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('p');
+  await drag({ x: 500, y: 820 }, { x: 90, y: 0 });
+  expect(await content()).toEqual(before);
+  expect(await page.getByRole('button', { name: '펜' }).count()).toBe(0);
+  const height = () => page.evaluate(() => globalThis.boardLab.viewport.get().y);
+  const start = await height();
+  await page.mouse.wheel(0, 200);
+  await expect.poll(height).toBe(start - 200);
+});
