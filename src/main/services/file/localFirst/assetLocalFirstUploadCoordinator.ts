@@ -24,7 +24,7 @@ import { MAX_ASSET_UPLOAD_BYTES } from '../assets/assetUploadContract.ts';
 import { scheduleCreatedAssetCleanupOrThrow } from '../assets/createdAssetCleanup.ts';
 import type { LocalAssetFacts } from '../assets/preparedAsset.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
-import { type AssetLocalFirstOutboxRecord, OUTBOX_VERSION } from './localFirstOutboxRecord.ts';
+import { type AssetLocalFirstOutboxRecord, LOCAL_FILE_UNAVAILABLE, OUTBOX_VERSION } from './localFirstOutboxRecord.ts';
 import { createLocalFirstRecovery } from './localFirstRecovery.ts';
 import { createRemoteStep, newUploadIds } from './localFirstRemoteStep.ts';
 import {
@@ -237,9 +237,9 @@ async function fingerprintOf(request: StartRequest): Promise<string> {
 }
 
 async function readPreparedFile({ localPath, sizeBytes, assetId }: AssetLocalFirstOutboxRecord): Promise<Uint8Array> {
-  const bytes = await files.readFile(localPath);
-  if (bytes.length !== sizeBytes || (await sha256Of(bytes)) !== assetId) {
-    throw codedError('asset_local_first_local_file_mismatch');
-  }
-  return bytes;
+  const bytes = await files.readFile(localPath).catch((cause: unknown) => {
+    throw codedError(LOCAL_FILE_UNAVAILABLE, { cause });
+  });
+  if (bytes.length === sizeBytes && (await sha256Of(bytes)) === assetId) return bytes;
+  throw codedError(LOCAL_FILE_UNAVAILABLE, { cause: codedError('asset_local_first_local_file_mismatch') });
 }

@@ -8,6 +8,8 @@ import { MAX_ASSET_UPLOAD_BYTES } from '../assets/assetUploadContract.ts';
 import { fileExt, mimeType } from '../assets/assetUploadShapes.ts';
 
 export const OUTBOX_VERSION = 1;
+/** The error code of an upload that has lost its picture: trying again is no use. */
+export const LOCAL_FILE_UNAVAILABLE = 'asset_local_first_local_file_unavailable';
 
 /** Ids that windows make. */
 const identity = z.string().regex(/^(?!.*\.\.)[\w.:-]{1,200}$/);
@@ -175,7 +177,7 @@ export function haveSameLineage(first: AssetLocalFirstOutboxRecord, second: Asse
 /** Whether something is left to do on the server, other than what only a window can decide. */
 export function isUnfinished({ state, errorCode, serverReleaseState }: AssetLocalFirstOutboxRecord): boolean {
   if (state === 'succeeded_unacked' || state === 'cleanup_pending') return serverReleaseState === 'pending';
-  return state !== 'failed' || errorCode !== 'asset_local_first_local_file_unavailable';
+  return state !== 'failed' || errorCode !== LOCAL_FILE_UNAVAILABLE;
 }
 
 function nextRevision(

@@ -15,6 +15,7 @@ import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import {
   isUnfinished,
+  LOCAL_FILE_UNAVAILABLE,
   type OutboxPatch,
   type AssetLocalFirstOutboxRecord as OutboxRecord,
 } from './localFirstOutboxRecord.ts';
@@ -38,7 +39,6 @@ export interface RecoveryParts extends Pick<RemoteStepParts, 'loadPreparedBuffer
 }
 
 const UNCERTAIN = 'asset_local_first_remote_uncertain';
-const FILE_UNAVAILABLE = 'asset_local_first_local_file_unavailable';
 
 export function createLocalFirstRecovery(parts: RecoveryParts) {
   const { outbox, transfers, remote, accounts } = parts;
@@ -130,20 +130,12 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     else await remote.launchUpload(transfer);
   }
 
-  async function readBytes(record: OutboxRecord): Promise<Uint8Array> {
-    try {
-      return await parts.loadPreparedBuffer(record);
-    } catch (cause) {
-      throw codedError(FILE_UNAVAILABLE, { cause });
-    }
-  }
-
   async function resume(request: RecoveryRequest, route: AssetLocalFirstRoute): Promise<AssetLocalFirstStartResult> {
     const { transfer, answer } = await change(request, async (record) => {
-      const bytes = await readBytes(record).catch(async (error: unknown) => {
+      const bytes = await parts.loadPreparedBuffer(record).catch(async (error: unknown) => {
         if (record.terminal) return undefined;
         if (record.state === 'prepared' || record.state === 'uploading') {
-          await update(record, { state: 'failed', errorCode: FILE_UNAVAILABLE });
+          await update(record, { state: 'failed', errorCode: LOCAL_FILE_UNAVAILABLE });
         }
         throw error;
       });
@@ -163,7 +155,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
         if (isOpen || continued.has(record.operationId)) return null;
         throw codedError('asset_local_first_retry_invalid');
       }
-      const bytes = await readBytes(record);
+      const bytes = await parts.loadPreparedBuffer(record);
       const reset = await resetFailed(record);
       const { promotionState: _none, ...answer } = recoveryAnswer(reset, bytes);
       return { transfer: transferFor(reset, request.expectedAccountScope, route), answer };

@@ -19,7 +19,7 @@ import {
   type scheduleCreatedAssetCleanupOrThrow,
 } from '../assets/createdAssetCleanup.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
-import type { AssetLocalFirstOutboxRecord, UploadIds } from './localFirstOutboxRecord.ts';
+import { type AssetLocalFirstOutboxRecord, LOCAL_FILE_UNAVAILABLE, type UploadIds } from './localFirstOutboxRecord.ts';
 import { type LocalFirstTransfers, recordOf, type Transfer } from './localFirstTransfers.ts';
 
 export interface RemoteStepParts {
@@ -29,7 +29,7 @@ export interface RemoteStepParts {
   settleRemote: typeof settleAssetUploadThroughServer;
   /** Resolves only when exactly this object is scheduled. */
   scheduleCleanup: typeof scheduleCreatedAssetCleanupOrThrow;
-  /** The stored bytes, checked against the record. */
+  /** The stored bytes, checked against the record; else `LOCAL_FILE_UNAVAILABLE`. */
   loadPreparedBuffer: (record: AssetLocalFirstOutboxRecord) => Promise<Uint8Array>;
   accounts: Pick<AuthSessionProvider, 'isAccountScopeCurrent'>;
   randomUUID: () => string;
@@ -152,13 +152,16 @@ export function createRemoteStep(parts: RemoteStepParts) {
 
   /** False when the outcome was reported already. */
   async function settleFailure(transfer: Transfer, error: unknown): Promise<boolean> {
+    console.warn('[asset:local-first] upload failed:', codeOf(error) ?? error, transfer.operationId);
     if (!recordOf(transfer).terminal) {
       const errorCode = errorCodeOf(error);
       transfer.status = 'failed_unacked';
       transfer.result = { ...namesOf(transfer), status: 'failed', errorCode, timingsMs: NO_TIMINGS };
       transfer.isDelivered = false;
+      const state = transfer.isRemoved ? 'tombstoned' : 'failed';
+      const reason = codeOf(error) === LOCAL_FILE_UNAVAILABLE ? LOCAL_FILE_UNAVAILABLE : errorCode;
       await transfers
-        .write(transfer, () => ({ state: transfer.isRemoved ? 'tombstoned' : 'failed', errorCode }))
+        .write(transfer, () => ({ state, errorCode: reason }))
         // The window must learn of the failure all the same; the record goes on from where it is.
         .catch((failure: unknown) => console.warn('[asset:local-first] failure not recorded:', codeOf(failure)));
       return true;

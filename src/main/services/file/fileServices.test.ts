@@ -1,0 +1,187 @@
+import fs from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import os from 'node:os';
+import path from 'node:path';
+import sharp from 'sharp';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { DownloadRequest } from '../../../shared/channels/export.ts';
+import { bindAppPaths } from '../../utils/appPaths.ts';
+import { writeImageUrlToClipboard } from './clipboardHandlers.ts';
+import { prepareImageDownload } from './downloadImageFormat.ts';
+import { saveDownloadInteractive } from './downloadSaveService.ts';
+import { openFilesDialog } from './fileDialogHandlers.ts';
+import { normalizePrintScale, printHtmlToPdf } from './htmlToPdfService.ts';
+import { noteChosenFiles, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
+
+const EVENT = { sender: {} as never };
+
+let folder: string;
+const at = (...names: string[]) => path.join(folder, ...names);
+const save = vi.fn();
+const open = vi.fn();
+const host = { dialogs: { save, open }, windows: { fromPage: () => null } } as never;
+
+beforeEach(() => {
+  folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-file-services-')));
+  bindAppPaths({ userDataFolder: at('data'), packaged: false, platform: 'linux' });
+  fs.mkdirSync(at('data', 'assets', 'images'), { recursive: true });
+  save.mockReset().mockImplementation(async ({ defaultPath }) => at(defaultPath));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  fs.rmSync(folder, { recursive: true, force: true });
+});
+
+const webp = (alpha: number, r = 200) =>
+  sharp({ create: { width: 8, height: 8, channels: 4, background: { r, g: 100, b: 0, alpha } } })
+    .webp({ lossless: true })
+    .toBuffer();
+const download = (request: DownloadRequest) => saveDownloadInteractive(request, EVENT, host);
+
+describe('a picture leaves as one that every program opens:', () => {
+  it.each([
+    ['an opaque WebP as JPEG', 1, 'jpeg', 'sofa.jpg'],
+    ['a see-through WebP as PNG', 0.5, 'png', 'sofa.png'],
+  ])('%s', async (_case, alpha, format, name) => {
+    expect(await download({ source: { buffer: await webp(alpha) }, defaultName: 'sofa.png' })).toMatchObject({
+      success: true,
+      fileName: name,
+    });
+    expect((await sharp(at(name)).metadata()).format).toBe(format);
+  });
+
+  it('a moving WebP as GIF', async () => {
+    const frames = await Promise.all([200, 0].map((red) => webp(1, red)));
+    const animation = await sharp(frames, { join: { animated: true } })
+      .webp({ delay: [100, 100] })
+      .toBuffer();
+    const prepared = await prepareImageDownload({ buffer: animation }, 'turn.webp');
+    expect(prepared).toMatchObject({ defaultName: 'turn.gif', converted: true });
+    expect((await sharp(prepared.resolved.buffer, { animated: true }).metadata()).pages).toBe(2);
+  });
+
+  it('a damaged one as it is, under the name that fits', async () => {
+    const broken = (await webp(1)).subarray(0, 20);
+    expect(await prepareImageDownload({ buffer: broken }, 'x.png')).toMatchObject({ defaultName: 'x.webp' });
+    const png = await sharp(await webp(1))
+      .png()
+      .toBuffer();
+    expect(await prepareImageDownload({ buffer: png }, 'x.webp')).toMatchObject({ defaultName: 'x.png' });
+  });
+});
+
+describe('saving a file', () => {
+  it('asks first, and reads a large file only then', async () => {
+    save.mockResolvedValue(null);
+    const request = { source: { localPath: '/missing.mp4' }, defaultName: 'film.mp4', mimeType: 'video/mp4' };
+    expect(await download(request)).toEqual({ success: false, canceled: true });
+    save.mockResolvedValue(at('film.mp4'));
+    expect(await download(request)).toEqual({ success: false, error: 'local_file_access_denied' });
+  });
+
+  it('leaves the old file alone when the new one fails', async () => {
+    fs.writeFileSync(at('notes.txt'), 'old');
+    const source = { dataUrl: 'data:text/plain;charset=utf-8,new' };
+    expect(await download({ source, defaultName: 'notes.txt' })).toMatchObject({ error: 'Invalid data URL' });
+    fs.mkdirSync(at('taken'));
+    save.mockResolvedValue(at('taken'));
+    expect(await download({ source: { base64: 'bmV3' }, defaultName: 'taken.txt' })).toMatchObject({ success: false });
+    expect(fs.readdirSync(folder).sort()).toEqual(['data', 'notes.txt', 'taken']);
+    expect(fs.readFileSync(at('notes.txt'), 'utf8')).toBe('old');
+  });
+
+  describe('from the web', () => {
+    let server: Server;
+    let address: string;
+    beforeEach(async () => {
+      server = createServer(({ url }, answer) => {
+        if (url === '/away') answer.writeHead(302, { location: 'file:///etc/passwd' });
+        answer.end('content');
+      }).listen(0, '127.0.0.1');
+      await new Promise((resolve) => server.once('listening', resolve));
+      address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    });
+    afterEach(() => {
+      server.close();
+      vi.unstubAllEnvs();
+    });
+
+    it('takes it from a configured server, but from nobody else in this network', async () => {
+      const request = { source: { url: `${address}/model.glb` }, defaultName: 'model.glb' };
+      expect(await download(request)).toEqual({ success: false, error: 'download_address_blocked' });
+      const named = { source: { url: address.replace('127.0.0.1', 'localhost') }, defaultName: 'model.glb' };
+      expect(await download(named)).toMatchObject({ success: false });
+      vi.stubEnv('PAID_AI_SERVER_BASE_URL', `${address}/`);
+      expect(await download(request)).toMatchObject({ success: true, size: 7 });
+      const moved = { source: { url: `${address}/away` }, defaultName: 'model.glb' };
+      expect(await download(moved)).toEqual({ success: false, error: 'download_address_invalid' });
+      expect(fs.readdirSync(at('data', 'temp'))).toEqual([]);
+    });
+  });
+});
+
+describe('a path that a window names', () => {
+  it('leads to the program’s own files and to chosen ones', async () => {
+    const [own, secret, chosen] = [at('data', 'assets', 'images', 'a.png'), at('data', 'session.enc'), at('plan.pdf')];
+    for (const file of [own, secret, chosen]) fs.writeFileSync(file, 'x');
+    fs.symlinkSync(secret, at('data', 'assets', 'images', 'link.png'));
+    expect(await requireReadableFile(own)).toBe(own);
+    const refused = [secret, chosen, at('data', 'assets', 'images', '..', '..', 'session.enc'), '', null];
+    for (const file of [...refused, at('data', 'assets', 'images', 'link.png')]) {
+      await expect(requireReadableFile(file)).rejects.toThrow(/^local_file_/);
+    }
+    noteChosenFiles(chosen);
+    expect(await requireOpenableFile(chosen)).toBe(chosen);
+  });
+
+  it('never starts a program', async () => {
+    const program = at('data', 'assets', 'images', 'a.EXE');
+    fs.writeFileSync(program, 'x');
+    await expect(requireOpenableFile(program)).rejects.toThrow('local_file_is_program');
+  });
+});
+
+it('answers chosen pictures with their bytes, and documents by their path', async () => {
+  fs.writeFileSync(at('a.png'), 'picture');
+  open.mockResolvedValue([at('plan.PDF'), at('a.png')]);
+  const [pdf, png] = await openFilesDialog({ imagesOnly: true }, EVENT, host);
+  expect(pdf).toMatchObject({ name: 'plan.PDF', ext: 'pdf', sourcePath: at('plan.PDF') });
+  expect(png).toMatchObject({ ext: 'png', bytes: Buffer.from('picture'), selectionTiming: pdf?.selectionTiming });
+  expect(open.mock.calls[0]?.[0].filters).toHaveLength(1);
+});
+
+it.each([
+  [5, 2],
+  [0.01, 0.1],
+  [1.234, 1.234],
+  [0, 1],
+  [-1, 1],
+  ['2', 1],
+  [Number.NaN, 1],
+])('prints at a scale of %s as %s', (given, expected) => {
+  expect(normalizePrintScale(given)).toBe(expected);
+});
+
+it('prints nothing for an empty document, and tells of a failure', async () => {
+  const print = vi.fn().mockRejectedValue(new Error('page_pdf_ready_timeout'));
+  expect(await printHtmlToPdf({ html: ' \n' }, { print })).toEqual({ success: false, error: 'html_required' });
+  expect(print).not.toHaveBeenCalled();
+  const failed = await printHtmlToPdf({ html: '<p>x' }, { print });
+  expect(failed).toEqual({ success: false, error: 'page_pdf_ready_timeout' });
+});
+
+it('puts a picture of the web on the clipboard as PNG, unless it is too large', async () => {
+  const writeImage = vi.fn();
+  const clipboard = { clipboard: { writeImage }, windows: { fromPage: () => ({}) } } as never;
+  const copy = async (width: number, height: number) => {
+    const picture = sharp({ create: { width, height, channels: 3, background: 'white' } }).jpeg();
+    const buffer = await picture.toBuffer();
+    const fetchImage = async () => ({ buffer, mimeType: 'image/jpeg', sizeBytes: buffer.length, finalUrl: '' });
+    return writeImageUrlToClipboard({ url: '' }, EVENT, clipboard, { fetchImage });
+  };
+  expect(await copy(10, 10)).toMatchObject({ success: true, mimeType: 'image/jpeg' });
+  expect((await sharp(writeImage.mock.calls[0]?.[1]).metadata()).format).toBe('png');
+  await expect(copy(8_000, 5_001)).rejects.toThrow('clipboard_image_decode_failed');
+});
