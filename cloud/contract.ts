@@ -174,7 +174,7 @@ export interface Fault extends RequestFilter {
   times?: number;
   /**
    * "refuse": nothing is done, the connection breaks. "drop-answer": everything is done, the connection breaks.
-   * "delay": done after `ms`. "status": nothing is done, the answer is `status` with `body`.
+   * "delay": done after `ms`, or as soon as the faults are cleared. "status": nothing is done, the answer is `status` with `body`.
    */
   effect: 'refuse' | 'drop-answer' | 'delay' | 'status';
   status?: number;

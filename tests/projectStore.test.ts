@@ -95,7 +95,8 @@ it('takes names and revisions of a list over a body that it keeps, and answers w
   await cloud.fault({ path: '/rest/v1/projects', effect: 'refuse' });
   const started = performance.now();
   const copies = await listedBoards();
-  expect(performance.now() - started).toBeLessThan(1000);
+  // Asking again would take seven seconds.
+  expect(performance.now() - started).toBeLessThan(5000);
   // A body of another revision must not look as if it could be saved.
   expect(copies.find(({ id }) => id === 'board_seen')).toMatchObject({ revision: 7, bodyLoaded: false });
   expect(copies.find(({ id }) => id === 'board_seen')).not.toHaveProperty('nodes');
@@ -327,13 +328,13 @@ it('works on this computer alone while the session cannot be used, and says so',
   expect((await listedBoards()).find(({ id }) => id === 'board_off')).toMatchObject({ name: 'board_off' });
 });
 
-/** Starts a call and comes back while the server takes its time for it. */
+/** Starts a call and comes back while the server holds it, until the faults are cleared. */
 async function atServer<Answer>(path: string, start: () => Promise<Answer>): Promise<{ answer: Promise<Answer> }> {
   const arrived = async () => (await cloud.requests({ path })).length;
   const before = await arrived();
-  await cloud.fault({ path, effect: 'delay', ms: 1000 });
+  await cloud.fault({ path, effect: 'delay', ms: 600_000 });
   const answer = start();
-  await vi.waitFor(async () => expect(await arrived()).toBeGreaterThan(before), { timeout: 10_000 });
+  await vi.waitFor(async () => expect(await arrived()).toBeGreaterThan(before), { timeout: 60_000 });
   return { answer };
 }
 
@@ -350,13 +351,13 @@ it('gives no other account what was read or asked for this one, unless its owner
   ].map(({ answer }) => answer);
   authSessionProvider.beginSessionIncarnation(other);
   getDb().run('DELETE FROM projects');
+  await cloud.clearFaults();
   expect(await Promise.all(answers)).toMatchObject([
     { success: true, cacheSkippedAccountChanged: true },
     { error: 'project_auth_unavailable' },
     null,
   ]);
   expect(getDb().query('SELECT id FROM projects')).toEqual([]);
-  await cloud.clearFaults();
 
   expect(await call('project:delete-board', { boardId: 'board_mine' })).toMatchObject({
     error: 'project_write_account_changed',

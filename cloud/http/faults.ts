@@ -9,6 +9,7 @@ export type Faults = ReturnType<typeof createFaults>;
 
 export function createFaults() {
   const active = new Set<{ fault: Fault; left: number }>();
+  let clearing = new AbortController();
   return {
     add(fault: Fault): void {
       active.add({ fault, left: fault.times ?? Number.POSITIVE_INFINITY });
@@ -16,6 +17,12 @@ export function createFaults() {
 
     clear(): void {
       active.clear();
+      clearing.abort();
+      clearing = new AbortController();
+    },
+
+    async pause(ms: number): Promise<void> {
+      await wait(ms, undefined, { signal: clearing.signal }).catch(() => {}); // Cleared: the request goes on at once.
     },
 
     /** The oldest fault that the request meets, counted as met. */
@@ -32,7 +39,12 @@ export function createFaults() {
 }
 
 /** Answers whether the request still has to be handled. */
-export async function strike(fault: Fault, request: IncomingMessage, response: ServerResponse): Promise<boolean> {
+export async function strike(
+  fault: Fault,
+  request: IncomingMessage,
+  response: ServerResponse,
+  pause: Faults['pause'],
+): Promise<boolean> {
   switch (fault.effect) {
     case 'refuse':
       await drain(request);
@@ -44,7 +56,7 @@ export async function strike(fault: Fault, request: IncomingMessage, response: S
       response.end(fault.body === undefined ? undefined : JSON.stringify(fault.body));
       return false;
     case 'delay':
-      await wait(fault.ms ?? 0);
+      await pause(fault.ms ?? 0);
       return true;
     case 'drop-answer':
       response.write = () => true;

@@ -21,7 +21,7 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
     if (request.method === 'OPTIONS') return void response.writeHead(204).end();
     const logged = log.record(request, response);
     const fault = faults.take(logged);
-    if (!fault || (await strike(fault, request, response))) await handle(request, response);
+    if (!fault || (await strike(fault, request, response, faults.pause))) await handle(request, response);
   }
 
   return (request, response) => {
