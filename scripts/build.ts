@@ -55,15 +55,17 @@ function buildPages(outDir: string) {
   return build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', build: { outDir, emptyOutDir: true } });
 }
 
-export function buildMain(outDir: string, { bundlePackages = false } = {}) {
+function buildMain(outDir: string) {
   return build({
     configFile: false,
     root,
     logLevel: 'warn',
     publicDir: false,
-    ssr: bundlePackages ? { noExternal: true, external: NATIVE_PACKAGES } : {},
+    // One file is read sooner than the hundreds of its packages.
+    ssr: { noExternal: true, external: NATIVE_PACKAGES },
     build: {
       outDir,
+      emptyOutDir: false,
       ssr: true,
       target: 'node24',
       minify: false,

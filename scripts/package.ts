@@ -11,7 +11,7 @@ import {
   collectDesktopPublicConfig,
   DESKTOP_PUBLIC_CONFIG_FILE_NAME,
 } from '../src/main/bootstrap/desktopPublicConfig.ts';
-import { buildMain, buildProgram, NATIVE_PACKAGES, root } from './build.ts';
+import { buildProgram, NATIVE_PACKAGES, root } from './build.ts';
 import { listFiles } from './files.ts';
 
 const platform = `${process.platform}-${process.arch}`;
@@ -49,7 +49,7 @@ export async function packageProgram(
   await Promise.all([
     cp(join(built, 'pages'), join(folder, 'dist', 'pages'), { recursive: true }),
     copyFile(join(built, 'THIRD_PARTY_NOTICES.txt'), join(folder, 'dist', 'THIRD_PARTY_NOTICES.txt')),
-    buildMain(join(folder, 'dist', 'main'), { bundlePackages: true }),
+    cp(join(built, 'main'), join(folder, 'dist', 'main'), { recursive: true }),
     ...(await withDependencies(NATIVE_PACKAGES)).map((path) =>
       cp(join(root, path), join(folder, path), { recursive: true }),
     ),

@@ -1,4 +1,5 @@
 /** Where every process of the program begins. The office editors are programs of their own and load nothing of this one. */
+import { enableCompileCache } from 'node:module';
 import { OFFICE_DESKTOP_FLAG, resolveOfficeDesktopEnabled } from '../shared/office/officeDesktopSwitch.ts';
 import { PROGRAM } from './bootstrap/programFacts.ts';
 
@@ -11,5 +12,7 @@ if (process.argv.some((argument) => argument.startsWith(OFFICE_PROCESS_ARGUMENT)
   process.exit(allowed ? 2 : 0);
 }
 
+// Keeps the compiled code, which halves the time until the splash from the second start on.
+enableCompileCache();
 const { startProgram } = await import('./startProgram.ts');
 await startProgram();
