@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ReauthRequired, SessionUser } from '../../../shared/channels/auth.ts';
@@ -36,9 +36,12 @@ export function SignInScreen({ reauth }: { reauth: ReauthRequired | null }) {
 export function SignInAgain({ user }: { user: SessionUser }) {
   const { t } = useTranslation('auth');
   const card = useRef<HTMLDialogElement>(null);
-  useEffect(() => {
-    card.current?.showModal();
-    card.current?.querySelector<HTMLInputElement>('input[type=password]')?.focus();
+  useLayoutEffect(() => {
+    const dialog = card.current;
+    dialog?.showModal();
+    dialog?.querySelector<HTMLInputElement>('input[type=password]')?.focus();
+    // Only a dialog that is closed gives the focus back to the work.
+    return () => dialog?.close();
   }, []);
   return (
     <dialog ref={card} className={styles.card} closedby="none" aria-label={t('again.title')}>
@@ -62,7 +65,7 @@ function LeaveWork() {
   return (
     <div className={styles.leave} role="alert">
       <p>{t('again.leaveMessage')}</p>
-      <Button onClick={() => setAsked(false)}>{t('common:actions.cancel')}</Button>
+      <Button autoFocus onClick={() => setAsked(false)}>{t('common:actions.cancel')}</Button>
       <Button variant="danger" onClick={() => void signOut({ saveFirst: false })}>
         {t('again.leave')}
       </Button>
