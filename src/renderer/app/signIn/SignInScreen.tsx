@@ -65,7 +65,9 @@ function LeaveWork() {
   return (
     <div className={styles.leave} role="alert">
       <p>{t('again.leaveMessage')}</p>
-      <Button autoFocus onClick={() => setAsked(false)}>{t('common:actions.cancel')}</Button>
+      <Button autoFocus onClick={() => setAsked(false)}>
+        {t('common:actions.cancel')}
+      </Button>
       <Button variant="danger" onClick={() => void signOut({ saveFirst: false })}>
         {t('again.leave')}
       </Button>
