@@ -18,6 +18,7 @@ export { Button, type ButtonProps, IconButton, type IconButtonProps, Tip } from 
 export { confirm } from './confirm.tsx';
 export { Dialog, type DialogProps } from './Dialog.tsx';
 export { useEscape } from './escape.ts';
+export { Form, FormFailure } from './Form.tsx';
 export { PasswordField, SearchField, TextArea, TextField, type TextFieldProps } from './fields.tsx';
 export { ListState, type ListStateProps, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
 export { Avatar, Badge, ColorSwatch } from './marks.tsx';

@@ -5,7 +5,7 @@ import type { ReauthState } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../shared/constants/accountSelfDelete.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { projects } from '../../project/index.ts';
-import { addToast, Button, Dialog, TextField } from '../../ui/index.ts';
+import { addToast, Button, Dialog, Form, FormFailure, TextField } from '../../ui/index.ts';
 import styles from './account.module.css';
 import { accountErrorText } from './describeAccountError.ts';
 import { sharedOwnProjects } from './ownedProjects.ts';
@@ -81,7 +81,7 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
         <>
           <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
           {!ways && (
-            <Button variant="danger" busy={sending} disabled={!confirmed} onClick={() => void proveFirst()}>
+            <Button type="submit" form="delete-account" variant="danger" busy={sending} disabled={!confirmed}>
               {t('deletion.submit')}
             </Button>
           )}
@@ -91,7 +91,7 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
       {ways ? (
         <ProveIdentity ways={ways} onProven={() => void requestDeletion()} />
       ) : (
-        <div className={styles.form}>
+        <Form id="delete-account" onSubmit={() => void proveFirst()}>
           <p>{t('deletion.detail')}</p>
           {shared.length > 0 && (
             <ul className={styles.projects}>
@@ -100,11 +100,7 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
               ))}
             </ul>
           )}
-          {failure && (
-            <p className={styles.failure} role="alert">
-              {accountErrorText(failure)}
-            </p>
-          )}
+          <FormFailure text={failure && accountErrorText(failure)} />
           <TextField
             label={t('deletion.confirm', { phrase: ACCOUNT_SELF_DELETE_CONFIRMATION })}
             autoComplete="off"
@@ -113,7 +109,7 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
             value={typed}
             onChange={setTyped}
           />
-        </div>
+        </Form>
       )}
     </Dialog>
   );

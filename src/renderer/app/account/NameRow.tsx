@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
-import { Button, TextField } from '../../ui/index.ts';
+import { Button, Form, TextField } from '../../ui/index.ts';
 import { saveProfileName, useAccountName } from './accountName.ts';
 import { accountErrorText } from './describeAccountError.ts';
 import { SettingsRow } from './SettingsRow.tsx';
@@ -33,13 +33,7 @@ export function NameRow({ user }: { user: SessionUser }) {
         </Button>
       }
     >
-      <form
-        id="account-name"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (isChanged) void save();
-        }}
-      >
+      <Form id="account-name" onSubmit={() => void save()}>
         <TextField
           aria-label={t('name.label')}
           maxLength={120}
@@ -48,7 +42,7 @@ export function NameRow({ user }: { user: SessionUser }) {
           error={failure && accountErrorText(failure)}
           onChange={setTyped}
         />
-      </form>
+      </Form>
     </SettingsRow>
   );
 }

@@ -3,9 +3,8 @@ import { useTranslation } from 'react-i18next';
 import type { ReauthState } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { addToast, Button, Dialog, PasswordField } from '../../ui/index.ts';
+import { addToast, Button, Dialog, Form, FormFailure, PasswordField } from '../../ui/index.ts';
 import { fieldOfAuthError } from '../signIn/describeAuthError.ts';
-import styles from './account.module.css';
 import { accountErrorText } from './describeAccountError.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 import { useSending } from './useSending.ts';
@@ -66,19 +65,8 @@ function ChangePassword({ onClose }: { onClose: () => void }) {
         </>
       }
     >
-      <form
-        id="change-password"
-        className={styles.form}
-        onSubmit={(event) => {
-          event.preventDefault();
-          void change();
-        }}
-      >
-        {text && !isCurrentWrong && !isNewWrong && (
-          <p className={styles.failure} role="alert">
-            {text}
-          </p>
-        )}
+      <Form id="change-password" onSubmit={() => void change()}>
+        <FormFailure text={isCurrentWrong || isNewWrong ? null : text} />
         <PasswordField
           label={t('password.current')}
           autoComplete="current-password"
@@ -95,7 +83,7 @@ function ChangePassword({ onClose }: { onClose: () => void }) {
           error={isNewWrong ? text : null}
           onChange={setNew}
         />
-      </form>
+      </Form>
     </Dialog>
   );
 }

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReauthState, SocialProvider } from '../../../shared/channels/auth.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
-import { Button, PasswordField } from '../../ui/index.ts';
-import { describeAuthError } from '../signIn/describeAuthError.ts';
+import { Button, Form, FormFailure, PasswordField } from '../../ui/index.ts';
+import { describeAuthError, fieldOfAuthError } from '../signIn/describeAuthError.ts';
 import styles from './account.module.css';
 import { accountErrorText } from './describeAccountError.ts';
 import { useSending } from './useSending.ts';
@@ -43,20 +43,11 @@ export function ProveIdentity({ ways, onProven }: { ways: ReauthState; onProven:
   };
 
   const text = linkFailure ?? (failure && accountErrorText(failure));
+  const isAboutPassword = !linkFailure && failure !== null && fieldOfAuthError(failure) === 'password';
   return (
-    <form
-      className={styles.form}
-      onSubmit={(event) => {
-        event.preventDefault();
-        void provePassword();
-      }}
-    >
+    <Form onSubmit={() => void provePassword()}>
       <p>{t('prove.detail')}</p>
-      {text && ways.method !== 'password' && (
-        <p className={styles.failure} role="alert">
-          {text}
-        </p>
-      )}
+      <FormFailure text={isAboutPassword ? null : text} />
       {ways.method === 'password' && (
         <div className={styles.side}>
           <PasswordField
@@ -66,7 +57,7 @@ export function ProveIdentity({ ways, onProven }: { ways: ReauthState; onProven:
             autoComplete="current-password"
             autoFocus
             value={password}
-            error={text}
+            error={isAboutPassword ? text : null}
             onChange={setPassword}
           />
           <Button type="submit" variant="primary" busy={sending} disabled={!password}>
@@ -81,6 +72,6 @@ export function ProveIdentity({ ways, onProven }: { ways: ReauthState; onProven:
         </Button>
       ))}
       {trip && <p role="status">{t('prove.waiting')}</p>}
-    </form>
+    </Form>
   );
 }

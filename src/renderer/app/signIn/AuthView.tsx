@@ -1,4 +1,5 @@
-import type { FormEvent, ReactNode } from 'react';
+import type { ReactNode } from 'react';
+import { Form, FormFailure } from '../../ui/index.ts';
 import styles from './AuthView.module.css';
 
 export interface AuthViewFrameProps {
@@ -11,22 +12,14 @@ export interface AuthViewFrameProps {
 
 /** What all views of the sign-in area share: a title, a word about it, what went wrong, and a form. */
 export function AuthView({ title, detail, error, onSubmit, children }: AuthViewFrameProps) {
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    onSubmit();
-  };
   return (
-    <form className={styles.view} onSubmit={submit} noValidate>
+    <Form className={styles.view} onSubmit={onSubmit}>
       <header>
         <h1 className={styles.title}>{title}</h1>
         {detail && <p className={styles.detail}>{detail}</p>}
       </header>
-      {error && (
-        <p className={styles.error} role="alert">
-          {error}
-        </p>
-      )}
+      <FormFailure text={error} />
       {children}
-    </form>
+    </Form>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SUPPORT_MESSAGE_MAX_LENGTH } from '../../../../shared/support/supportInquiryContract.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import { Button, ListState, TextArea } from '../../../ui/index.ts';
+import { Button, Form, ListState, TextArea } from '../../../ui/index.ts';
 import { accountErrorText } from '../describeAccountError.ts';
 import { useLoaded } from '../useLoaded.ts';
 import { useSending } from '../useSending.ts';
@@ -70,13 +70,7 @@ function Reply({ inquiryId, onSent }: { inquiryId: string; onSent: () => Promise
     await onSent();
   };
   return (
-    <form
-      className={styles.reply}
-      onSubmit={(event) => {
-        event.preventDefault();
-        void submit();
-      }}
-    >
+    <Form className={styles.reply} onSubmit={() => void submit()}>
       <TextArea
         aria-label={t('support.reply')}
         placeholder={t('support.reply')}
@@ -88,6 +82,6 @@ function Reply({ inquiryId, onSent }: { inquiryId: string; onSent: () => Promise
       <Button type="submit" variant="primary" busy={sending} disabled={!text.trim()}>
         {t('support.send')}
       </Button>
-    </form>
+    </Form>
   );
 }

@@ -7,7 +7,7 @@ import {
   type SupportInquiry,
 } from '../../../../shared/support/supportInquiryContract.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import { Button, Select, TextArea, TextField } from '../../../ui/index.ts';
+import { Button, Form, FormFailure, Select, TextArea, TextField } from '../../../ui/index.ts';
 import styles from '../account.module.css';
 import { accountErrorText } from '../describeAccountError.ts';
 import { useSending } from '../useSending.ts';
@@ -39,19 +39,9 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
   };
 
   return (
-    <form
-      className={styles.form}
-      onSubmit={(event) => {
-        event.preventDefault();
-        void submit();
-      }}
-    >
+    <Form onSubmit={() => void submit()}>
       <BackButton onClick={onBack} />
-      {failure && (
-        <p className={styles.failure} role="alert">
-          {accountErrorText(failure)}
-        </p>
-      )}
+      <FormFailure text={failure && accountErrorText(failure)} />
       <Select
         label={t('support.category')}
         data={SUPPORT_INQUIRY_CATEGORIES.map((value) => ({ value, label: t(`support.categories.${value}`) }))}
@@ -78,6 +68,6 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
           {t('support.send')}
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }
