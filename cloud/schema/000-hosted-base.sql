@@ -27,7 +27,6 @@ create table auth.users (
   email_confirmed_at timestamptz,
   confirmation_sent_at timestamptz,
   recovery_sent_at timestamptz,
-  reauthentication_sent_at timestamptz,
   last_sign_in_at timestamptz,
   raw_app_meta_data jsonb not null default '{}',
   raw_user_meta_data jsonb not null default '{}',
@@ -80,27 +79,20 @@ create table auth.mfa_challenges (
   created_at timestamptz not null default now()
 );
 
--- What a mailed link or code proves. One of each purpose stands at a time: the newest mail counts.
+-- What a mailed link proves. One of each purpose stands at a time: the newest mail counts.
 create table auth.one_time_tokens (
   user_id uuid not null references auth.users on delete cascade,
   purpose text not null,
   token_hash text not null unique,
-  code_challenge text,
-  attempts integer not null default 0,
   created_at timestamptz not null default now(),
   primary key (user_id, purpose)
 );
 
--- A browser trip: from the sign-in page to the account's choice, and on to the code that the program exchanges.
+-- A browser trip: from the sign-in page to the account's choice.
 create table auth.flow_state (
   id uuid primary key default gen_random_uuid(),
   provider text,
   redirect_to text,
-  code_challenge text,
-  auth_code_hash text unique,
-  user_id uuid references auth.users on delete cascade,
-  authentication_method text,
-  provider_tokens jsonb,
   created_at timestamptz not null default now()
 );
 

@@ -178,8 +178,7 @@ declare
   v_source boards;
   v_copy boards;
   v_canvas record;
-  v_canvas_ids text[] := array(select id from board_canvases where board_id = p_source_board_id and deleted_at is null
-    order by position, created_at, id);
+  v_canvas_ids text[];
 begin
   select * into v_copy from boards where id = p_new_board_id;
   if found then
@@ -195,6 +194,8 @@ begin
   if not found then
     return '{"success": false, "error": "board_not_found"}';
   end if;
+  v_canvas_ids := array(select id from board_canvases where board_id = p_source_board_id and deleted_at is null
+    order by position, created_at, id);
   if internal.shows_foreign_pictures(v_canvas_ids, v_account) then
     return '{"success": false, "error": "project_copy_foreign_assets"}';
   end if;

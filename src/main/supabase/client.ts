@@ -54,11 +54,15 @@ export function supabase(): SupabaseClient {
   return client;
 }
 
-/** Reads and writes data with whatever token it is given, and knows nothing of signing in. */
-export function createAccountClient(accessToken: () => Promise<string>): SupabaseClient {
+/**
+ * Reads and writes data with whatever token it is given, and knows nothing of signing in. With `retry`, reads that break
+ * off are sent again for up to seven seconds.
+ */
+export function createAccountClient(accessToken: () => Promise<string>, { retry = true } = {}): SupabaseClient {
   const { url, anonKey } = backEndSettings();
   return createClient(url || UNCONFIGURED.url, anonKey || UNCONFIGURED.key, {
     accessToken,
+    db: { retry },
     global: { fetch: backEndFetch },
     realtime: REALTIME_SETTINGS,
   });

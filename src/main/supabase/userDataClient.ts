@@ -28,14 +28,19 @@ export async function getUserScopedDataContext(): Promise<UserScopedDataContext>
   return { client: accountClient(scope), userId: scope.userId, expectedAccountScope: scope };
 }
 
-let held: { scope: AccountScope; client: SupabaseClient } | null = null;
+let held: { scope: AccountScope; patient: SupabaseClient; prompt: SupabaseClient } | null = null;
 
-/** One for each account: a request that waits, or is tried again, while the account changes never goes out as the next. */
-function accountClient(scope: AccountScope): SupabaseClient {
-  if (held && held.scope.userId === scope.userId && held.scope.generation === scope.generation) return held.client;
-  const client = createAccountClient(() => accessTokenOf(scope));
-  held = { scope, client };
-  return client;
+/**
+ * Made for each account: a request that waits, or is tried again, while the account changes never goes out as the next.
+ * Without `retry`, for those who know another source, a read that breaks off has failed at once.
+ */
+export function accountClient(scope: AccountScope, { retry = true } = {}): SupabaseClient {
+  if (!held || held.scope.userId !== scope.userId || held.scope.generation !== scope.generation) {
+    const accessToken = () => accessTokenOf(scope);
+    const [patient, prompt] = [createAccountClient(accessToken), createAccountClient(accessToken, { retry: false })];
+    held = { scope, patient, prompt };
+  }
+  return retry ? held.patient : held.prompt;
 }
 
 async function accessTokenOf(scope: AccountScope): Promise<string> {

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
 import { createProjectAccount } from './projectAccount.ts';
 import { createProjectWriteLeaseConnector } from './projectWriteLeaseConnector.ts';
-import { createTestSessions, testParts } from './testClient.ts';
+import { createTestSessions } from './testClient.ts';
 
 it('keeps a context through new tokens, and not through a new sign-in of the same user', () => {
   const { sessions, held, renew, signInAgain } = createTestSessions();
@@ -15,18 +15,6 @@ it('keeps a context through new tokens, and not through a new sign-in of the sam
   held.usable = true;
   signInAgain();
   expect(account.isContextCurrent(context)).toBe(false);
-});
-
-it('sends every request with the token of the account that asked, as it is now', async () => {
-  const { account, calls, renew, held } = testParts(() => []);
-  const { client } = account.getUserReadContext()!;
-  await client.from('boards').select('id');
-  renew();
-  await client.rpc('delete_board', {});
-  // The shared client may belong to somebody else by now.
-  held.session = { ...held.session!, access_token: 'other', user: { ...held.session!.user, id: 'user-2' } };
-  await client.from('boards').select('id');
-  expect(calls.map(({ authorization }) => authorization)).toEqual(['Bearer first', 'Bearer renewed', 'Bearer first']);
 });
 
 interface LeasedCase {

@@ -10,7 +10,7 @@ import {
   authSessionProvider,
   userIdOf,
 } from '../../supabase/auth/authSessionProvider.ts';
-import { supabase } from '../../supabase/client.ts';
+import { accountClient } from '../../supabase/userDataClient.ts';
 
 export interface AccountIdentity {
   userId: string | null;
@@ -43,22 +43,17 @@ export type ProjectAccount = ReturnType<typeof createProjectAccount>;
 
 export function createProjectAccount({
   sessions = authSessionProvider as ProjectSessions,
-  dataClient = supabase,
+  dataClient = accountClient,
 } = {}) {
   function getCurrentAccountIdentity(): AccountIdentity {
     const session = sessions.isCurrentSessionUsable() ? sessions.getCurrentSession() : null;
     return { userId: userIdOf(session), session, sessionIncarnation: sessions.getSessionIncarnation() };
   }
 
-  /** `retry`: reads that break off are sent again for up to seven seconds. Not for readers who know another source. */
-  function getUserReadContext({ retry = true } = {}): ProjectUserReadContext | null {
+  function getUserReadContext(options?: { retry: boolean }): ProjectUserReadContext | null {
     const { userId, session, sessionIncarnation } = getCurrentAccountIdentity();
     if (!userId || !session) return null;
-    const token = () => {
-      const held = sessions.getCurrentSession();
-      return (userIdOf(held) === userId && held ? held : session).access_token;
-    };
-    return { userId, client: actingWith(token, dataClient(), { retry }), session, sessionIncarnation };
+    return { userId, client: dataClient(sessions.captureAccountScope(), options), session, sessionIncarnation };
   }
 
   return Object.freeze({
@@ -73,27 +68,6 @@ export function createProjectAccount({
     isContextCurrent(context: Pick<ProjectUserReadContext, 'userId' | 'sessionIncarnation'>): boolean {
       const { userId, sessionIncarnation } = getCurrentAccountIdentity();
       return userId !== null && userId === context.userId && sessionIncarnation === context.sessionIncarnation;
-    },
-  });
-}
-
-/**
- * The shared client sends whatever session it holds, and none while one is being renewed. Row security answers a request
- * without a token with an empty list, which would read as "everything is deleted"; so the user's own token goes along.
- */
-function actingWith(token: () => string, client: SupabaseClient, options: { retry: boolean }): SupabaseClient {
-  const authorization = () => `Bearer ${token()}`;
-  return Object.create(client, {
-    from: {
-      value(table: string) {
-        const query = client.from(table, options);
-        query.headers.set('Authorization', authorization());
-        return query;
-      },
-    },
-    rpc: {
-      value: (procedure: string, args?: Record<string, unknown>) =>
-        client.rpc(procedure, args).setHeader('Authorization', authorization()),
     },
   });
 }

@@ -9,7 +9,6 @@ export interface TestCall {
   name: string;
   query: URLSearchParams;
   body: Record<string, unknown> | null;
-  authorization: string | null;
 }
 
 /** Rows are counted like the server does; anything else is sent as it is. */
@@ -23,7 +22,6 @@ export function clientAnswering(answer: (call: TestCall) => TestAnswer): { clien
       name: pathname.replace(/^.*\/(?=\w+$)/, ''),
       query: searchParams,
       body: init?.body ? JSON.parse(String(init.body)) : null,
-      authorization: new Headers(init?.headers).get('authorization'),
     };
     calls.push(call);
     const answered = answer(call);
