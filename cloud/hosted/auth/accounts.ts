@@ -7,7 +7,6 @@ export interface AccountRow {
   email_confirmed_at: Date | null;
   confirmation_sent_at: Date | null;
   recovery_sent_at: Date | null;
-  reauthentication_sent_at: Date | null;
   last_sign_in_at: Date | null;
   raw_app_meta_data: Record<string, unknown>;
   raw_user_meta_data: Record<string, unknown>;
@@ -109,7 +108,6 @@ export function userRecord(
     confirmed_at: account.email_confirmed_at,
     confirmation_sent_at: account.confirmation_sent_at,
     recovery_sent_at: account.recovery_sent_at,
-    reauthentication_sent_at: account.reauthentication_sent_at,
     last_sign_in_at: account.last_sign_in_at,
     app_metadata: account.raw_app_meta_data,
     user_metadata: account.raw_user_meta_data,

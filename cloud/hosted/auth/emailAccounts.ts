@@ -3,7 +3,6 @@ import type { Cloud } from '../../contract.ts';
 import type { HostedDatabase } from '../database/postgres.ts';
 import type { HostedAnswer } from '../http.ts';
 import { createAccount, findAccount, readUser, recordIdentity, userRecord } from './accounts.ts';
-import { codeChallengeOf, issueAuthCode } from './authCodes.ts';
 import { SignInError } from './errors.ts';
 import { MAIL_TEXTS } from './mailTexts.ts';
 import { issueLinkToken, type LinkPurpose, takeLinkToken } from './oneTimeTokens.ts';
@@ -62,7 +61,6 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
       email_confirmed_at: null,
       confirmation_sent_at: at,
       recovery_sent_at: null,
-      reauthentication_sent_at: null,
       last_sign_in_at: null,
       raw_app_meta_data: { provider: 'email', providers: ['email'] },
       raw_user_meta_data: recordOf(data),
@@ -91,7 +89,7 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
 
   async function mailLink(request: SignInRequest, mail: { userId: string; email: string; purpose: LinkPurpose }) {
     const at = new Date(now());
-    const secret = await issueLinkToken(database, { ...mail, codeChallenge: codeChallengeOf(request.body), now: at });
+    const secret = await issueLinkToken(database, { ...mail, now: at });
     const sentColumn = mail.purpose === 'signup' ? 'confirmation_sent_at' : 'recovery_sent_at';
     await database.sql(`update auth.users set ${sentColumn} = $2 where id = $1`, [mail.userId, at]);
     const target = redirects.trusted(request.query.get('redirect_to'));
@@ -109,42 +107,37 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
   async function followLink(request: SignInRequest): Promise<HostedAnswer> {
     const target = redirects.trusted(request.query.get('redirect_to'));
     const type = request.query.get('type') ?? '';
-    const proven = await proveLink(request.query.get('token') ?? '', type);
-    if (!proven) {
+    const userId = await proveLink(request.query.get('token') ?? '', type);
+    if (!userId) {
       const { code, message } = new SignInError('otp_expired');
       return redirect(
         withFragment(target, { error: 'access_denied', error_code: code, error_description: message, type }),
       );
     }
-    if (proven.codeChallenge) {
-      const signIn = { userId: proven.userId, method: 'otp' };
-      const code = await issueAuthCode(database, signIn, proven.codeChallenge, new Date(now()));
-      return redirect(withQuery(target, { code }));
-    }
-    const { user: _user, ...session } = await sessions.begin(database, proven.userId, 'otp');
+    const { user: _user, ...session } = await sessions.begin(database, userId, 'otp');
     return redirect(withFragment(target, { ...session, type }));
   }
 
   /** The same proof, sent by a program itself. */
   async function verify(request: SignInRequest): Promise<HostedAnswer> {
     const { token_hash: secret, type } = request.body;
-    const proven = typeof secret === 'string' && typeof type === 'string' ? await proveLink(secret, type) : null;
-    if (!proven) throw new SignInError('otp_expired', 'Token has expired or is invalid');
-    return { status: 200, body: await sessions.begin(database, proven.userId, 'otp') };
+    const userId = typeof secret === 'string' && typeof type === 'string' ? await proveLink(secret, type) : null;
+    if (!userId) throw new SignInError('otp_expired', 'Token has expired or is invalid');
+    return { status: 200, body: await sessions.begin(database, userId, 'otp') };
   }
 
   /** Whoever opens a mailed link holds the address, so the link confirms it too. */
-  function proveLink(secret: string, purpose: string) {
+  function proveLink(secret: string, purpose: string): Promise<string | null> {
     return database.transaction(async (open) => {
       const at = new Date(now());
-      const proven = await takeLinkToken(open, { secret, purpose, now: at });
-      if (!proven) return null;
-      const account = await findAccount(open, { id: proven.userId });
-      if (account?.email && !account.email_confirmed_at) {
+      const userId = await takeLinkToken(open, { secret, purpose, now: at });
+      const account = userId && (await findAccount(open, { id: userId }));
+      if (!account) return null;
+      if (account.email && !account.email_confirmed_at) {
         await open.sql('update auth.users set email_confirmed_at = $2 where id = $1', [account.id, at]);
         await recordIdentity(open, account.id, emailIdentity(account.id, account.email, true), at);
       }
-      return proven;
+      return account.id;
     });
   }
 

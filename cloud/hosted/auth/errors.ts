@@ -6,8 +6,6 @@ const REFUSALS = {
   email_address_invalid: [400, 'Unable to validate email address: invalid format'],
   refresh_token_not_found: [400, 'Invalid Refresh Token: Refresh Token Not Found'],
   refresh_token_already_used: [400, 'Invalid Refresh Token: Already Used'],
-  bad_code_verifier: [400, 'code challenge does not match previously saved code verifier'],
-  reauthentication_needed: [400, 'Password update requires reauthentication'],
   no_authorization: [401, 'This endpoint requires a valid Bearer token'],
   insufficient_aal: [401, 'AAL2 session is required to update email or password when MFA is enabled.'],
   bad_jwt: [403, 'invalid JWT'],
@@ -18,7 +16,6 @@ const REFUSALS = {
   not_found: [404, 'The sign-in service does not offer this'],
   same_password: [422, 'New password should be different from the old password.'],
   weak_password: [422, 'Password should be at least 6 characters.'],
-  reauthentication_not_valid: [422, 'Invalid nonce'],
   mfa_factor_name_conflict: [422, 'A factor with the same friendly name for this user already exists'],
   mfa_challenge_expired: [
     422,

@@ -19,10 +19,3 @@ export const MAIL_TEXTS = {
       'There is already an account for this address. If you forgot its password, set a new one with the link below.',
   },
 } satisfies Record<string, MailText>;
-
-export function reauthenticationMail(code: string): MailText {
-  return {
-    subject: 'Tarvexbrd 확인 코드 · Confirmation code',
-    text: `확인 코드는 ${code}입니다.\nYour confirmation code is ${code}.`,
-  };
-}

@@ -17,7 +17,6 @@ export interface HeldSession {
   id: string;
   userId: string;
   aal: 'aal1' | 'aal2';
-  createdAt: Date;
 }
 
 export function parseBody(request: HostedRequest): Record<string, unknown> {
@@ -43,10 +42,10 @@ export async function requireSession(
   const reading = tokens.read(token);
   if ('refusal' in reading) throw new SignInError('bad_jwt', `invalid JWT: the token is ${reading.refusal}`);
   if (!reading.claims.session_id) throw new SignInError('no_authorization');
-  const [session] = await database.sql<{ id: string; user_id: string; aal: 'aal1' | 'aal2'; created_at: Date }>(
-    'select id, user_id, aal, created_at from auth.sessions where id = $1',
+  const [session] = await database.sql<{ id: string; user_id: string; aal: 'aal1' | 'aal2' }>(
+    'select id, user_id, aal from auth.sessions where id = $1',
     [reading.claims.session_id],
   );
   if (!session) throw new SignInError('session_not_found');
-  return { id: session.id, userId: session.user_id, aal: session.aal, createdAt: session.created_at };
+  return { id: session.id, userId: session.user_id, aal: session.aal };
 }

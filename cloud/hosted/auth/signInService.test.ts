@@ -149,27 +149,6 @@ test('social sign-in returns tokens, links by address and never opens an account
   expect(await cloud.backEnd.verifyToken(linked.access_token!)).toMatchObject({ id: owner.userId });
 });
 
-test('a program that exchanges a code must hold its verifier', async () => {
-  const { email } = await cloud.signUp('pkce@example.com');
-  const verifier = 'v'.repeat(64);
-  const challenge = Buffer.from(await crypto.subtle.digest('SHA-256', Buffer.from(verifier))).toString('base64url');
-  await fetch(`${cloud.address}/auth/v1/recover`, {
-    method: 'POST',
-    body: JSON.stringify({ email, code_challenge: challenge, code_challenge_method: 's256' }),
-  });
-  const { code } = await cloud.follow((await cloud.lastMail(email)).link);
-  const exchange = async (code_verifier: string) =>
-    (
-      await fetch(`${cloud.address}/auth/v1/token?grant_type=pkce`, {
-        method: 'POST',
-        body: JSON.stringify({ auth_code: code, code_verifier }),
-      })
-    ).json();
-  expect(await exchange('guess')).toMatchObject({ code: 'bad_code_verifier' });
-  expect(await exchange(verifier)).toMatchObject({ user: { email }, token_type: 'bearer' });
-  expect(await exchange(verifier)).toMatchObject({ code: 'flow_state_not_found' });
-});
-
 test('sign-out, a ban and a deletion end an account’s tokens', async () => {
   const { client, userId, email } = await cloud.signUp('leaving@example.com');
   const elsewhere = cloud.client();

@@ -3,11 +3,8 @@ import type { HostedDatabase } from '../database/postgres.ts';
 import type { HostedAnswer, HostedRequest, HostedService } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { findAccount, readUser } from './accounts.ts';
-import { exchangeAuthCode } from './authCodes.ts';
 import { createEmailAccounts, readEmail, readNewPassword } from './emailAccounts.ts';
 import { SignInError } from './errors.ts';
-import { reauthenticationMail } from './mailTexts.ts';
-import { issueCode, takeCode } from './oneTimeTokens.ts';
 import { hashPassword, isPassword } from './passwords.ts';
 import { createRedirects } from './redirects.ts';
 import { type HeldSession, parseBody, requireSession, type SignInRequest, type SignInRoute } from './request.ts';
@@ -25,12 +22,10 @@ export interface SignInServiceOptions {
 }
 
 const API_VERSION = '2024-01-01';
-/** An older sign-in does not prove that the person at the keyboard is the account's owner. */
-const PASSWORD_CHANGE_AGE_MS = 24 * 60 * 60 * 1000;
 
 /** The sign-in service, as the official client calls it. */
 export function createSignInService(options: SignInServiceOptions): HostedService {
-  const { database, tokens, address, now, sendMail } = options;
+  const { database, tokens, address, now } = options;
   const sessions = createSessions({ ...options, issuer: () => `${address()}/auth/v1` });
   const redirects = createRedirects(address);
   const email = createEmailAccounts({ ...options, sessions, redirects });
@@ -51,15 +46,6 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
       if (!session) throw new SignInError('refresh_token_already_used');
       return ok(session);
     },
-    async pkce({ body }) {
-      const [code, verifier] = [String(body.auth_code ?? ''), String(body.code_verifier ?? '')];
-      return ok(
-        await database.transaction(async (open) => {
-          const proven = await exchangeAuthCode(open, code, verifier, new Date(now()));
-          return { ...(await sessions.begin(open, proven.userId, proven.method)), ...proven.providerTokens };
-        }),
-      );
-    },
   };
 
   async function changeUser(request: SignInRequest): Promise<HostedAnswer> {
@@ -71,18 +57,13 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
         session.userId,
         data,
       ]);
-    if (password !== undefined) await changePassword(session, readNewPassword(password), request.body.nonce);
+    if (password !== undefined) await changePassword(session, readNewPassword(password));
     return ok(await readUser(database, session.userId));
   }
 
-  async function changePassword(session: HeldSession, password: string, nonce: unknown) {
+  async function changePassword(session: HeldSession, password: string) {
     if (session.aal !== 'aal2' && (await factors.hasVerified(session.userId)))
       throw new SignInError('insufficient_aal');
-    if (now() - session.createdAt.getTime() > PASSWORD_CHANGE_AGE_MS) {
-      if (!nonce) throw new SignInError('reauthentication_needed');
-      if (!(await takeCode(database, session.userId, String(nonce), new Date(now()))))
-        throw new SignInError('reauthentication_not_valid');
-    }
     const account = await findAccount(database, { id: session.userId });
     if (await isPassword(password, account?.encrypted_password ?? null)) throw new SignInError('same_password');
     const passwordHash = await hashPassword(password);
@@ -106,18 +87,6 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
     return { status: 204 };
   }
 
-  async function reauthenticate(request: SignInRequest): Promise<HostedAnswer> {
-    const session = await held(request);
-    const account = await findAccount(database, { id: session.userId });
-    if (!account?.email)
-      throw new SignInError('validation_failed', 'Reauthentication requires the user to have an email');
-    const at = new Date(now());
-    const code = await issueCode(database, account.id, at);
-    await database.sql('update auth.users set reauthentication_sent_at = $2 where id = $1', [account.id, at]);
-    await sendMail({ to: account.email, ...reauthenticationMail(code) });
-    return ok({});
-  }
-
   const routes: Record<string, SignInRoute> = {
     'POST /signup': email.signUp,
     'POST /resend': email.resend,
@@ -132,7 +101,6 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
     'GET /user': async (request) => ok(await readUser(database, (await held(request)).userId)),
     'PUT /user': changeUser,
     'POST /logout': signOut,
-    'GET /reauthenticate': reauthenticate,
     'GET /authorize': social.chooseAccount,
     'POST /callback': social.accountChosen,
     'POST /factors': factors.enroll,

@@ -4,11 +4,10 @@ import type { HostedAnswer } from '../http.ts';
 import { accountPage, type KnownAccount } from '../pages/accountPage.ts';
 import { languageOf } from '../pages/layout.ts';
 import { createAccount, findAccount, type ProvenIdentity, recordIdentity } from './accounts.ts';
-import { codeChallengeOf, issueAuthCode } from './authCodes.ts';
 import { readEmail, redirect } from './emailAccounts.ts';
 import { SignInError } from './errors.ts';
 import { sha256 } from './oneTimeTokens.ts';
-import { type Redirects, withFragment, withQuery } from './redirects.ts';
+import { type Redirects, withFragment } from './redirects.ts';
 import type { SignInRequest } from './request.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -34,7 +33,6 @@ const FLOW_LIFETIME_MS = 60 * 60 * 1000;
 interface Flow {
   provider: string;
   redirect_to: string;
-  code_challenge: string | null;
 }
 
 /** Sign-in through a provider's page; the page is ours and lets the person say which account they are. */
@@ -54,13 +52,8 @@ export function createSocialSignIn({
     const provider = PROVIDERS[name];
     if (!provider) throw new SignInError('validation_failed', 'Unsupported provider: provider is not enabled');
     const [flow] = await database.sql<{ id: string }>(
-      'insert into auth.flow_state (provider, redirect_to, code_challenge, created_at) values ($1, $2, $3, $4) returning id',
-      [
-        name,
-        redirects.trusted(request.query.get('redirect_to')),
-        codeChallengeOf(Object.fromEntries(request.query)),
-        new Date(now()),
-      ],
+      'insert into auth.flow_state (provider, redirect_to, created_at) values ($1, $2, $3) returning id',
+      [name, redirects.trusted(request.query.get('redirect_to')), new Date(now())],
     );
     const accounts = await database.sql<KnownAccount>(
       `select identity_data ->> 'email' as email, coalesce(identity_data ->> 'full_name', '') as name
@@ -72,8 +65,7 @@ export function createSocialSignIn({
 
   async function accountChosen(request: SignInRequest): Promise<HostedAnswer> {
     const [flow] = await database.sql<Flow>(
-      `delete from auth.flow_state where id::text = $1 and provider is not null and created_at > $2
-       returning provider, redirect_to, code_challenge`,
+      'delete from auth.flow_state where id::text = $1 and created_at > $2 returning provider, redirect_to',
       [String(request.body.state), new Date(now() - FLOW_LIFETIME_MS)],
     );
     if (!flow) throw new SignInError('flow_state_not_found');
@@ -91,10 +83,6 @@ export function createSocialSignIn({
         userId,
         identity.data,
       ]);
-      if (flow.code_challenge) {
-        const code = await issueAuthCode(open, { userId, method: 'oauth', providerTokens }, flow.code_challenge, at);
-        return redirect(withQuery(flow.redirect_to, { code }));
-      }
       const { user: _user, ...session } = await sessions.begin(open, userId, 'oauth');
       return redirect(withFragment(flow.redirect_to, { ...session, ...providerTokens }));
     });
