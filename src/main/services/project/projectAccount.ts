@@ -5,23 +5,15 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import {
   type AccountScope,
-  type AuthSession,
   type AuthSessionProvider,
   authSessionProvider,
   userIdOf,
 } from '../../supabase/auth/authSessionProvider.ts';
 import { accountClient } from '../../supabase/userDataClient.ts';
 
-export interface AccountIdentity {
-  userId: string | null;
-  session: AuthSession | null;
-  sessionIncarnation: number;
-}
-
 export interface ProjectUserReadContext {
   userId: string;
   client: SupabaseClient;
-  session: AuthSession;
   /** Renewing a session may replace its object, but never this number. */
   sessionIncarnation: number;
 }
@@ -45,29 +37,24 @@ export function createProjectAccount({
   sessions = authSessionProvider as ProjectSessions,
   dataClient = accountClient,
 } = {}) {
-  function getCurrentAccountIdentity(): AccountIdentity {
-    const session = sessions.isCurrentSessionUsable() ? sessions.getCurrentSession() : null;
-    return { userId: userIdOf(session), session, sessionIncarnation: sessions.getSessionIncarnation() };
-  }
+  const getCurrentUserId = () => (sessions.isCurrentSessionUsable() ? userIdOf(sessions.getCurrentSession()) : null);
 
   function getUserReadContext(options?: { retry: boolean }): ProjectUserReadContext | null {
-    const { userId, session, sessionIncarnation } = getCurrentAccountIdentity();
-    if (!userId || !session) return null;
-    return { userId, client: dataClient(sessions.captureAccountScope(), options), session, sessionIncarnation };
+    const userId = getCurrentUserId();
+    if (!userId) return null;
+    const client = dataClient(sessions.captureAccountScope(), options);
+    return { userId, client, sessionIncarnation: sessions.getSessionIncarnation() };
   }
 
   return Object.freeze({
-    getCurrentUserId: () => getCurrentAccountIdentity().userId,
-    getCurrentAccountIdentity,
     captureAccountScope: sessions.captureAccountScope,
     getUserReadContext,
     getUserWriteContext(): ProjectUserWriteContext | null {
       const context = getUserReadContext();
       return context && { ...context, expectedAccountScope: sessions.captureAccountScope() };
     },
-    isContextCurrent(context: Pick<ProjectUserReadContext, 'userId' | 'sessionIncarnation'>): boolean {
-      const { userId, sessionIncarnation } = getCurrentAccountIdentity();
-      return userId !== null && userId === context.userId && sessionIncarnation === context.sessionIncarnation;
+    isContextCurrent({ userId, sessionIncarnation }: ProjectUserReadContext): boolean {
+      return userId === getCurrentUserId() && sessionIncarnation === sessions.getSessionIncarnation();
     },
   });
 }
