@@ -186,10 +186,11 @@ it('deletes a folder after its boards have moved, and refuses what would lose th
 it('moves a board to the trash and back, here too', async () => {
   await createBoard('board_bin');
   const scope = { expectedAccountScope: { userId, generation: 99 } };
-  expect(await call('project:delete-board', { boardId: 'board_bin' })).toMatchObject({
-    source: 'personal-trash',
-    projectId: 'proj_house',
-  });
+  const remove = () => call('project:delete-board', { boardId: 'board_bin' });
+  await cloud.fault({ path: '/api/personal/boards/trash', method: 'POST', effect: 'drop-answer' });
+  expect(await remove()).toMatchObject({ success: false, source: 'personal-trash' });
+  await cloud.clearFaults();
+  expect(await remove()).toMatchObject({ source: 'personal-trash', projectId: 'proj_house' });
   expect(afterRestart("SELECT deleted_at FROM boards WHERE id = 'board_bin'")).not.toEqual([{ deleted_at: null }]);
   expect(await call('project:list-deleted-board-ids', { boardIds: ['board_bin', 'board_new', 'a","b'] })).toMatchObject(
     {

@@ -39,10 +39,12 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
     const expectedAccountScope = account.captureAccountScope();
     try {
       const context = recordOf((await trash.context({ boardId, expectedAccountScope })).receipt);
-      const { lifecycleVersion: expectedLifecycleVersion } = context;
-      if (context.boardId !== boardId || !Number.isInteger(expectedLifecycleVersion)) {
+      const { lifecycleVersion, deletedAt } = context;
+      if (context.boardId !== boardId || !Number.isInteger(lifecycleVersion)) {
         throw codedError('personal_board_trash_result_invalid');
       }
+      // In the trash already, after an answer that was lost: the request that brought it there is answered as done.
+      const expectedLifecycleVersion = Number(lifecycleVersion) - (deletedAt ? 1 : 0);
       const answer = await trash.trash({ boardId, expectedAccountScope, expectedLifecycleVersion });
       const projectId = idOrNull(recordOf(answer.receipt).projectId);
       return { ...answer, success: true, source: 'personal-trash', boardId, projectId };
