@@ -1,8 +1,10 @@
 /** Begins and ends the account's projects in this window, and looks for news from other computers. */
 import { messageOf } from '../../shared/errors/codedError.ts';
-import { onMainEvent } from '../bridge/index.ts';
+import { windowClose } from '../app/closing/index.ts';
+import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } from '../bridge/index.ts';
 import { openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { boardRows } from './saving/boardRows.ts';
+import { keptBodies } from './saving/keptBodies.ts';
 import { forgetCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
@@ -41,16 +43,34 @@ export function beginProjects(): () => void {
     look();
   };
 
+  const letGo = windowClose.holdWork({ freeze() {}, thaw() {}, drain: keepList });
   look();
   addEventListener('focus', lookAgain);
   addEventListener('online', saveAndLook);
-  const release = onMainEvent('board-share:invites-changed', look);
+  const releases = [
+    onMainEvent('board-share:invites-changed', look),
+    onMainEvent('auth:cleanup-local', (_event, { reason }) => {
+      if (reason === 'account-deleted') void forgetDeletedAccount(captureAccountScope().userId ?? '');
+    }),
+    // Somebody whose sign-in had run out is back.
+    subscribeAccount(() => currentAccount().signedIn && saveAndLook()),
+  ];
   return () => {
     leavePlace();
+    letGo();
     removeEventListener('focus', lookAgain);
     removeEventListener('online', saveAndLook);
-    release();
+    for (const release of releases) release();
   };
+}
+
+/** For a quick next start. Nothing is lost without it, so it never holds a window. */
+async function keepList(): Promise<void> {
+  const { status, ...state } = projects.store.getState();
+  if (status !== 'ready') return;
+  const session = tabSessions.buildTabSession(state.currentBoardId, state.openTabs);
+  const written = projectsStorage.writeProjectsStateForClose(state, session);
+  if (!written.ok) console.warn('[Storage] the projects were not kept for the next start:', written.code);
 }
 
 /** For the next account nothing is left. What the server has not taken yet waits for its own person. */
@@ -62,6 +82,13 @@ export async function forgetProjects(): Promise<void> {
   forgetCanvases();
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
+}
+
+/** Nobody will come back for what was never saved. */
+async function forgetDeletedAccount(userId: string): Promise<void> {
+  await forgetProjects();
+  const marks = await keptBodies.marks(userId);
+  await Promise.all(marks.map(keptBodies.drop));
 }
 
 function newerOf(first: TabSession | null, second: TabSession | null): TabSession | null {

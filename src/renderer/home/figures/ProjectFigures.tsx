@@ -1,28 +1,38 @@
-import { CalendarDays, ChartGantt, FileText, Frame, type LucideIcon, Presentation, Table2 } from 'lucide-react';
+import {
+  CalendarDays,
+  ChartGantt,
+  FileText,
+  Frame,
+  type LucideIcon,
+  MessageCircleQuestionMark,
+  Presentation,
+  Table2,
+} from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { dayLabel, type ProjectCardCounts, projectCardCounts } from './cardFigures.ts';
 import styles from './ProjectFigures.module.css';
 import { useProjectFigures } from './projectFigures.ts';
 
+type Figure = keyof ProjectCardCounts | 'reviews';
+
 const FIGURES = {
+  reviews: MessageCircleQuestionMark,
   boards: Frame,
   docs: FileText,
   sheets: Table2,
   slides: Presentation,
   calendar: CalendarDays,
   gantt: ChartGantt,
-} as const satisfies Record<keyof ProjectCardCounts, LucideIcon>;
+} as const satisfies Record<Figure, LucideIcon>;
 
 /** How much of what a project holds, and what comes next in it. */
 export function ProjectFigures({ boardId }: { boardId: string }) {
   const { t, i18n } = useTranslation();
   const summary = useProjectFigures(boardId);
   if (!summary) return null;
-  const counts = projectCardCounts(summary, null);
+  const counts = { ...projectCardCounts(summary, null), reviews: summary.openReviews ?? null };
   // Every project has a board; only more than one is worth a word.
-  const shown = (Object.keys(FIGURES) as (keyof ProjectCardCounts)[]).filter(
-    (kind) => (counts[kind] ?? 0) > Number(kind === 'boards'),
-  );
+  const shown = (Object.keys(FIGURES) as Figure[]).filter((kind) => (counts[kind] ?? 0) > Number(kind === 'boards'));
   return (
     <span className={styles.figures}>
       {summary.next && (

@@ -8,12 +8,17 @@ import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
-import { loadBoardListSummaries } from './homeReads.ts';
+import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
 
 const ASK_TIMES = { delayMs: 200, longestMs: 1_000 };
 const FRESH_MS = 5 * 60_000;
 
-const figures = createStore<Readonly<Record<string, BoardListSummary>>>(() => ({}));
+export interface ProjectFigureSet extends Partial<BoardListSummary> {
+  /** Questions of reviewers that wait for an answer. */
+  openReviews?: number;
+}
+
+const figures = createStore<Readonly<Record<string, ProjectFigureSet>>>(() => ({}));
 const asked = new Map<string, number>();
 const wanted = new Set<string>();
 const reading = createGatheredRun(() => void readWanted(), ASK_TIMES);
@@ -25,7 +30,7 @@ onAccountCleanup(() => {
 });
 
 /** Nothing while it is not known. */
-export function useProjectFigures(boardId: string): BoardListSummary | undefined {
+export function useProjectFigures(boardId: string): ProjectFigureSet | undefined {
   useEffect(() => {
     if (Date.now() - (asked.get(boardId) ?? 0) < FRESH_MS) return;
     wanted.add(boardId);
@@ -42,11 +47,20 @@ async function readWanted(): Promise<void> {
   if (boardIds.length === 0) return;
   const scope = captureAccountScope();
   for (const boardId of boardIds) asked.set(boardId, Date.now());
-  try {
-    const { data } = await loadBoardListSummaries(scope, boardIds, dateKeyOf(new Date()));
-    if (!data || !isAccountScopeCurrent(scope)) return;
-    figures.setState(Object.fromEntries(data.map((summary) => [summary.boardId, summary])));
-  } catch (error) {
-    console.warn('[home] figures of projects could not be read:', messageOf(error));
-  }
+  const [summaries, reviews] = await Promise.allSettled([
+    loadBoardListSummaries(scope, boardIds, dateKeyOf(new Date())),
+    readReviewOpenCounts(scope, boardIds),
+  ]);
+  if (!isAccountScopeCurrent(scope)) return;
+  const read: Record<string, ProjectFigureSet> = {};
+  for (const summary of rowsOf(summaries)) read[summary.boardId] = summary;
+  for (const { boardId, openCount } of rowsOf(reviews)) read[boardId] = { ...read[boardId], openReviews: openCount };
+  figures.setState(read);
+}
+
+/** A figure that could not be read leaves its place on the card empty. */
+function rowsOf<Figure>(outcome: PromiseSettledResult<HomeReadResult<Figure>>): readonly Figure[] {
+  if (outcome.status === 'fulfilled') return outcome.value.data ?? [];
+  console.warn('[home] figures of projects could not be read:', messageOf(outcome.reason));
+  return [];
 }

@@ -103,6 +103,7 @@ const common: typeof korean = {
     where: { shared: 'Shared with you' },
     badge: { team: 'Team', collab: 'Invited', shared: 'Shared', local: 'Only on this computer' },
     figures: {
+      reviews: 'Open reviews: {{count}}',
       boards: 'Boards: {{count}}',
       docs: 'Documents: {{count}}',
       sheets: 'Sheets: {{count}}',

@@ -101,6 +101,7 @@ const common = {
     where: { shared: '공유받은 프로젝트' },
     badge: { team: '팀', collab: '초대받음', shared: '공유받음', local: '이 컴퓨터에만 있음' },
     figures: {
+      reviews: '답을 기다리는 리뷰 {{count}}개',
       boards: '보드 {{count}}개',
       docs: '문서 {{count}}개',
       sheets: '시트 {{count}}개',

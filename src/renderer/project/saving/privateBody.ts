@@ -55,8 +55,6 @@ export interface PrivateBodyOptions {
   onForeignContent: (content: BoardContent) => void;
 }
 
-export type PrivateBody = ReturnType<typeof createPrivateBody>;
-
 const KEEP_TIMES = { delayMs: 300, longestMs: 2_000 };
 const SAVE_TIMES = { delayMs: 1_500, longestMs: 10_000 };
 const FIRST_RETRY_MS = 2_000;

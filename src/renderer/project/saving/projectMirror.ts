@@ -106,5 +106,3 @@ export function createProjectMirror({ owed, saveOwed, inTurn }: ProjectMirrorOpt
     },
   };
 }
-
-export type ProjectMirror = ReturnType<typeof createProjectMirror>;

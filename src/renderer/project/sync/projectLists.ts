@@ -2,46 +2,13 @@
 import { isRecord } from '../../../shared/ai/looseValues.ts';
 import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
 import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
-import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
 import { isSameValue } from '../../../shared/board/plainValues.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import { restoreCachedBoardBody } from '../records/boardRecord.ts';
-import { decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
 import { normalizeProjects } from '../state/projectsState.ts';
 import type { OpenTab } from '../state/tabSession.ts';
 
 type Projects = readonly ProjectRecord[];
-
-export interface IndexedBoard {
-  board: BoardRecord;
-  projectId: string;
-  /** Two rows with the same text have not changed as far as a list can tell. */
-  input: string;
-}
-
-export function indexProjectBoards(projects: Projects): Map<string, IndexedBoard> {
-  return new Map(
-    projects.flatMap(({ id: projectId, boards }) =>
-      boards.map((board) => [board.id, { board, projectId, input: signatureOf(board, projectId) }] as const),
-    ),
-  );
-}
-
-function signatureOf(board: BoardRecord, projectId: string): string {
-  return JSON.stringify([
-    projectId,
-    board.projectId ?? board.project_id,
-    board.boardFolderId,
-    normalizeBoardRevision(board.revision),
-    board.lifecycleVersion ?? board.lifecycle_version,
-    board.bodyLoaded,
-    board.bodyAuthority,
-    board.collaborationSharingMetadataStatus,
-    board.collaborationSharingMode,
-    board.collaborationSharingStateVersion,
-    decideBoardShareBlocked(board),
-  ]);
-}
 
 /** Bodies that are loaded stay with their rows, and what did not change stays the same object, so that lists keep still. */
 export function adoptListedProjects(held: Projects, listed: Projects): ProjectRecord[] {

@@ -220,5 +220,3 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     },
   };
 }
-
-export type OwnedProjectSync = ReturnType<typeof createOwnedProjectSync>;

@@ -1,0 +1,98 @@
+import { describe, expect, it, vi } from 'vitest';
+import {
+  type BoardShareClient,
+  fetchBoardSelfLeaveSnapshot,
+  sendBoardSharePreparation,
+  sendBoardShareRevoke,
+} from './boardShareClient.ts';
+import { refreshSharedProjects } from './sharedProjects.ts';
+
+const ID = '3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
+const answering = (answer: object) => vi.fn(async () => answer);
+
+describe('preparing a board for sharing', () => {
+  const scope = { operationId: ID, boardId: 'b', projectId: 'p', boardRevision: 3 };
+  const input = { ...scope, accountUserId: 'u', expectedSharingStateVersion: 0, snapshot: { nodes: [] } };
+  const receipt = {
+    success: true,
+    phase: 'requested',
+    ...scope,
+    expectedBoardRevision: 3,
+    documentReady: false,
+    resumable: true,
+  };
+  const prepare = (answer: object, more = {}) => {
+    const send = answering(answer);
+    return { send, receipt: sendBoardSharePreparation({ ...input, ...more }, { startBoardSharePreparation: send }) };
+  };
+
+  it('believes the answer to this request only', async () => {
+    await expect(prepare(receipt).receipt).resolves.toEqual(receipt);
+    const wrong = [{ boardId: 'x' }, { boardRevision: 2 }, { expectedBoardRevision: 4 }, { phase: 'complete' }];
+    for (const more of wrong) {
+      await expect(prepare({ ...receipt, ...more }).receipt).rejects.toThrow('board_share_preparation_receipt_invalid');
+    }
+    await expect(prepare({ success: false, error: 'board_share_prepare_timeout' }).receipt).rejects.toThrow(
+      'board_share_prepare_timeout',
+    );
+  });
+
+  it('sends nothing that could not be right', async () => {
+    const foreign = prepare(receipt, { canvasId: 'cv1_other' });
+    await expect(foreign.receipt).rejects.toThrow('board_share_canvas_id_invalid');
+    const broken = prepare(receipt, { operationId: 'x' });
+    await expect(broken.receipt).rejects.toThrow('board_share_preparation_input_invalid');
+    expect([foreign.send.mock.calls, broken.send.mock.calls]).toEqual([[], []]);
+  });
+});
+
+it('takes back an invitation without a state version, and believes only the named member', async () => {
+  const revoke = answering({
+    success: true,
+    status: 'invite_revoked',
+    boardId: 'b',
+    memberUserId: 'm',
+    stateVersion: 1,
+  });
+  const client: BoardShareClient = { revokeBoardShareAccess: revoke };
+  const input = {
+    accountUserId: 'u',
+    boardId: 'b',
+    memberUserId: 'm',
+    memberKind: 'invite',
+    expectedSourceInviteId: ID,
+  } as const;
+  await sendBoardShareRevoke({ ...input, expectedStateVersion: 7 }, client);
+  expect(revoke).toHaveBeenCalledWith(expect.objectContaining({ expectedStateVersion: null }));
+  await expect(sendBoardShareRevoke({ ...input, memberUserId: 'other' }, client)).rejects.toThrow('unconfirmed');
+  await expect(sendBoardShareRevoke({ ...input, memberKind: 'member' as never }, client)).rejects.toThrow(
+    'board_share_member_kind_invalid',
+  );
+});
+
+it('reads what is left only with the sign-in that it belongs to', async () => {
+  const snapshot = answering({ success: true, boardId: 'b' });
+  const read = (sessionIncarnation: number) =>
+    fetchBoardSelfLeaveSnapshot(
+      { accountUserId: 'u', boardId: 'b', sessionIncarnation },
+      { readBoardSelfLeaveSnapshot: snapshot },
+    );
+  await expect(read(0)).rejects.toThrow('board_share_session_fence_required');
+  await expect(read(1)).rejects.toThrow('board_share_self_leave_snapshot_invalid');
+});
+
+it('shows shared projects only to the account that asked', async () => {
+  const commitSharedProjects = vi.fn(() => true);
+  let isCurrent = true;
+  const client = {
+    captureAccountScope: () => ({ userId: 'u', generation: 1 }),
+    isAccountScopeCurrent: () => isCurrent,
+    readSharedProjects: answering([]),
+    commitSharedProjects,
+  };
+  expect(await refreshSharedProjects('other', client)).toBe(false);
+  expect(await refreshSharedProjects('u', client)).toBe(true);
+  isCurrent = false;
+  expect(await refreshSharedProjects('u', client)).toBe(false);
+  expect(commitSharedProjects).toHaveBeenCalledOnce();
+});
