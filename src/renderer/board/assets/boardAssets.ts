@@ -20,6 +20,7 @@ export interface SavedImage {
 /** Few steps, so that a picture is not fetched anew with every turn of the wheel. */
 export const PICTURE_SIZES = [128, 512, 1024, 2048, 4096] as const;
 export type PictureSize = (typeof PICTURE_SIZES)[number];
+export const SMALLEST_PICTURE = PICTURE_SIZES[0];
 
 export function pictureSizeFor(pixels: number): PictureSize {
   return PICTURE_SIZES.find((size) => size >= pixels) ?? 4096;

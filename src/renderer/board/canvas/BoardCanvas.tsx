@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
@@ -29,10 +29,10 @@ interface BoardCanvasProps {
 export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
   const { t } = useTranslation('canvas');
   const frame = useRef<HTMLDivElement>(null);
-  const [context] = useState(() => ({
-    canvas,
-    hand: createHand({ canvas, gestureOf: (tool) => toolOf(tool)?.gesture ?? null }),
-  }));
+  const context = useMemo(
+    () => ({ canvas, hand: createHand({ canvas, gestureOf: (tool) => toolOf(tool)?.gesture ?? null }) }),
+    [canvas],
+  );
   const tool = useStore(canvas.state, (state) => state.tool);
   const isMoving = useStore(canvas.state, (state) => state.isMoving);
 

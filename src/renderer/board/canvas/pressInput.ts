@@ -1,9 +1,12 @@
 /** Presses and turns of the wheel that no tool takes: pushing and zooming the board, opening nodes, and the menus. */
 import type { Point } from '../../../shared/board/model.ts';
 import { nodeAt, strokeAt } from '../gestures/hitTest.ts';
+import { addNode } from '../gestures/placeGesture.ts';
 import { openNode } from '../nodes/openNode.ts';
+import { newText } from '../tools/newNodes.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
 import type { BoardCanvasCore } from './canvas.ts';
+import { selectionBounds } from './selection.ts';
 
 export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const ending = new AbortController();
@@ -19,7 +22,7 @@ export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () =
     if (event.target instanceof Element && event.target.closest('[data-own-pointer]')) return;
     event.preventDefault();
     const { scene, selection } = canvas.state.getState();
-    const place = { x: event.clientX, y: event.clientY };
+    const place = isByKey(event) ? middleOfSelection(canvas) : { x: event.clientX, y: event.clientY };
     const point = canvas.viewport.toBoard(place);
     const item = nodeAt(scene, point, canvas.viewport.get());
     const stroke = item ? null : strokeAt(canvas.content().flowStrokes, point, canvas.viewport.get());
@@ -51,9 +54,21 @@ export function followOpening(canvas: BoardCanvasCore, element: HTMLElement): ()
     const point: Point = canvas.viewport.toBoard({ x: clientX, y: clientY });
     const item = nodeAt(canvas.state.getState().scene, point, canvas.viewport.get());
     if (item) openNode(canvas, item);
+    else if (canvas.isEditable()) addNode(canvas, newText(point).node, true);
   };
   element.addEventListener('dblclick', open);
   return () => element.removeEventListener('dblclick', open);
+}
+
+/** The menu key has no place of its own; on a Mac, Ctrl and a press mean the right button. */
+function isByKey({ button, ctrlKey }: MouseEvent): boolean {
+  return button !== 2 && !ctrlKey;
+}
+
+function middleOfSelection({ state, viewport, content }: BoardCanvasCore): Point {
+  const { scene, selection } = state.getState();
+  const { x, y, width, height } = selectionBounds(scene, content().flowStrokes, selection) ?? viewport.visible();
+  return viewport.toWindow({ x: x + width / 2, y: y + height / 2 });
 }
 
 /** A pointer can be let go outside the window, where no tool hears of it. */

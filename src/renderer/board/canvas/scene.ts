@@ -13,10 +13,11 @@ export interface Scene {
   /** What lies in a frame follows its frame, so a frame never covers its own content. */
   items: readonly SceneItem[];
   byId: ReadonlyMap<string, SceneItem>;
+  frames: readonly SceneItem[];
   childrenOf(frameId: string): readonly SceneItem[];
 }
 
-export const EMPTY_SCENE: Scene = { items: [], byId: new Map(), childrenOf: () => [] };
+export const EMPTY_SCENE: Scene = { items: [], byId: new Map(), frames: [], childrenOf: () => [] };
 
 /** Unchanged nodes keep their item, so whoever draws them knows that there is nothing to do. */
 export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY_SCENE): Scene {
@@ -35,6 +36,7 @@ export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY
   return {
     items,
     byId,
+    frames: items.filter(({ node }) => node.type === 'frameNode'),
     childrenOf: (frameId) => (children.get(frameId) ?? []).flatMap(({ id }) => byId.get(id) ?? []),
   };
 }

@@ -15,8 +15,7 @@ export function nodeAt(scene: Scene, point: Point, { zoom }: { zoom: number }): 
 
 /** The innermost frame whose area holds the point. */
 export function frameAt(scene: Scene, point: Point, except: ReadonlySet<string> = new Set()): SceneItem | null {
-  const isFrame = ({ id, node }: SceneItem) => node.type === 'frameNode' && !except.has(id);
-  return scene.items.findLast((item) => isFrame(item) && holds(item, point)) ?? null;
+  return scene.frames.findLast((frame) => !except.has(frame.id) && holds(frame, point)) ?? null;
 }
 
 export function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }: { zoom: number }): FlowStroke | null {

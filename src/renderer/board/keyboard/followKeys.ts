@@ -3,20 +3,26 @@ import { SELECT_TOOL } from '../canvas/canvas.ts';
 import { handleBoardKey } from './boardKeys.ts';
 import { isEditableTarget } from './isEditableTarget.ts';
 
-/** The board takes the keys that are pressed on it, and those of a window in which nothing has the focus. */
+/**
+ * The board takes the keys that are pressed on it, and those of a window in which nothing has the focus. Alt+F10 goes to
+ * the toolbar of the selection, as in other editors, because Tab walks over the nodes.
+ */
 export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () => void {
-  const isMeant = (target: EventTarget | null) =>
-    target === document.body || (target instanceof Node && element.contains(target) && !isControl(target));
+  const isMeant = ({ target, key }: KeyboardEvent) =>
+    target === document.body || (target instanceof Element && element.contains(target) && !isForControl(target, key));
   /** The tool that Space has put aside. */
   let aside: string | null = null;
 
   const press = (event: KeyboardEvent) => {
-    if (event.defaultPrevented || !isMeant(event.target)) return;
+    if (event.defaultPrevented || !isMeant(event)) return;
     if (event.key === ' ' && !isEditableTarget(event.target)) {
       event.preventDefault();
       if (event.repeat || aside !== null) return;
       aside = canvas.state.getState().tool;
       canvas.setTool('hand');
+    } else if (event.key === 'F10' && event.altKey) {
+      event.preventDefault();
+      element.querySelector<HTMLElement>('[role="toolbar"] button')?.focus();
     } else if (handleBoardKey(canvas, event)) event.preventDefault();
   };
   const release = ({ key }: KeyboardEvent) => {
@@ -36,7 +42,9 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   };
 }
 
-/** Buttons and fields that float over the board keep the keys that work them. */
-function isControl(target: Node): boolean {
-  return target instanceof Element && target.closest('button, [role="menu"], [role="slider"]') !== null;
+/** Controls that float over the board keep the keys that work them; the others still mean the board. */
+function isForControl(target: Element, key: string): boolean {
+  return (
+    /^( |Enter|Tab|Arrow.*|Home|End)$/.test(key) && target.closest('button, [role="menu"], [role="slider"]') !== null
+  );
 }

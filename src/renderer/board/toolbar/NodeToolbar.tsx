@@ -1,12 +1,16 @@
 /** Floats above the selection and offers what can be done with it. */
 import { useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { BoardEdge } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { removeSelection, toggleLock } from '../actions/selectionEdits.ts';
 import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
-import type { SceneItem } from '../canvas/scene.ts';
+import type { Selection } from '../canvas/canvas.ts';
+import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
+import { edgeEnds } from '../edges/boardEdges.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
@@ -24,8 +28,9 @@ export function NodeToolbar() {
   const { scene, selection, draft, toolbarHidden, cells } = useCanvasState((state) => state);
   const flowStrokes = useBoardView(({ content }) => content.flowStrokes);
   const isEditable = useBoardView(({ editable }) => editable);
-  const bounds = selectionBounds(scene, flowStrokes, selection);
-  if (!isEditable || draft || toolbarHidden.size || (!bounds && !selection.edges.size)) return null;
+  const edges = useBoardView(({ content }) => content.edges);
+  const bounds = selectionBounds(scene, flowStrokes, selection) ?? edgeBounds(scene, edges, selection);
+  if (!isEditable || draft || toolbarHidden.size || !bounds) return null;
   const items = [...selection.nodes].flatMap((id) => scene.byId.get(id) ?? []);
   const [first] = items;
   const isOneKind = items.every(({ node }) => node.type === first?.node.type);
@@ -38,7 +43,15 @@ export function NodeToolbar() {
       above={GAP + (isFrame ? FRAME_NAME : 0)}
       key={`${first?.node.type}:${items.length}:${cells?.nodeId}`}
     >
-      <div className={styles.toolbar} role="toolbar" aria-label={t('nodeToolbar.label')} data-own-pointer>
+      <div
+        className={styles.toolbar}
+        role="toolbar"
+        aria-label={t('nodeToolbar.label')}
+        data-own-pointer
+        onKeyDown={({ key, currentTarget }) => {
+          if (key === 'Escape') currentTarget.closest<HTMLElement>('[data-board-canvas]')?.focus();
+        }}
+      >
         {first?.node.type === 'tableNode' && table ? (
           <SelectedTable item={first} table={table} />
         ) : (
@@ -52,6 +65,15 @@ export function NodeToolbar() {
       </div>
     </Floating>
   );
+}
+
+/** The toolbar of a line floats over its middle. */
+function edgeBounds({ byId }: Scene, edges: readonly BoardEdge[], selection: Selection): Rect | null {
+  const edge = edges.find(({ id }) => selection.edges.has(id));
+  const [source, target] = [edge && byId.get(edge.source), edge && byId.get(edge.target)];
+  if (!source || !target) return null;
+  const { from, to } = edgeEnds(source, target);
+  return { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2, width: 0, height: 0 };
 }
 
 function SelectedTable({ item, table }: { item: SceneItem; table: TableModel }) {
@@ -71,7 +93,7 @@ function SelectedTable({ item, table }: { item: SceneItem; table: TableModel }) 
 }
 
 interface FloatingProps {
-  bounds: { x: number; y: number; width: number; height: number } | null;
+  bounds: Rect;
   above: number;
   children: React.ReactNode;
 }
@@ -91,9 +113,8 @@ function Floating({ bounds, above, children }: FloatingProps) {
     return () => observer.disconnect();
   }, []);
   const room = element.current?.parentElement?.getBoundingClientRect() ?? { width: innerWidth, height: innerHeight };
-  const box = bounds ?? { x: (room.width / 2 - x) / zoom, y: (room.height - y) / zoom, width: 0, height: 0 };
-  const [top, bottom] = [box.y * zoom + y, (box.y + box.height) * zoom + y];
-  const middle = (box.x + box.width / 2) * zoom + x;
+  const [top, bottom] = [bounds.y * zoom + y, (bounds.y + bounds.height) * zoom + y];
+  const middle = (bounds.x + bounds.width / 2) * zoom + x;
   const left = Math.max(EDGE, Math.min(room.width - size.width - EDGE, middle - size.width / 2));
   const wanted = top - size.height - above >= EDGE ? top - size.height - above : bottom + GAP;
   const placed = Math.max(EDGE, Math.min(room.height - size.height - EDGE, wanted));

@@ -1,6 +1,6 @@
 /** Pulling something out of a panel onto the board, where it is put down under the pointer. */
 import type { Point } from '../../../shared/board/model.ts';
-import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { findCanvasDropTarget } from '../clipboard/readTransfer.ts';
 import { followDragPointer } from '../gestures/followDragPointer.ts';
@@ -43,6 +43,7 @@ export function dragOntoBoard({ canvas, start, element, create }: PulledThing): 
     const { width, height } = sizeOf(node);
     const position = { x: Math.round(point.x - width / 2), y: Math.round(point.y - height / 2) };
     addNode(canvas, { ...node, position });
+    canvas.setTool(SELECT_TOOL);
   };
   addEventListener('mouseup', letGo, { once: true });
 }

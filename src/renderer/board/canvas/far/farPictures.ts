@@ -1,6 +1,5 @@
 /** Small pictures for the far view and as the first look of a picture whose own size is still on its way. */
-import type { BoardAssets } from '../../assets/boardAssets.ts';
-import { PICTURE_SIZES } from '../../assets/boardAssets.ts';
+import { type BoardAssets, SMALLEST_PICTURE } from '../../assets/boardAssets.ts';
 
 const AT_ONCE = 6;
 /** Whoever listens draws a whole board anew. */
@@ -16,10 +15,12 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset'>) {
   let told = false;
 
   async function load(assetId: string): Promise<ImageBitmap | null> {
-    const address = await assets.loadAsset(assetId, PICTURE_SIZES[0]);
+    const address = await assets.loadAsset(assetId, SMALLEST_PICTURE);
     if (!address) return null;
-    // Decoded beside the page, so these need not wait in the queue of the large ones.
-    return createImageBitmap(await (await fetch(address)).blob());
+    // Decoded beside the page, so these need not wait in the queue of the large ones. What the store gives may be
+    // larger than it was asked for, and a board keeps hundreds of these.
+    const picture = await (await fetch(address)).blob();
+    return createImageBitmap(picture, { resizeWidth: SMALLEST_PICTURE, resizeQuality: 'medium' });
   }
 
   function loadNext(): void {

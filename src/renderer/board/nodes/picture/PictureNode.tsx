@@ -1,7 +1,7 @@
 import { Box, ImageOff, Play } from 'lucide-react';
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type PictureSize, pictureSizeFor } from '../../assets/boardAssets.ts';
+import { type PictureSize, pictureSizeFor, SMALLEST_PICTURE } from '../../assets/boardAssets.ts';
 import { requestImage } from '../../assets/imageDecodeQueue.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawCovering } from '../../canvas/far/brush.ts';
@@ -52,16 +52,22 @@ function StoredPicture({ assetId, detail, style, name }: StoredPictureProps) {
   const [isMissing, setMissing] = useState(false);
 
   useLayoutEffect(() => {
-    const small = pictures.get(assetId);
-    if (!small || !place.current || place.current.firstChild) return;
-    const surface = document.createElement('canvas');
-    surface.width = small.width;
-    surface.height = small.height;
-    surface.getContext('2d')?.drawImage(small, 0, 0);
-    place.current.replaceChildren(surface);
+    const showSmall = () => {
+      const small = place.current?.firstChild ? null : pictures.get(assetId);
+      if (!small) return;
+      const surface = document.createElement('canvas');
+      surface.width = small.width;
+      surface.height = small.height;
+      surface.getContext('2d')?.drawImage(small, 0, 0);
+      place.current?.replaceChildren(surface);
+    };
+    showSmall();
+    return pictures.subscribe(showSmall);
   }, [pictures, assetId]);
 
   useEffect(() => {
+    // The small form is all that a picture of this size needs.
+    if (detail === SMALLEST_PICTURE && place.current?.firstChild) return;
     let isCurrent = true;
     const show = async () => {
       const src = await assets.loadAsset(assetId, detail);

@@ -1,0 +1,73 @@
+// @vitest-environment jsdom
+import { afterEach, expect, test, vi } from 'vitest';
+import { applyWheelViewport } from './applyWheelViewport.ts';
+import { createViewportControl } from './viewportControl.ts';
+import { rememberBoardViewports, rememberedViewport, restoreBoardViewport } from './viewportMemory.ts';
+
+const viewport = (x: number) => ({ x, y: 0, zoom: 1 });
+const frameDrawn = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+afterEach(() => {
+  localStorage.clear();
+  vi.restoreAllMocks();
+});
+
+test('the boards that were seen last are remembered, and what is no viewport never', () => {
+  for (let board = 0; board < 70; board += 1) rememberBoardViewports([[`b${board}`, viewport(board)]], 'mina', board);
+  rememberBoardViewports(
+    [
+      ['b9', viewport(900)],
+      ['bad', { x: Number.NaN, y: 0, zoom: 1 }],
+    ],
+    'mina',
+    99,
+  );
+  expect([rememberedViewport('b10', 'mina'), rememberedViewport('bad', 'mina')]).toEqual([null, null]);
+  expect([rememberedViewport('b9', 'mina'), rememberedViewport('b69', 'mina')]).toEqual([viewport(900), viewport(69)]);
+  expect(rememberedViewport('b69', 'jun')).toBeNull();
+});
+
+test('a full storage is told to the log alone', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw Object.assign(new Error('full'), { name: 'QuotaExceededError' });
+  });
+  rememberBoardViewports([['b', viewport(1)]]);
+  expect(warn).toHaveBeenCalledWith('[Board Viewport] remember failed:', 'QuotaExceededError');
+});
+
+test.each([
+  ['goes back to where it was', true, true, [[viewport(5), { duration: 0 }]], []],
+  [
+    'is shown whole when nothing would be seen',
+    false,
+    true,
+    [],
+    [[{ maxZoom: 1, padding: 0.5, duration: 200, delay: 0 }]],
+  ],
+  ['is left alone once another one is shown', true, false, [], []],
+])('a board %s', async (_case, showsNodes, isWanted, jumps, fits) => {
+  rememberBoardViewports([['board', viewport(5)]]);
+  const [setViewport, fitBoard] = [vi.fn(), vi.fn()];
+  const canvas = { showsAnyNodeAt: () => showsNodes, fitBoard };
+  restoreBoardViewport({ boardId: 'board', setViewport, canvas, isWanted: () => isWanted });
+  await frameDrawn();
+  expect([setViewport.mock.calls, fitBoard.mock.calls]).toEqual([jumps, fits]);
+});
+
+test('the wheel pushes the board, and with Ctrl keeps the place under the pointer', () => {
+  const control = createViewportControl();
+  control.setFrame({ x: 0, y: 0, width: 800, height: 600 });
+  const handlers = { getViewport: control.get, setViewport: control.set };
+  const turn = (init: WheelEventInit) => {
+    const event = new WheelEvent('wheel', { clientX: 200, clientY: 100, cancelable: true, ...init });
+    Object.defineProperty(event, 'currentTarget', { value: document.body });
+    return applyWheelViewport(event, handlers) && event.defaultPrevented;
+  };
+  expect([turn({ deltaY: 100 }), control.get()]).toEqual([true, { x: 0, y: -100, zoom: 1 }]);
+  const under = control.toBoard({ x: 200, y: 100 });
+  expect(turn({ deltaY: -100, ctrlKey: true })).toBe(true);
+  expect(control.get().zoom).toBeGreaterThan(1.1);
+  expect(control.toBoard({ x: 200, y: 100 }).x).toBeCloseTo(under.x);
+  expect([turn({ deltaY: 0 }), applyWheelViewport(new WheelEvent('wheel', { deltaY: 1 }))]).toEqual([false, false]);
+});

@@ -1,0 +1,181 @@
+// @vitest-environment jsdom
+import { afterEach, expect, test, vi } from 'vitest';
+import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import {
+  canReuseTeamImagesOnSameBoard,
+  collectNodeAssetReferences,
+  snapshotAssetImportScope,
+} from './assetImportScope.ts';
+import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
+import { clipboardDocumentOperationKey, verifyClipboardDocumentAdmissions } from './clipboardDocuments.ts';
+import { renewedClip } from './copies.ts';
+import { orderNodesByEdges } from './insertedNodes.ts';
+import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
+import { convertVideoLayersToStills, rehomeNodeToBoard } from './prepareNodes.ts';
+import { readPastedImageUrl } from './readTransfer.ts';
+
+const node = (id: string, data: PlainRecord = {}, more: Partial<BoardNode> = {}): BoardNode => ({
+  id,
+  type: 'referenceNode',
+  position: { x: 0, y: 0 },
+  data,
+  ...more,
+});
+
+afterEach(() => vi.restoreAllMocks());
+
+test.each([
+  ['doc 1!', 7, 'cbdoc_doc1_00070'],
+  ['!!!', 0, 'cbdoc_op_0000000'],
+  ['presentation-final', 12, 'cbdoc_presentation-final_0012'],
+])('the document %j at place %i is admitted as %s', (base, index, key) => {
+  expect(clipboardDocumentOperationKey(base, index)).toBe(key);
+});
+
+test('documents of one paste never share a key, however long its name is', () => {
+  const keys = [0, 1].map((index) => clipboardDocumentOperationKey('a'.repeat(300), index));
+  expect(new Set(keys).size).toBe(2);
+  expect(keys[0]).toHaveLength(128);
+  expect(() => clipboardDocumentOperationKey('', 0)).toThrow('board_clipboard_document_operation_key_invalid');
+});
+
+test('documents count as admitted only in their order and for the objects that were copied', () => {
+  const descriptors = ['a', 'b'].map((assetId) => ({ assetId, operationKey: `key_${assetId}` }));
+  const receipts = descriptors.map((one) => ({ ...one, state: 'finalized', assetObjectId: `object_${one.assetId}` }));
+  const result = { assets: receipts.map(({ assetId, assetObjectId }) => ({ assetId, assetObjectId })) };
+  expect(() => verifyClipboardDocumentAdmissions(receipts, descriptors, result)).not.toThrow();
+  for (const wrong of [
+    receipts.toReversed(),
+    receipts.slice(1),
+    receipts.with(0, { ...receipts[0]!, state: 'open' }),
+  ]) {
+    expect(() => verifyClipboardDocumentAdmissions(wrong, descriptors, result)).toThrow(
+      'board_clipboard_document_admission_unconfirmed',
+    );
+  }
+});
+
+test.each([
+  ['one picture of a page', '<p><img src="https://a.example/oak.png"></p>', '', 'https://a.example/oak.png'],
+  [
+    'two pictures',
+    '<img src="https://a.example/1.png"><img src="https://a.example/2.png">',
+    'https://a.example/1.png',
+    null,
+  ],
+  ['a list of one address', '', '# copied\r\nhttps://a.example/oak.webp', 'https://a.example/oak.webp'],
+  ['a page instead of a picture', '', 'https://a.example/oak.html', null],
+  ['a file of this computer', '<img src="file:///etc/oak.png">', '', null],
+])('%s in the clipboard means %s', (_case, html, list, url) => {
+  const getData = (type: string) => (type === 'text/html' ? html : list);
+  expect(readPastedImageUrl({ getData })).toEqual(url && { url });
+});
+
+test('a node that moves to another board remembers where it came from, and names that board no more', () => {
+  const moved = rehomeNodeToBoard(node('n', { boardId: 'b', sourceBoardId: 'c' }, { boardId: 'a' }), 't');
+  expect(moved.data).toEqual({
+    boardId: 't',
+    historyBoardId: 'b',
+    historyNodeBoardId: 'a',
+    historySourceBoardId: 'c',
+  });
+});
+
+test.each([
+  ['another board', 'other', false],
+  ['the same board', 'board', true],
+])('copies on %s share their layers with each other as their originals did', (_case, boardId, isKept) => {
+  const layerStack = { stackId: 'stack_1', revision: 1 };
+  const clip = {
+    boardId,
+    scope: null,
+    nodes: [node('a', { layerStack }), node('b', { layerStack })],
+    edges: [],
+    strokes: [],
+  };
+  const stacks = renewedClip(clip, 'board').nodes.map(({ data }) => (data.layerStack as PlainRecord).stackId);
+  expect(stacks[0]).toBe(stacks[1]);
+  expect(stacks[0] === 'stack_1').toBe(isKept);
+});
+
+test('a copied document belongs to its copy, on the board of its copy', () => {
+  const document = node(
+    'doc',
+    { sourceFileNodeId: 'doc', sourceBoardId: 'other', assetId: 'x' },
+    { type: 'documentFileNode' },
+  );
+  const [copy] = renewedClip(
+    { boardId: 'other', scope: null, nodes: [document], edges: [], strokes: [] },
+    'board',
+  ).nodes;
+  expect(copy?.data).toMatchObject({ sourceFileNodeId: copy?.id, sourceBoardId: 'board' });
+});
+
+test('pictures are found wherever node data names them', () => {
+  const data = { assetId: ' a ', layers: [{ maskAssetId: 'b' }], assetIds: ['c', ''], label: 'd' };
+  expect(collectNodeAssetReferences(data).map(({ path, sourceAssetId }) => [path.join('.'), sourceAssetId])).toEqual([
+    ['assetId', 'a'],
+    ['layers.0.maskAssetId', 'b'],
+    ['assetIds.0', 'c'],
+  ]);
+});
+
+test('a team picture is used again only by the same person in the same sign-in', () => {
+  const picture = node('n', { assetId: 'a'.repeat(64), mimeType: 'image/png' });
+  const context = {
+    boardOwnership: 'team',
+    teamSameBoardImageReuseEnabled: true,
+    teamAssetAuthorityKind: 'team_member',
+    liveBoardId: 'board',
+    expectedBoardId: 'board',
+    accountScope: { userId: 'mina', generation: 1 },
+  } as const;
+  const source = snapshotAssetImportScope(context);
+  expect(canReuseTeamImagesOnSameBoard([picture], source, context)).toBe(true);
+  const again = { ...context, accountScope: { userId: 'mina', generation: 2 } };
+  expect(canReuseTeamImagesOnSameBoard([picture], source, again)).toBe(false);
+  const video = node('n', { assetId: 'a'.repeat(64), mimeType: 'video/mp4' });
+  expect(canReuseTeamImagesOnSameBoard([picture, video], source, context)).toBe(false);
+});
+
+test('nodes follow their edges, beginnings first', () => {
+  const nodes = ['c', 'b', 'a', 'loose'].map((id) => node(id));
+  const edges = [
+    { id: '2', source: 'b', target: 'c' },
+    { id: '1', source: 'a', target: 'b' },
+  ];
+  expect(orderNodesByEdges(nodes, edges).map(({ id }) => id)).toEqual(['a', 'b', 'c', 'loose']);
+});
+
+test('a newer stack of layers stays when an older copy arrives, which may still become the default', () => {
+  const scope = { userId: 'mina', boardId: 'board' };
+  const stack = { stackId: 's', revision: 2, isDefault: false, sourceAssetId: 'a' };
+  expect(adoptLayerStack(scope, stack)).toEqual(stack);
+  expect(adoptLayerStack(scope, { ...stack, revision: 1, isDefault: true })).toEqual(stack);
+  expect(layerStacksOf(scope).defaults.get('a')).toBe('s');
+  expect(adoptLayerStack(scope, { ...stack, revision: 'x' })).toBeNull();
+});
+
+test('videos among the layers become stills, also inside groups', () => {
+  const video = { video: { assetId: 'v' }, origin: { resultAssetId: 'v', jobId: 'j' } };
+  const document = { layers: [{ type: 'group', children: [video] }, { video: { assetId: 'other' } }] };
+  expect(convertVideoLayersToStills(document, new Set(['v']))).toEqual({
+    stills: 1,
+    doc: {
+      layers: [
+        { type: 'group', children: [{ origin: { jobId: 'j' }, fromVideo: true }] },
+        { video: { assetId: 'other' } },
+      ],
+    },
+  });
+});
+
+test('an interrupted paste goes on by itself, and tells only the log when it fails', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const place = { accountScope: { userId: 'mina', generation: 1 }, boardId: 'board' };
+  const resume = vi.fn().mockRejectedValue(Object.assign(new Error('gone'), { code: 'asset_gone' }));
+  expect(admitBackgroundClipboardRecovery({ admits: () => false }, { ...place, resume })).toBe(false);
+  expect(admitBackgroundClipboardRecovery({ admits: () => true }, { ...place, resume })).toBe(true);
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith('[board-clipboard] background recovery failed asset_gone'));
+  expect(resume).toHaveBeenCalledTimes(1);
+});

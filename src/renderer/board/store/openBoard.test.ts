@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import type { BoardCommand, BoardNode } from '../../../shared/board/model.ts';
+import { createMemoryBackEnd } from './memoryBackEnd.ts';
+import { createOpenBoard } from './openBoard.ts';
+
+const node: BoardNode = { id: 'text', type: 'textNode', position: { x: 0, y: 0 }, data: { textHtml: 'Oak' } };
+const command = (more: Partial<BoardCommand> = {}) =>
+  ({
+    commandId: 'c',
+    type: 'nodes.patch',
+    patches: [{ id: 'text', set: { data: { textHtml: 'Linen' } } }],
+    ...more,
+  }) as BoardCommand;
+
+function open(options: { keep?: () => never } = {}) {
+  const account = { userId: 'mina' as string | null };
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [node] }, ...options });
+  const board = createOpenBoard({ boardId: 'board', backEnd, account: () => account });
+  const words = () => board.store.getState().content.nodes[0]?.data.textHtml;
+  return { account, backEnd, board, words };
+}
+
+test.each([
+  ['another board', { boardId: 'other' }, 'board-mutation-board-changed'],
+  ['somebody who signed out', { accountUserId: 'jun' }, 'board-mutation-account-changed'],
+])('an edit meant for %s never reaches the board', (_case, envelope, reason) => {
+  const { board, words } = open();
+  const edit = { boardId: 'board', accountUserId: 'mina', commands: [command()], ...envelope };
+  expect(board.commitBoardMutation(edit)).toEqual({ ok: false, reason });
+  expect(words()).toBe('Oak');
+});
+
+test('a board that is kept still takes neither edits nor undo, and both again afterwards', () => {
+  const { board, words } = open();
+  const edit = () => board.edit([command()]);
+  expect(edit()).toMatchObject({ ok: true, changed: true });
+  board.freeze();
+  expect(board.store.getState().editable).toBe(false);
+  expect([board.undo(), edit()]).toEqual([
+    { ok: false, reason: 'board_read_only' },
+    { ok: false, reason: 'board_read_only' },
+  ]);
+  board.thaw();
+  board.undo();
+  expect([words(), board.store.getState().canRedo]).toEqual(['Oak', true]);
+});
+
+test('a change that could not be kept is not shown either', () => {
+  const keep = () => {
+    throw new Error('full');
+  };
+  const { board, words } = open({ keep });
+  expect(() => board.edit([command()])).toThrow('full');
+  expect([words(), board.store.getState().canUndo]).toEqual(['Oak', false]);
+});
+
+test('undo takes back what was done here and leaves what came from elsewhere', () => {
+  const { backEnd, board } = open();
+  board.edit([command()]);
+  const content = backEnd.content;
+  backEnd.adopt({ ...content, nodes: [...content.nodes, { ...node, id: 'theirs' }] });
+  board.undo();
+  expect(board.store.getState().content.nodes.map(({ id, data }) => [id, data.textHtml])).toEqual([
+    ['text', 'Oak'],
+    ['theirs', 'Oak'],
+  ]);
+});
