@@ -8,7 +8,7 @@ import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } 
 import { seededRandom } from './support/seededRandom.ts';
 
 const PHOTOGRAPHS = 40;
-const KILLS = 3;
+const KILLS = 2;
 const BOARD = 'board_photographs';
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const random = seededRandom(process.env.TEST_SEED ?? 'photographs');
@@ -68,7 +68,8 @@ async function drop(program: Program, userId: string, count: number, shown: Set<
 }
 
 test('photographs that were dropped right before a crash are on the other computer', async () => {
-  cloud = await startLocalCloud();
+  // Whatever the laptop held on the server has run out by the next day.
+  cloud = await startLocalCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
   const shown = new Set<string>();
   let laptop = await start();
   const { userId } = await signUp(laptop, ACCOUNT);

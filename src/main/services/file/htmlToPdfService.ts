@@ -47,8 +47,9 @@ export async function printHtmlToPrinter(
 ): Promise<PrintCall['answer']> {
   if (!html?.trim()) return { success: false, error: 'html_required' };
   const percent = Math.round(normalizePrintScale(scale) * 100);
+  const side = landscape === true ? 'landscape' : 'portrait';
   // Before the document's own rules, which win.
-  const defaults = `<style>@page{size:A4 ${landscape === true ? 'landscape' : 'portrait'}}:root{zoom:${percent}%}</style>`;
+  const defaults = `<style>@page{size:A4 ${side}}:root{zoom:${percent}%;print-color-adjust:exact}</style>`;
   try {
     await page.evaluate(pageCall(printInFrame, withInHead(html, defaults)));
     return { success: true };
