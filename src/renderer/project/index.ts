@@ -9,6 +9,7 @@ import { invokeMain } from '../bridge/index.ts';
 import type { ActionParts } from './actions/actionParts.ts';
 import { createCanvases } from './actions/canvases.ts';
 import { createFolders } from './actions/folders.ts';
+import { createLocalCopies } from './actions/localCopies.ts';
 import { createProjectLife } from './actions/projectLife.ts';
 import { createRowChanges } from './actions/rowChanges.ts';
 import { boardRows } from './saving/boardRows.ts';
@@ -62,6 +63,7 @@ const parts: ActionParts = {
   projects,
   openBoards,
   rows: boardRows,
+  kept: keptBodies,
   invoke: invokeMain,
   sync: syncSupabaseProjects,
   async changing(change) {
@@ -73,11 +75,11 @@ const parts: ActionParts = {
     }
   },
 };
-const folders = createFolders(parts);
+const basics = { ...createFolders(parts), ...createLocalCopies(parts) };
 
 export const projectActions = {
-  ...folders,
+  ...basics,
   ...createRowChanges(parts),
-  ...createProjectLife(parts, folders),
+  ...createProjectLife(parts, basics),
   ...createCanvases(parts),
 };

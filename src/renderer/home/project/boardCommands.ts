@@ -1,7 +1,7 @@
 /** What people do with the boards of one project, with the words that tell how it went. */
 import { openPage } from '../../app/pages/navigation.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
-import { openBoards, projectActions, projects } from '../../project/index.ts';
+import { projectActions, projects } from '../../project/index.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -48,7 +48,7 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
       open: true,
     });
     if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
-    else await openBoards.removeLocalCopy(boardId);
+    else await projectActions.removeLocalCopy(boardId);
     openPage('board', { id });
   });
 }
@@ -56,7 +56,7 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
 /** For a project that only this computer still has. */
 export async function removeFromComputer(boardId: string): Promise<void> {
   await attempt(async () => {
-    const notice = removeLocalCopyNotice(await openBoards.removeLocalCopy(boardId));
+    const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId));
     if (notice) addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
     if (notice?.type !== 'warning') await closeBoardTab(boardId);
   });

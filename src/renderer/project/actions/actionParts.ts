@@ -4,6 +4,7 @@ import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts'
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, type InvokeMain } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
+import type { KeptBodies } from '../saving/keptBodies.ts';
 import type { OpenBoards } from '../session/openBoards.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import type { SyncResult } from '../sync/projectSync.ts';
@@ -12,6 +13,7 @@ export interface ActionParts {
   projects: ProjectStore;
   openBoards: OpenBoards;
   rows: BoardRows;
+  kept: KeptBodies;
   invoke: InvokeMain;
   sync: () => Promise<SyncResult>;
   /** A list that was asked for before this ends is too old to be shown. */

@@ -4,6 +4,7 @@ import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import type { ActionParts } from './actionParts.ts';
 import { createFolders } from './folders.ts';
+import { createLocalCopies } from './localCopies.ts';
 import { createProjectLife } from './projectLife.ts';
 import { createRowChanges } from './rowChanges.ts';
 
@@ -18,6 +19,7 @@ async function setUp() {
   const parts: ActionParts = {
     projects: window.projects,
     rows: window.rows,
+    kept: window.kept,
     openBoards: { get: () => null, close: async () => {} } as never,
     invoke: window.invoke as unknown as InvokeMain,
     sync: window.sync.syncSupabaseProjects,
@@ -74,7 +76,7 @@ it('a creation whose answer was lost is found out', async () => {
     throw new Error('lost');
   };
   answers['project:get-board-detail'] = ({ boardId }: { boardId: string }) => ({ id: boardId, revision: 0, nodes: [] });
-  const life = createProjectLife(parts, createFolders(parts));
+  const life = createProjectLife(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
   const id = await life.createProject({ name: 'New', folderId: 'q', open: true });
   expect(findBoard(projects.store.getState().projects, id)?.project.id).toBe('q');
   expect(projects.store.getState().currentBoardId).toBe(id);

@@ -12,6 +12,7 @@ import { findBoard } from '../state/projectsState.ts';
 import { planCreatedBoardActivation } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
 import type { FolderActions } from './folders.ts';
+import type { LocalCopyActions } from './localCopies.ts';
 
 export interface NewProject {
   name: string;
@@ -24,14 +25,17 @@ export interface NewProject {
   open?: boolean;
 }
 
-export function createProjectLife(parts: ActionParts, folders: Pick<FolderActions, 'ensureFolder'>) {
+export function createProjectLife(
+  parts: ActionParts,
+  { ensureFolder, dropKept }: Pick<FolderActions, 'ensureFolder'> & Pick<LocalCopyActions, 'dropKept'>,
+) {
   const { projects, openBoards, invoke, sync, changing } = parts;
   const { store } = projects;
 
   async function createProject(wish: NewProject): Promise<string> {
     const { currentBoardId: sourceBoardId } = store.getState();
     return changing(async () => {
-      const targetProjectId = await folders.ensureFolder(wish.folderId);
+      const targetProjectId = await ensureFolder(wish.folderId);
       const board = newRow(wish, targetProjectId);
       const revision = await createRow(board, targetProjectId, wish.recoveryCopy);
       const plan = planCreatedBoardActivation({
@@ -112,7 +116,7 @@ export function createProjectLife(parts: ActionParts, folders: Pick<FolderAction
     /** Answers how many the server would not delete. */
     async emptyTrash(items: readonly TrashItem[]): Promise<number> {
       const { receipt } = confirmed(await invoke('personal-board-trash:empty', { ...trashScope(), items: [...items] }));
-      await openBoards.dropKept(receipt.purgedBoardIds);
+      await dropKept(receipt.purgedBoardIds);
       return receipt.skipped.length + receipt.unsent;
     },
   };

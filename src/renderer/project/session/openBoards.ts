@@ -15,7 +15,6 @@ import {
   invokeMain,
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
-import { fetchServerBoard } from '../records/serverBoard.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import { saveBody } from '../saving/bodySave.ts';
 import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
@@ -25,8 +24,9 @@ import { decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
+import { askServer } from './askServer.ts';
 import { type BoardSession, createBoardSession } from './boardSession.ts';
-import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
+import { canvasesOf, contentOf, planOpening } from './opening.ts';
 
 export type OpenAnswer =
   { ok: true; session: BoardSession } | { ok: false; reason: 'gone' | 'unreachable' | 'account-changed' };
@@ -75,7 +75,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const { userId } = scope;
     const place = placeOf(boardId);
     const { ownership } = resolveBoardAuthority(place ?? {});
-    const answer = await askServer(boardId, { scope, canvasId: wantedCanvas, ownership });
+    const answer = await askServer(invoke, boardId, { scope, canvasId: wantedCanvas, ownership });
     const canvasId =
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wantedCanvas ?? primaryBoardCanvasId(boardId));
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
@@ -118,7 +118,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       onHeld: options.readListAgain,
       save: (body) => saveBody(client, { ...place, projectId: rowNow().projectId }, body),
       async read() {
-        const answer = await askServer(boardId, { scope, canvasId, ownership: 'owned' });
+        const answer = await askServer(invoke, boardId, { scope, canvasId });
         if (answer.kind !== 'board') return answer;
         // Where this board is deleted, the server answers with the first one of the project.
         if (openBoardCanvasId(answer.board) !== canvasId) return { kind: 'gone' };
@@ -134,26 +134,6 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     };
   }
 
-  async function askServer(
-    boardId: string,
-    question: { scope: AccountScope; canvasId: string | null; ownership: 'owned' | 'shared' | 'team' },
-  ): Promise<ServerAnswer> {
-    const { scope, canvasId, ownership } = question;
-    const access = {
-      ...(ownership === 'shared' && { allowShared: true }),
-      ...(ownership === 'team' && { allowTeam: true }),
-    };
-    const fetched = await fetchServerBoard(boardId, { invoke, access }, scope, canvasId);
-    if (fetched.ok) return { kind: 'board', board: fetched.board };
-    if (fetched.reason !== 'server_board_unavailable' || !scope.userId) return { kind: 'unreachable' };
-    // No row may also mean that nobody could be asked; only an answer about deleted rows proves that the server was.
-    const proof = await invoke('project:list-deleted-board-ids', {
-      expectedUserId: scope.userId,
-      boardIds: [boardId],
-    }).catch(() => null);
-    return { kind: proof?.success ? 'gone' : 'unreachable' };
-  }
-
   /** Saves first. What cannot reach the server stays on this computer and goes there later. */
   async function saveAndEnd(boardId: string): Promise<void> {
     const open = held.get(boardId);
@@ -161,11 +141,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const batch = freeze.freezeExactBoardSession({ identity: open.identity });
     try {
       await batch.drained;
-    } catch (error) {
+      end(open);
+    } finally {
       batch.release();
-      throw error;
     }
-    end(open);
   }
 
   function end(open: Held): void {
@@ -203,30 +182,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   /** Brings the list of a project's boards up to date. False when it could not be read. */
   async function readCanvases(boardId: string): Promise<boolean> {
     const { ownership } = resolveBoardAuthority(placeOf(boardId) ?? {});
-    const answer = await askServer(boardId, { scope: captureAccountScope(), canvasId: null, ownership });
+    const answer = await askServer(invoke, boardId, { scope: captureAccountScope(), ownership });
     if (answer.kind === 'board') noteCanvases(boardId, canvasesOf(answer.board));
     return answer.kind === 'board';
-  }
-
-  /** Forgets bodies whose rows are gone for good. */
-  async function dropKept(boardIds: readonly string[]): Promise<number> {
-    const { userId } = captureAccountScope();
-    const marks = (await kept.marks(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
-    await Promise.all(marks.map(kept.drop));
-    return marks.length;
-  }
-
-  /** Only what the server does not hold any more is this computer's alone to remove. */
-  async function removeLocalCopy(boardId: string): Promise<{ removed: boolean; reason?: string }> {
-    const answer = await askServer(boardId, { scope: captureAccountScope(), canvasId: null, ownership: 'owned' });
-    if (answer.kind !== 'gone') {
-      return { removed: false, reason: answer.kind === 'board' ? 'board_live_on_server' : 'server_unreachable' };
-    }
-    drop(boardId);
-    const isListed = placeOf(boardId) !== null;
-    const dropped = await dropKept([boardId]);
-    projects.removeBoard(boardId);
-    return isListed || dropped > 0 ? { removed: true } : { removed: false, reason: 'board_already_absent' };
   }
 
   /** The account has left, or the row is deleted: nothing more is saved. */
@@ -247,13 +205,12 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     open,
     close: (boardId: string): Promise<void> => turns.run(boardId, () => saveAndEnd(boardId)),
     owed: async (userId: string) => (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark)),
-    saveOwed,
+    /** Never beside an opening of the same board: two would write over each other what is kept here. */
+    saveOwed: (mark: KeptBodyMark) => turns.run(mark.boardId, () => saveOwed(mark)),
     get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,
     all: (): BoardSession[] => [...held.values()].map(({ session }) => session),
     readCanvases,
     drop,
-    dropKept,
-    removeLocalCopy,
   };
 }
 
