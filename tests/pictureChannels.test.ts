@@ -70,6 +70,27 @@ test('a result reaches only the page that waits for it, and a page that loads an
   expect(acknowledged).toMatchObject({ ok: true, duplicate: false });
 });
 
+test('a new board tells the server which pictures it shows, or is left to be settled later', async () => {
+  const { assetId, operationId } = await place('orange');
+  const object = () =>
+    results().then((all) => all.find((result) => Reflect.get(result, 'operationId') === operationId));
+  await vi.waitFor(async () => expect(await object()).toBeDefined(), 20_000);
+  const { assetObjectId } = (await object()) as { assetObjectId: string };
+  const claim = { assetId, assetObjectId, nodeId: 'n1', path: 'data.assetId' };
+  const house = { expectedUserId: userId, projectId: 'proj_house', name: 'House' };
+  await program.invoke('project:create-catalog', house);
+  const create = (id: string, claims: object[]) =>
+    program.invoke('board:create', {
+      ...{ expectedUserId: userId, projectId: 'proj_house' },
+      board: { id, name: id, nodes: [{ id: 'n1', type: 'mediaNode', position: { x: 0, y: 0 }, data: { assetId } }] },
+      assetReferenceClaims: claims.length > 0 ? { boardId: id, claims } : null,
+    });
+  expect(await create('board_claimed', [claim])).toMatchObject({ success: true, referencesSyncedRevision: 0 });
+  expect(await create('board_unclaimed', [])).toMatchObject({ success: true, referencesSyncedRevision: null });
+  const written = await program.cloud.requests({ path: '/api/assets/board-reference-writer-v2' });
+  expect(written).toMatchObject([{ status: 200, body: { boardId: 'board_claimed', referenceClaims: [claim] } }]);
+});
+
 test('a window can neither act for another account nor learn where files lie', async () => {
   const other = '11111111-1111-4111-8111-111111111111';
   const request = { expectedUserId: other, boardId: BOARD };

@@ -2,7 +2,8 @@
  * Creates a board row together with its first body: the one body that the main process writes. The folder is proved to
  * be the account's own first, and no id is ever used again.
  */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+import { collectBoardAssetIds } from '../../../../shared/board/boardAssetIdCollector.ts';
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import { boardToSupabaseRow } from '../../../../shared/board/boardRemoteRow.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
@@ -92,9 +93,9 @@ export async function writeRemoteBoardSnapshot(
   const updatedAt = receipt.updated_at ?? row.updated_at;
   const marker = { userId, boardId: board.id, revision, expectedUpdatedAt: updatedAt };
   const referenceClaims = assetReferenceClaims?.claims ?? [];
-  const sync = await timed('asset-reference-sync', () =>
-    markBoardReferencesSynced(references, { ...marker, referenceClaims }),
-  );
+  const sync = areAssetsClaimed(board, referenceClaims)
+    ? await timed('asset-reference-sync', () => markBoardReferencesSynced(references, { ...marker, referenceClaims }))
+    : UNCONFIRMED;
   const referencesSyncedRevision = sync.ok ? revision : null;
   return {
     board: {
@@ -153,6 +154,13 @@ function placeOf(projectId: string, boardFolderId: string, realProjectId: string
     ...{ boardFolderId, board_folder_id: boardFolderId },
     ...{ realProjectId, real_project_id: realProjectId },
   };
+}
+
+/** A picture that nobody claims would count as unused, and the server may delete it. */
+function areAssetsClaimed(board: LooseRecord, claims: readonly object[]): boolean {
+  const claimed = new Set(claims.map((claim) => recordOf(claim).assetId));
+  const shown = collectBoardAssetIds(board, { withEntries: true }).filter(({ source }) => source === 'node');
+  return shown.every(({ assetId }) => claimed.has(assetId));
 }
 
 /** The board stands by now, so this never fails; what is not marked counts as in use and is protected. */
