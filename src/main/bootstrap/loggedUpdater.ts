@@ -1,4 +1,5 @@
 import type { Updater } from '../../desktop/contract.ts';
+import { messageOf } from '../../shared/errors/codedError.ts';
 import type { UpdateLog } from './desktopUpdateLogFile.ts';
 
 /** An updater that gives an account of its work: on a user's computer nobody else sees what it does. */
@@ -10,8 +11,8 @@ export function createLoggedUpdater(updater: Updater, log: UpdateLog): Updater {
       log.info(outcome(result));
       return result;
     } catch (error) {
-      const cause = (error as Error | null)?.cause;
-      log.error(`${step}:`, error, ...(cause ? [cause] : []));
+      const reasons = [error, (error as Error).cause].map(messageOf).filter(Boolean);
+      log.error(`${step} failed:`, reasons.join(', '));
       throw error;
     }
   }

@@ -23,7 +23,6 @@ export function MainWindow() {
   const state = useSession();
   useDesktopUpdateNotice();
 
-  useEffect(() => windowClose.follow(), []);
   useEffect(() => {
     const shown = readinessOf(state);
     if (!shown) return;

@@ -4,6 +4,7 @@ import { hasDesktopBridge } from '../bridge/index.ts';
 import { i18n, startTexts } from '../locales/index.ts';
 import { themeSetting } from '../ui/appearance.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
+import { windowClose } from './closing/index.ts';
 import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
 import { reportError, reportUncaughtErrors } from './errors/reportError.ts';
 import { matchTitleBar } from './frame/titleBar.ts';
@@ -27,6 +28,8 @@ async function start(): Promise<void> {
   const Window = windowPage(query);
   session.follow();
   followSignInLinks();
+  // From the page's first load on the main process asks it before the window closes.
+  windowClose.follow();
   await Promise.all([startTexts(), loadTypeface(), hasDesktopBridge() && session.refresh()]);
 
   registerPages(PAGES);

@@ -112,7 +112,8 @@ export function installCloseProtection(
       }
     },
   });
-  handshake.install(window);
+  // Before its first load the page holds no work and hears nothing: a close would only wait for it in vain.
+  window.page.once('did-finish-load', () => handshake.install(window));
 
   createRendererRecovery({
     showDialog: (input) =>

@@ -1,0 +1,152 @@
+/** The shell around the pages: one program for each folder, closed doors, and work that outlives whatever happens to it. */
+import { execFileSync } from 'node:child_process';
+import { get } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import {
+  type LocalCloud,
+  launchProgram,
+  type Program,
+  signUp,
+  startLocalCloud,
+  startProgram,
+} from './support/program.ts';
+
+const INVITE = 'A'.repeat(43);
+const PATIENT = { timeout: 60_000, interval: 100 };
+
+let cloud: LocalCloud;
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  cloud = await startLocalCloud();
+  program = await startProgram({ cloud });
+  await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
+  page = await program.page('main');
+  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
+  await page.reload();
+  await page.getByRole('button', { name: 'New project' }).first().click();
+  await write('Oak floor', 700);
+  await page.getByText('Saved').waitFor();
+});
+afterAll(() => program.kill());
+
+async function write(text: string, x: number): Promise<void> {
+  await page.setViewportSize({ width: 1400, height: 900 });
+  await page.getByRole('button', { name: 'Sticker' }).click();
+  await page.mouse.click(x, 450);
+  await page.keyboard.type(text);
+  await page.keyboard.press('Escape');
+}
+
+/** The questions about a screen in trouble that are open now. */
+const prompts = () =>
+  page
+    .context()
+    .pages()
+    .filter((open) => open.url().includes('closePrompt.html?'));
+
+it('hands the command line of a second start to the first', async () => {
+  const second = await launchProgram({ cloud, profile: program.profile, args: [`tarvexboard://invite/${INVITE}`] });
+  expect(await second.exited).toBe(0);
+  await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), PATIENT);
+  expect(program.log()).not.toContain(INVITE);
+});
+
+it('opens the bridge to its own pages alone, and its server to nobody else', async () => {
+  const [inner, refusal] = await page.evaluate(async () => {
+    const frame = Object.assign(document.createElement('iframe'), { src: '/index.html' });
+    const loaded = new Promise((resolve) => frame.addEventListener('load', resolve));
+    document.body.append(frame);
+    await loaded;
+    const bridge = typeof Reflect.get(frame.contentWindow ?? {}, 'tarvexbrdBridge');
+    frame.remove();
+    try {
+      return [bridge, await globalThis.tarvexbrdBridge?.invoke('admin:list-users')];
+    } catch (error) {
+      return [bridge, String(error)];
+    }
+  });
+  expect([inner, refusal]).toEqual(['undefined', 'Error: [renderer-bridge] channel not allowed: admin:list-users']);
+
+  const address = page.url();
+  await page.evaluate(() => location.assign('https://example.com/elsewhere'));
+  await vi.waitFor(async () => expect(await program.opened()).toHaveLength(1), PATIENT);
+  expect(page.url()).toBe(address);
+
+  const browser = execFileSync('ps', ['-o', 'args=', '--ppid', String(program.process.pid)], { encoding: 'utf8' });
+  const port = Number(/app\.localhost:80 127\.0\.0\.1:(\d+)/.exec(browser)?.[1]);
+  for (const path of ['/index.html', '/_bridge', '/_files/x']) {
+    const status = await new Promise((resolve, reject) => {
+      const headers = { host: 'app.localhost', cookie: 'tarvexbrd-run=guess' };
+      get({ port, path, headers }, (answer) => resolve(answer.resume().statusCode)).on('error', reject);
+    });
+    expect(status, path).toBe(403);
+  }
+});
+
+it('asks once, however often a stuck window is closed, and stays when its user goes back', async () => {
+  const session = await page.context().newCDPSession(page);
+  await page.evaluate(
+    () =>
+      void setTimeout(() => {
+        for (;;);
+      }),
+  );
+  for (let click = 0; click < 3; click += 1) {
+    void program.quit();
+    await wait(200);
+  }
+  await vi.waitFor(() => expect(prompts()).toHaveLength(1), PATIENT);
+  await prompts()[0]?.locator('#wait').waitFor();
+  await wait(1_000);
+  const [prompt, ...others] = prompts();
+  expect(others).toEqual([]);
+  // The window closes before the key is up again.
+  await Promise.all([prompt?.waitForEvent('close'), prompt?.keyboard.press('Escape').catch(() => {})]);
+  await session.send('Runtime.terminateExecution');
+  await page.getByText('Oak floor').waitFor();
+  expect(program.process.exitCode).toBeNull();
+});
+
+it('loads a lost page again twice, and asks at the third time', async () => {
+  for (const mode of ['reloaded', 'reloaded', 'failed']) {
+    const before = prompts();
+    const session = await page.context().newCDPSession(page);
+    session.send('Page.crash').catch(() => {}); // Nobody is left to answer.
+    await vi.waitFor(() => {
+      const asked = prompts().filter((prompt) => !before.includes(prompt));
+      expect(asked.map((prompt) => new URL(prompt.url()).searchParams.get('mode'))).toEqual([mode]);
+    }, PATIENT);
+  }
+  const [prompt] = prompts();
+  const ended = new Promise((resolve) => program.process.once('exit', resolve));
+  await prompt?.getByRole('button', { name: '닫기', exact: true }).click();
+  expect(await ended).toBe(0);
+});
+
+it('keeps work that no server could take, through a close and through kills at any moment', async () => {
+  program = await startProgram({ cloud, profile: program.profile });
+  page = await program.page('main');
+  await page.getByText('Oak floor').waitFor();
+  await cloud.fault({ path: '/', effect: 'refuse', times: 1_000_000 });
+  await write('Walnut shelf', 400);
+  expect(await program.quit()).toBe(0);
+  await cloud.clearFaults();
+
+  for (let start = 0; start < 5; start += 1) {
+    const { child, exited } = await launchProgram({ cloud, profile: program.profile });
+    await wait(200 + Math.random() * 4_000);
+    child.kill('SIGKILL');
+    await exited;
+  }
+  program = await startProgram({ cloud, profile: program.profile });
+  page = await program.page('main');
+  await page.getByText('Walnut shelf').waitFor();
+  await vi.waitFor(async () => {
+    const rows = await cloud.sql("select 1 from board_canvases where nodes_json::text like '%Walnut shelf%'");
+    expect(rows).toHaveLength(1);
+  }, PATIENT);
+});
