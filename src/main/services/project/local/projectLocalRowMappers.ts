@@ -10,6 +10,7 @@ import {
 import type { BoardRecord } from '../../../../shared/board/records.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { LocalDatabase, SqlRow, SqlValue } from '../../../db/index.ts';
+import { BOARD_ROW_COLUMNS } from '../remote/projectRemoteBoardColumns.ts';
 import {
   boardMetadataOf,
   boardNodeCount,
@@ -20,24 +21,11 @@ import {
 } from '../remote/projectRowMappers.ts';
 
 export const BOARD_METADATA_COLS = [
-  'id',
-  'project_id',
+  ...BOARD_ROW_COLUMNS,
   'board_folder_id',
   'real_project_id',
-  'name',
-  'starred',
-  'unsaved',
-  'thumbnail_asset_id',
-  'node_count',
-  'created_at',
-  'updated_at',
-  'last_opened_at',
   'deleted_at',
   'deleted_by',
-  'revision',
-  'lifecycle_version',
-  'last_mutation_id',
-  'references_synced_revision',
 ] as const;
 
 export const HAS_BODY = `(${BOARD_BODY_JSON_COLUMNS.map((column) => `${column} IS NOT NULL`).join(' OR ')})`;

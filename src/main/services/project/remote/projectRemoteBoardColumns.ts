@@ -1,5 +1,5 @@
 /** What a read of board rows asks for. Servers of before the workspaces lack the columns that the longer lists add. */
-const LIST_LEGACY = [
+export const BOARD_ROW_COLUMNS = [
   'id',
   'project_id',
   'name',
@@ -14,16 +14,16 @@ const LIST_LEGACY = [
   'lifecycle_version',
   'last_mutation_id',
   'references_synced_revision',
-];
-const DETAIL_LEGACY = [...LIST_LEGACY, 'deleted_at', 'deleted_by', 'planning_json'];
+] as const;
+const DETAIL_LEGACY = [...BOARD_ROW_COLUMNS, 'deleted_at', 'deleted_by', 'planning_json'];
 
 export const REMOTE_BOARD_LIST_COLUMNS = [
-  ...LIST_LEGACY,
+  ...BOARD_ROW_COLUMNS,
   'catalog_thumbnail_asset_id',
   'board_folder_id',
   'real_project_id',
 ].join(', ');
-export const REMOTE_BOARD_LIST_COLUMNS_LEGACY = LIST_LEGACY.join(', ');
+export const REMOTE_BOARD_LIST_COLUMNS_LEGACY = BOARD_ROW_COLUMNS.join(', ');
 export const REMOTE_BOARD_DETAIL_COLUMNS = [
   ...DETAIL_LEGACY,
   'board_folder_id',
