@@ -52,7 +52,7 @@ test.each([...REFUSALS.trim().split(/\s+/), ...WORDS])('%s is put in words of it
   const text = accountErrorText({ error: refusal, retryAfterSeconds: 30 });
   expect(text).toMatch(/^[A-Z].*\.$/);
   expect(text).not.toContain(refusal);
-  expect(text).not.toContain(i18n.t('auth:errors.signInFailed'));
+  expect(text).not.toContain(i18n.t('auth:errors.failed'));
 });
 
 test('what is sent again keeps its key, and what was changed gets another', () => {

@@ -1,7 +1,6 @@
 /** What the account screens say to a refusal. Those of the sign-in are worded where signing in is. */
 import type { ParseKeys } from 'i18next';
 import { i18n } from '../../locales/index.ts';
-import { refusalTextOf } from '../signIn/authRefusals.ts';
 import { describeAuthError } from '../signIn/describeAuthError.ts';
 import type { SendingFailure } from './useSending.ts';
 
@@ -38,7 +37,5 @@ export function accountErrorText(failure: SendingFailure): string {
   const code = failure.error ?? failure.code ?? '';
   const key = Object.hasOwn(TEXTS, code) ? TEXTS[code] : undefined;
   if (key) return i18n.t(`account:${key}`);
-  if (refusalTextOf(code)) return describeAuthError(failure);
-  if (/^http_5|timeout|timed out/i.test(code)) return i18n.t('account:errors.serverBusy');
-  return i18n.t('account:errors.failed', { reason: code.slice(0, 120) });
+  return code.startsWith('http_5') ? i18n.t('account:errors.serverBusy') : describeAuthError(failure);
 }

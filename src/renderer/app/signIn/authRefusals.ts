@@ -58,7 +58,7 @@ const BY_WORDS: readonly [RegExp, AuthRefusalText][] = [
   [/should be different from the old password/i, password('errors.samePassword')],
   [/password should be at least|weak/i, password('errors.passwordWeak')],
   [/aal2/i, general('errors.needsSecondFactor')],
-  [/rate limit|for security purposes/i, general('errors.rateLimited')],
+  [/rate limit|for security purposes|http_429/i, general('errors.rateLimited')],
   [/signups? not allowed|provider is not enabled/i, general('errors.notOffered')],
   [/fetch failed|network|timed? ?out|econn|socket/i, general('errors.offline')],
   [/no oauth url|oauth tokens/i, general('errors.linkBroken')],

@@ -22,7 +22,7 @@ test.each<[string | AuthErrorFacts, string]>([
     { error: 'oauth_provider_error', message: 'server_error' },
     'Signing in with Google did not finish. Please try again. (server_error)',
   ],
-  [{ error: 'toString' }, 'Signing in did not work. Please try again in a moment. (toString)'],
+  [{ error: 'toString' }, 'That did not work. Please try again in a moment. (toString)'],
 ])('%j is told as "%s"', (refusal, text) => {
   expect(describeAuthError(refusal, { provider: 'google' })).toBe(text);
 });

@@ -22,7 +22,7 @@ export function describeAuthError(
     const count = refusal.retryAfterSeconds ?? ACCOUNT_PASSWORD_MIN_LENGTH;
     return i18n.t(`auth:${known.text}`, { count });
   }
-  if (!isProviderFailure(code)) return withReason(i18n.t('auth:errors.signInFailed'), code || detail);
+  if (!isProviderFailure(code)) return withReason(i18n.t('auth:errors.failed'), code || detail);
   const name = i18n.t(`auth:providers.${provider ?? 'any'}`);
   return withReason(i18n.t('auth:errors.oauthProviderFailed', { provider: name }), detail);
 }

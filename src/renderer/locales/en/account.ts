@@ -83,7 +83,6 @@ const account: typeof korean = {
     authors: { user: 'You', admin: 'Tarvexbrd support' },
   },
   errors: {
-    failed: 'That did not work. Please try again in a moment. ({{reason}})',
     notSaved: 'This could not be saved. Please try again.',
     nameInvalid: 'A name has up to 120 characters and no line breaks.',
     accountChanged: 'The signed-in account changed in the meantime. Please try again.',

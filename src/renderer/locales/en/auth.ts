@@ -79,7 +79,7 @@ const auth: typeof korean = {
     passwordWeak: 'This password is too easy to guess. Please choose a longer or more unusual one.',
     pause: 'There were too many wrong passwords. Please try again in {{count}} seconds.',
     signInAgain: 'Please sign in again.',
-    signInFailed: 'Signing in did not work. Please try again in a moment.',
+    failed: 'That did not work. Please try again in a moment.',
     oauthProviderFailed: 'Signing in with {{provider}} did not finish. Please try again.',
     oauthCancelled: 'The sign-in was cancelled in the browser.',
     credentials: 'The email or password does not match.',

@@ -81,7 +81,6 @@ const account = {
     authors: { user: '나', admin: 'Tarvexbrd 고객센터' },
   },
   errors: {
-    failed: '요청을 마치지 못했어요. 잠시 뒤 다시 시도해 주세요. ({{reason}})',
     notSaved: '저장하지 못했어요. 다시 시도해 주세요.',
     nameInvalid: '이름은 120자까지, 줄바꿈 없이 쓸 수 있어요.',
     accountChanged: '그사이 로그인한 계정이 바뀌었어요. 다시 시도해 주세요.',

@@ -77,7 +77,7 @@ const auth = {
     passwordWeak: '너무 쉬운 비밀번호예요. 더 길거나 특별한 비밀번호를 정해 주세요.',
     pause: '잘못된 비밀번호가 여러 번 입력됐어요. {{count}}초 뒤에 다시 시도해 주세요.',
     signInAgain: '다시 로그인해 주세요.',
-    signInFailed: '로그인하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
+    failed: '요청을 마치지 못했어요. 잠시 뒤 다시 시도해 주세요.',
     oauthProviderFailed: '{{provider}} 로그인을 마치지 못했어요. 다시 시도해 주세요.',
     oauthCancelled: '브라우저에서 로그인이 취소됐어요.',
     credentials: '이메일 또는 비밀번호가 맞지 않아요.',

@@ -39,35 +39,37 @@ export function NewInquiry({ onSent, onBack }: NewInquiryProps) {
   };
 
   return (
-    <Form onSubmit={() => void submit()}>
+    <>
       <BackButton onClick={onBack} />
-      <FormFailure text={failure && accountErrorText(failure)} />
-      <Select
-        label={t('support.category')}
-        data={SUPPORT_INQUIRY_CATEGORIES.map((value) => ({ value, label: t(`support.categories.${value}`) }))}
-        value={category}
-        allowDeselect={false}
-        onChange={(value) => value && setCategory(value)}
-      />
-      <TextField
-        label={t('support.subject')}
-        maxLength={SUPPORT_SUBJECT_MAX_LENGTH}
-        autoFocus
-        value={subject}
-        onChange={setSubject}
-      />
-      <TextArea
-        label={t('support.body')}
-        minRows={7}
-        maxLength={SUPPORT_MESSAGE_MAX_LENGTH}
-        value={body}
-        onChange={setBody}
-      />
-      <div className={styles.actions}>
-        <Button type="submit" variant="primary" busy={sending} disabled={!subject.trim() || !body.trim()}>
-          {t('support.send')}
-        </Button>
-      </div>
-    </Form>
+      <Form onSubmit={() => void submit()}>
+        <FormFailure text={failure && accountErrorText(failure)} />
+        <Select
+          label={t('support.category')}
+          data={SUPPORT_INQUIRY_CATEGORIES.map((value) => ({ value, label: t(`support.categories.${value}`) }))}
+          value={category}
+          allowDeselect={false}
+          onChange={(value) => value && setCategory(value)}
+        />
+        <TextField
+          label={t('support.subject')}
+          maxLength={SUPPORT_SUBJECT_MAX_LENGTH}
+          autoFocus
+          value={subject}
+          onChange={setSubject}
+        />
+        <TextArea
+          label={t('support.body')}
+          minRows={7}
+          maxLength={SUPPORT_MESSAGE_MAX_LENGTH}
+          value={body}
+          onChange={setBody}
+        />
+        <div className={styles.actions}>
+          <Button type="submit" variant="primary" busy={sending} disabled={!subject.trim() || !body.trim()}>
+            {t('support.send')}
+          </Button>
+        </div>
+      </Form>
+    </>
   );
 }
