@@ -6,9 +6,6 @@ import { collectAssetIdsDeep, collectBoardAssetIds } from '../../../shared/board
 import type { LocalProtectionCounts, ProtectionCount } from '../../../shared/channels/orphan.ts';
 import { getDb, type LocalDatabase, type SqlRow } from '../../db/index.ts';
 
-/** Bodies can be large: a few at a time, then the event loop goes on. */
-const ROWS_PER_TURN = 8;
-
 export async function addLocalDbAssetIdsToUsedSet(
   usedSet: Set<string>,
   database: LocalDatabase = getDb(),
@@ -59,15 +56,13 @@ export async function addLocalDbAssetIdsToUsedSet(
   return { history, boards: { ...boards, unsynced }, projects, library };
 }
 
+/** Bodies can be large: after each the event loop goes on. */
 async function* rowsOf(database: LocalDatabase, table: string, columns: readonly string[]): AsyncGenerator<SqlRow> {
-  let last: SqlRow | undefined;
-  do {
-    const rows = database.query<SqlRow>(
-      `SELECT rowid AS position, ${columns} FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_PER_TURN}`,
-      [last?.position ?? 0],
-    );
-    yield* rows;
-    last = rows.at(-1);
+  const next = `SELECT rowid AS position, ${columns} FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT 1`;
+  let [row] = database.query<SqlRow>(next, [0]);
+  while (row) {
+    yield row;
     await nextTurn();
-  } while (last);
+    [row] = database.query<SqlRow>(next, [row.position ?? 0]);
+  }
 }
