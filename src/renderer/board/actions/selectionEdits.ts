@@ -1,4 +1,6 @@
 /** What can be done with a selection, each as one step of undo. */
+
+import type { FramePreset } from '../../../shared/board/framePresets.ts';
 import {
   type AlignEdge,
   alignNodeToBounds,
@@ -87,6 +89,16 @@ export function growSelection(canvas: BoardCanvasCore, { x, y }: Point): void {
     return { id, set: { style } };
   });
   if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], { merge: 'grow' });
+}
+
+/** The frame keeps its corner and its width; the free form keeps its height as well. */
+export function changeFramePreset(canvas: BoardCanvasCore, { id: presetId, ratio }: FramePreset): void {
+  const frames = movable(canvas).filter(({ node }) => node.type === 'frameNode');
+  const patches = frames.map(({ id, width, height }) => {
+    const style = { width, height: ratio ? Math.round(width / ratio) : height };
+    return { id, set: { data: { presetId }, style } };
+  });
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
 }
 
 /** Within the frame, or the board itself, that the nodes lie on. */

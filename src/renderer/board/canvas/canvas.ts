@@ -13,6 +13,7 @@ import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
 import type { ArrivingPicture } from '../clipboard/PastePreview.tsx';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
+import { createCommitPaths } from '../store/commitPaths.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import { createFarPictures } from './far/farPictures.ts';
 import { createScene, EMPTY_SCENE, type Scene } from './scene.ts';
@@ -78,11 +79,19 @@ export interface CanvasOptions {
   publishDrag?: (drag: LiveDragState) => void;
   /** Whose pictures the board shows; without it they are the account's own. */
   assetContext?: () => AssetImportContext | null;
+  /** Under which name the place where somebody looks is remembered, for boards with several canvases. */
+  viewId?: string;
 }
 
 export type BoardCanvasCore = ReturnType<typeof createCanvas>;
 
-export function createCanvas({ board, assets, publishDrag, assetContext = () => null }: CanvasOptions) {
+export function createCanvas({
+  board,
+  assets,
+  publishDrag,
+  assetContext = () => null,
+  viewId = board.boardId,
+}: CanvasOptions) {
   const viewport = createViewportControl();
   const pictures = createFarPictures(assets);
   let participants: readonly DraggingParticipant[] = [];
@@ -139,10 +148,17 @@ export function createCanvas({ board, assets, publishDrag, assetContext = () => 
     state,
     publishDrag,
     assetContext,
+    viewId,
     assetScope: () => snapshotAssetImportScope(assetContext()),
     content: (): BoardContent => board.store.getState().content,
     isEditable: (): boolean => board.store.getState().editable,
 
+    /** For tools that edit nodes by their ids, also after a wait in which the account may have changed. */
+    ...createCommitPaths({
+      boardId: () => board.boardId,
+      renderedBoardId: () => board.boardId,
+      commitBoardMutation: board.commitBoardMutation,
+    }),
     /** What a tool or an action changes, as one step of undo. */
     edit(edits: readonly BoardEdit[], undo?: BoardEnvelope['undo']): CommitResult {
       const result = board.edit(edits, undo);

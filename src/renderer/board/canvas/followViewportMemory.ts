@@ -7,7 +7,7 @@ import { rememberBoardViewports, restoreBoardViewport, setBoardViewport } from '
 
 /** Opens the board where it was left, and notes where it is left again. */
 export function followViewportMemory(canvas: BoardCanvasCore): () => void {
-  const { board, viewport, state } = canvas;
+  const { viewId, viewport, state } = canvas;
   const scope = currentAccount().userId ?? undefined;
   let isShown = true;
   let hasMoved = false;
@@ -18,11 +18,11 @@ export function followViewportMemory(canvas: BoardCanvasCore): () => void {
     return state.getState().scene.items.some((item) => overlaps(item, seen));
   };
   const remember = () => {
-    if (hasMoved) rememberBoardViewports([[board.boardId, viewport.get()]], scope);
+    if (hasMoved) rememberBoardViewports([[viewId, viewport.get()]], scope);
   };
 
   restoreBoardViewport({
-    boardId: board.boardId,
+    boardId: viewId,
     setViewport: viewport.set,
     canvas: { showsAnyNodeAt, fitBoard: (options) => fitBoard(canvas, options) },
     ...(scope && { scope }),
@@ -31,7 +31,7 @@ export function followViewportMemory(canvas: BoardCanvasCore): () => void {
   const releases = [
     viewport.subscribe(() => {
       hasMoved = true;
-      setBoardViewport(board.boardId, viewport.get());
+      setBoardViewport(viewId, viewport.get());
     }),
     state.subscribe(({ isMoving }, before) => {
       if (before.isMoving && !isMoving) remember();

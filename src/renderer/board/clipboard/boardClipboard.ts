@@ -1,6 +1,7 @@
 /** Copying from the board and pasting onto it, with the clipboard that all programs share. */
 import type { Point } from '../../../shared/board/model.ts';
 import { removeSelection } from '../actions/selectionEdits.ts';
+import { SMALLEST_PICTURE } from '../assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
@@ -15,7 +16,8 @@ import { canReuseTeamImagesOnSameBoard, collectNodeAssetReferences } from './ass
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { clipBounds, insertClip } from './copies.ts';
-import { commitClipboardImage } from './pictures.ts';
+import { prepareNodesForPaste } from './pasteSizing.ts';
+import { addPictures, commitClipboardImage, takesClipboardImages } from './pictures.ts';
 import { readClipboardItems, readPastedImageUrl } from './readTransfer.ts';
 
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
@@ -109,16 +111,16 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
   const clip = clipFromHtml(html);
   const reading = readClipboardItems(transfer);
   if (clip) {
-    pasteClip(canvas, clip, at);
+    await pasteClip(canvas, clip, at);
     return;
   }
-  const pictures = (await reading).filter(({ type, blob }) => blob instanceof File && type.startsWith('image/'));
-  let { x } = at;
-  for (const picture of pictures) {
-    await commitClipboardImage(canvas, picture, { x, y: at.y });
-    x += 384;
+  const files = (await reading).flatMap(({ type, blob }) =>
+    blob instanceof File && type.startsWith('image/') ? blob : [],
+  );
+  if (files.length) {
+    if (takesClipboardImages(canvas)) await addPictures(canvas, files, at);
+    return;
   }
-  if (pictures.length) return;
   const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
   if (fetched) {
     await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at);
@@ -130,7 +132,7 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
   addNode(canvas, { ...node, data: { ...node.data, textHtml } });
 }
 
-function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): void {
+async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): Promise<void> {
   const showsPictures = clip.nodes.some(({ data }) => collectNodeAssetReferences(data).length > 0);
   const context = canvas.assetContext();
   const isTeam = context?.boardOwnership === 'team' || clip.scope?.boardOwnership === 'team';
@@ -138,10 +140,15 @@ function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): void {
     tellBoard('canvas:notices.team_clipboard_unsupported', { type: 'warning' });
     return;
   }
-  const bounds = clipBounds(clip);
+  const nodes = await prepareNodesForPaste({
+    nodes: clip.nodes,
+    resolveAsset: (assetId) => canvas.assets.loadAsset(assetId, SMALLEST_PICTURE),
+  });
+  const sized = { ...clip, nodes };
+  const bounds = clipBounds(sized);
   if (!bounds) return;
   const travel = { x: at.x - bounds.x - bounds.width / 2, y: at.y - bounds.y - bounds.height / 2 };
-  insertClip(canvas, movedClip(clip, travel));
+  insertClip(canvas, movedClip(sized, travel));
 }
 
 function middleOf(canvas: BoardCanvasCore): Point {

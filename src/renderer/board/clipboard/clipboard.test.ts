@@ -11,7 +11,7 @@ import { clipboardDocumentOperationKey, verifyClipboardDocumentAdmissions } from
 import { renewedClip } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
-import { convertVideoLayersToStills, rehomeNodeToBoard } from './prepareNodes.ts';
+import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
 import { readPastedImageUrl } from './readTransfer.ts';
 
 const node = (id: string, data: PlainRecord = {}, more: Partial<BoardNode> = {}): BoardNode => ({
@@ -96,6 +96,12 @@ test.each([
   const stacks = renewedClip(clip, 'board').nodes.map(({ data }) => (data.layerStack as PlainRecord).stackId);
   expect(stacks[0]).toBe(stacks[1]);
   expect(stacks[0] === 'stack_1').toBe(isKept);
+});
+
+test('a copy holds exactly what its original holds', () => {
+  const original = node('n', { assetId: 'a', label: 'Oak' }, { type: 'mediaNode' });
+  const clip = { boardId: 'board', scope: null, nodes: [prepareNodeForClipboard(original)], edges: [], strokes: [] };
+  expect(renewedClip(clip, 'board').nodes).toEqual([{ ...original, id: expect.not.stringMatching(/^n$/) }]);
 });
 
 test('a copied document belongs to its copy, on the board of its copy', () => {

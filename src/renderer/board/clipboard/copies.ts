@@ -49,7 +49,10 @@ export function renewedClip({ nodes, edges, strokes, boardId }: BoardClip, targe
   const makeId = () => `stack_${crypto.randomUUID()}`;
   let documents = 0;
   const renewed = nodes.map((node): BoardNode => {
-    const { parentId, ...copy } = detachNodeLayerStack(node, { sameBoard, stackIds, makeId });
+    const { parentId, ...detached } = detachNodeLayerStack(node, { sameBoard, stackIds, makeId });
+    // The marker is for the way alone.
+    const { _needsResize: _, ...data } = detached.data;
+    const copy = { ...detached, data };
     const home = sameBoard ? copy : rehomeNodeToBoard(copy as BoardNode, targetBoardId);
     const parent = parentId && ids.get(parentId);
     const next = { ...home, id: ids.get(node.id) ?? node.id, ...(parent && { parentId: parent }) } as BoardNode;

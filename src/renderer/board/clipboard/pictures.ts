@@ -17,7 +17,7 @@ interface PlacedImage extends ArrivingPicture {
   image: Blob;
 }
 
-/** Side by side from this point on, as one step of undo; seen there while they are saved. True when one arrived. */
+/** Side by side about this point, as one step of undo; seen there while they are saved. True when one arrived. */
 export async function addPictures(canvas: BoardCanvasCore, images: readonly Blob[], at: Point): Promise<boolean> {
   const placed = await placeImages(images, at);
   const ids = new Set(placed.map(({ item }) => item.id));
@@ -35,17 +35,20 @@ export async function addPictures(canvas: BoardCanvasCore, images: readonly Blob
   }
 }
 
-/** What is no picture at all is left out here. */
-async function placeImages(images: readonly Blob[], at: Point): Promise<PlacedImage[]> {
+/** In a row about the place. What is no picture at all is left out here. */
+async function placeImages(images: readonly Blob[], about: Point): Promise<PlacedImage[]> {
   const sizes = await Promise.all(images.map(naturalSizeOf));
-  let x = Math.round(at.x);
-  return images.flatMap((image, index): PlacedImage[] => {
+  const pictures = images.flatMap((image, index) => {
     const natural = sizes[index];
-    if (!natural) return [];
-    const size = fittedSize(natural, LONGEST_SIDE);
-    const item = { id: `ref_src_${crypto.randomUUID()}`, x, y: Math.round(at.y), ...size, frame: false };
-    x += size.width + GAP;
-    return [{ image, item, pictureUrl: URL.createObjectURL(image) }];
+    return natural ? [{ image, ...fittedSize(natural, LONGEST_SIDE) }] : [];
+  });
+  const length = pictures.reduce((sum, { width }) => sum + width + GAP, -GAP);
+  let x = Math.round(about.x - length / 2);
+  return pictures.map(({ image, width, height }): PlacedImage => {
+    const id = `ref_src_${crypto.randomUUID()}`;
+    const item = { id, x, y: Math.round(about.y - height / 2), width, height, frame: false };
+    x += width + GAP;
+    return { image, item, pictureUrl: URL.createObjectURL(image) };
   });
 }
 
@@ -56,10 +59,15 @@ async function naturalSizeOf(image: Blob): Promise<Size | null> {
   return size;
 }
 
-async function savedNode({ assets }: BoardCanvasCore, { image, item }: PlacedImage): Promise<BoardNode | null> {
+async function savedNode(
+  { assets, pictures }: BoardCanvasCore,
+  { image, item }: PlacedImage,
+): Promise<BoardNode | null> {
   const saved = await assets.saveImage(image).catch(() => null);
   if (!saved) return null;
   const { assetId, mimeType, width, height } = saved;
+  // The node shows the picture at once, not only when it has come back from the store.
+  pictures.put(assetId, await createImageBitmap(image, { resizeWidth: item.width, resizeQuality: 'medium' }));
   return {
     id: item.id,
     type: 'referenceNode',
@@ -69,23 +77,21 @@ async function savedNode({ assets }: BoardCanvasCore, { image, item }: PlacedIma
   };
 }
 
-/** What the clipboard holds goes to the board, except on team boards: their pictures belong to the organisation. */
+/** Not on team boards, whose pictures belong to the organisation. Says why when the board takes none. */
+export function takesClipboardImages(canvas: BoardCanvasCore): boolean {
+  const isTeam = canvas.assetScope()?.boardOwnership === 'team';
+  if (!isTeam && canvas.isEditable()) return true;
+  const failure: ClipboardFailure = isTeam ? 'team_clipboard_unsupported' : 'commit_failed';
+  tellBoard(`canvas:notices.${failure}`, { type: 'warning' });
+  return false;
+}
+
 export async function commitClipboardImage(
   canvas: BoardCanvasCore,
   { blob, type }: ClipboardItemContent,
   at: Point,
 ): Promise<boolean> {
-  const failure: ClipboardFailure | null =
-    canvas.assetScope()?.boardOwnership === 'team'
-      ? 'team_clipboard_unsupported'
-      : canvas.isEditable()
-        ? null
-        : 'commit_failed';
-  if (failure) {
-    tellBoard(`canvas:notices.${failure}`, { type: 'warning' });
-    return false;
-  }
-  return blob !== null && type !== '' && addPictures(canvas, [blob], at);
+  return takesClipboardImages(canvas) && blob !== null && type !== '' && addPictures(canvas, [blob], at);
 }
 
 export async function choosePictures(canvas: BoardCanvasCore): Promise<void> {
@@ -99,5 +105,5 @@ export async function choosePictures(canvas: BoardCanvasCore): Promise<void> {
     field.click();
   });
   const { x, y, width, height } = canvas.viewport.visible();
-  if (chosen.length) await addPictures(canvas, chosen, { x: x + width / 2 - 180, y: y + height / 2 - 180 });
+  if (chosen.length) await addPictures(canvas, chosen, { x: x + width / 2, y: y + height / 2 });
 }

@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { BoardCommand, BoardNode } from '../../../shared/board/model.ts';
+import { captureAccountScope, setCurrentAccount } from '../../bridge/account.ts';
+import { createCommitPaths } from './commitPaths.ts';
 import { createMemoryBackEnd } from './memoryBackEnd.ts';
 import { createOpenBoard } from './openBoard.ts';
 
@@ -64,4 +66,23 @@ test('undo takes back what was done here and leaves what came from elsewhere', (
     ['text', 'Oak'],
     ['theirs', 'Oak'],
   ]);
+});
+
+test('a tool that waited cannot write for an account that is gone, or to a board that is', () => {
+  const commitBoardMutation = vi.fn(() => ({ ok: false, reason: 'record-missing' }) as const);
+  const paths = createCommitPaths({ boardId: () => 'board', renderedBoardId: () => 'board', commitBoardMutation });
+  setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
+  const accountScope = captureAccountScope();
+  const updates = [{ nodeId: 'text', set: { data: { textHtml: 'Linen' } } }];
+  const resizes = [{ nodeId: 'text', width: 9, height: 4 }];
+  expect(paths.commitNodeUpdates({ updates, boardId: 'left' })).toMatchObject({
+    reason: 'board-mutation-board-changed',
+  });
+  expect(paths.commitNodeResizes({ updates, resizes, accountScope })).toMatchObject({ reason: 'record-missing' });
+  setCurrentAccount({ userId: 'jun', sessionIncarnation: 2 });
+  expect(paths.commitNodeRemoval({ nodeIds: ['text'], accountScope })).toMatchObject({
+    reason: 'board-mutation-account-changed',
+  });
+  expect(commitBoardMutation).toHaveBeenCalledTimes(1);
+  setCurrentAccount({ userId: null, sessionIncarnation: 0 });
 });

@@ -1,18 +1,21 @@
 /** What the toolbar offers for each kind of node. Whoever builds a kind adds its line to the table. */
+import { Ratio } from 'lucide-react';
 import type { ComponentType } from 'react';
 import { useTranslation } from 'react-i18next';
+import { framePresetIdFromLegacyLabel } from '../../../shared/board/framePresets.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
 import { CALLOUT_TONES, normalizeStickerShape, normalizeStickerStyle } from '../../../shared/board/stickers.ts';
 import { SegmentedControl } from '../../ui/index.ts';
-import { changeData } from '../actions/selectionEdits.ts';
+import { changeData, changeFramePreset } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { FRAME_COLOURS } from '../nodes/frame/frameColours.ts';
 import { NOTE_COLOURS, noteColourOf } from '../nodes/sticker/noteColours.ts';
 import { symbolLanguageOf } from '../symbols/SymbolView.tsx';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
-import { ColourButton, OpacityButton } from './controls.tsx';
+import { FramePresets } from '../tools/FramePresets.tsx';
+import { ColourButton, OpacityButton, PanelButton } from './controls.tsx';
 import { ShapeSettings } from './ShapeSettings.tsx';
 import { SymbolLanguageToggles } from './SymbolLanguageToggles.tsx';
 import { TextSettings } from './TextSettings.tsx';
@@ -121,14 +124,21 @@ const TONE_COLOURS: Readonly<Record<string, string>> = {
 function FrameSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const colour = FRAME_COLOURS[Number(items[0]?.node.data.colorIdx)] ?? '';
+  const { data }: { data: PlainRecord } = items[0]?.node ?? { data: {} };
+  const colour = FRAME_COLOURS[Number(data.colorIdx)] ?? '';
+  const presetId = data.presetId ?? framePresetIdFromLegacyLabel(data.label, items[0]);
   return (
-    <ColourButton
-      label={t('style.colour')}
-      value={colour}
-      colours={FRAME_COLOURS.filter(Boolean)}
-      none={t('style.noColour')}
-      onPick={(picked) => changeData(canvas, () => ({ colorIdx: Math.max(0, FRAME_COLOURS.indexOf(picked as '')) }))}
-    />
+    <>
+      <PanelButton icon={Ratio} label={t('frame.format')}>
+        <FramePresets chosen={presetId} onChoose={(preset) => changeFramePreset(canvas, preset)} />
+      </PanelButton>
+      <ColourButton
+        label={t('style.colour')}
+        value={colour}
+        colours={FRAME_COLOURS.filter(Boolean)}
+        none={t('style.noColour')}
+        onPick={(picked) => changeData(canvas, () => ({ colorIdx: Math.max(0, FRAME_COLOURS.indexOf(picked as '')) }))}
+      />
+    </>
   );
 }

@@ -14,13 +14,13 @@ import {
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
 import { ColorSwatch, IconButton, SearchField, SegmentedControl } from '../../ui/index.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { SHAPES, type ShapeKind } from '../nodes/shape/shapes.ts';
 import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
 import { BOARD_SYMBOLS, SYMBOL_GROUPS, searchSymbols } from '../symbols/symbolCatalogue.ts';
 import { dragOntoBoard } from './dragOntoBoard.ts';
+import { FramePresets } from './FramePresets.tsx';
 import { newSymbol } from './newNodes.ts';
 import styles from './ToolOptionPanels.module.css';
 import { BRUSH_SIZES, PEN_COLOURS, type ToolOptions, toolOptions } from './toolOptions.ts';
@@ -132,24 +132,8 @@ export function PenOptions() {
 }
 
 export function FrameOptions() {
-  const { t } = useTranslation('canvas');
   const { framePresetId } = useStore(toolOptions);
-  return (
-    <div className={styles.presets}>
-      {FRAME_PRESETS.map(({ id, size }) => (
-        <button
-          key={id}
-          type="button"
-          className={styles.preset}
-          aria-pressed={id === framePresetId}
-          onClick={() => choose({ framePresetId: id })}
-        >
-          <span style={{ aspectRatio: size.width / size.height }} />
-          {t(`frame.presets.${id as 'free'}`)}
-        </button>
-      ))}
-    </div>
-  );
+  return <FramePresets chosen={framePresetId} onChoose={({ id }) => choose({ framePresetId: id })} />;
 }
 
 export function SymbolOptions() {

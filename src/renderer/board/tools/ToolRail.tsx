@@ -3,7 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
 import { Tip } from '../../ui/index.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
-import { bundleAppOnlyTools } from './appOnlyTools.ts';
+import { AppOnlyBundleButton } from './AppOnlyBundleButton.tsx';
+import { APP_ONLY_BUNDLE, bundleAppOnlyTools } from './appOnlyTools.ts';
 import { isToolRailOverflowing } from './railOverflow.ts';
 import styles from './ToolRail.module.css';
 import { BOARD_TOOLS, type BoardTool, toolOf } from './tools.ts';
@@ -41,6 +42,7 @@ export function ToolRail() {
           .filter((tool) => isEditable || tool.readOnly)
           .map((tool) => {
             const { id, icon: Icon, label, shortcut } = tool;
+            if (id === APP_ONLY_BUNDLE) return <AppOnlyBundleButton key={id} compact={isCompact} />;
             return (
               <Tip key={id} label={textOf(label)} shortcut={shortcut} side="right">
                 <button

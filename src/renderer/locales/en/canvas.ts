@@ -98,6 +98,7 @@ const canvas: typeof korean = {
   },
   pen: { pen: 'Pen', highlighter: 'Highlighter', size: 'Width {{size}}' },
   frame: {
+    format: 'Format',
     name: 'Name of the frame',
     unnamed: 'Frame',
     presets: {

@@ -141,6 +141,7 @@ const common: typeof korean = {
   },
   appOnly: {
     bundle: 'Program only',
+    hint: 'These tools work inside the Tarvexbrd program.',
   },
   list: {
     loading: 'Loading',

@@ -96,6 +96,7 @@ const canvas = {
   },
   pen: { pen: '펜', highlighter: '형광펜', size: '굵기 {{size}}' },
   frame: {
+    format: '프레임 비율',
     name: '프레임 이름',
     unnamed: '프레임',
     presets: {

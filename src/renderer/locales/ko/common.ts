@@ -139,6 +139,7 @@ const common = {
   },
   appOnly: {
     bundle: '프로그램 전용',
+    hint: 'Tarvexbrd 프로그램에서 쓸 수 있는 도구예요.',
   },
   list: {
     loading: '불러오는 중',

@@ -58,6 +58,11 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset'>) {
       loadNext();
       return null;
     },
+    /** For a picture that was here before it was stored. */
+    put(assetId: string, picture: ImageBitmap): void {
+      pictures.get(assetId)?.close();
+      pictures.set(assetId, picture);
+    },
     subscribe(listener: () => void): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);

@@ -1,0 +1,31 @@
+import { MonitorDown } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { Tip } from '../../ui/index.ts';
+import { APP_ONLY_BUNDLE } from './appOnlyTools.ts';
+import styles from './ToolRail.module.css';
+
+interface AppOnlyBundleButtonProps {
+  compact: boolean;
+  /** For guests: why only the owner of the board has these tools. */
+  ownerOnlyHint?: string | null;
+}
+
+/** Stands for the tools that only work inside the program, and says so. */
+export function AppOnlyBundleButton({ compact, ownerOnlyHint = null }: AppOnlyBundleButtonProps) {
+  const { t } = useTranslation('common');
+  const label = t('appOnly.bundle');
+  return (
+    <Tip label={ownerOnlyHint ?? t('appOnly.hint')} side="bottom">
+      <button
+        type="button"
+        className={`board-global-tool board-global-tool-standalone ${styles.tool}`}
+        data-cell={APP_ONLY_BUNDLE}
+        aria-label={compact ? label : undefined}
+        aria-disabled
+      >
+        <MonitorDown size={18} strokeWidth={1.6} aria-hidden />
+        {!compact && <span className="board-global-tool-label">{label}</span>}
+      </button>
+    </Tip>
+  );
+}

@@ -1,0 +1,17 @@
+import { Box } from 'lucide-react';
+import { expect, test } from 'vitest';
+import { APP_ONLY_BUNDLE, bundleAppOnlyTools } from './appOnlyTools.ts';
+
+const tool = (id: string, appOnlyChannel?: string) => ({
+  id,
+  label: 'canvas:label' as const,
+  icon: Box,
+  ...(appOnlyChannel && { appOnlyChannel }),
+});
+
+test('tools whose channel is missing share one entry, where the first of them stood', () => {
+  const tools = [tool('a'), tool('b', 'x'), tool('c'), tool('d', 'y'), tool('e', 'here')];
+  const shown = bundleAppOnlyTools(tools, 'canvas:label', (channel) => channel === 'here');
+  expect(shown.map(({ id }) => id)).toEqual(['a', APP_ONLY_BUNDLE, 'c', 'e']);
+  expect(bundleAppOnlyTools(tools, 'canvas:label', () => true)).toBe(tools);
+});
