@@ -8,6 +8,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{src,server,cloud,scripts}/**/*.test.{ts,tsx}'],
           environment: 'node',
+          sequence: { groupOrder: 0 },
           testTimeout: 30_000,
           hookTimeout: 60_000,
         },
@@ -18,6 +19,8 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           globalSetup: ['tests/support/globalSetup.ts'],
           maxWorkers: 4,
+          // After the others: every one of them runs a whole program, a browser and a cloud.
+          sequence: { groupOrder: 1 },
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },
