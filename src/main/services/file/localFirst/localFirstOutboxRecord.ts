@@ -174,6 +174,11 @@ export function haveSameLineage(first: AssetLocalFirstOutboxRecord, second: Asse
   return LINEAGE_KEYS.every((key) => first[key] === second[key]);
 }
 
+/** The window took the picture away. */
+export function isRemoved({ state }: AssetLocalFirstOutboxRecord): boolean {
+  return state === 'tombstoned' || state === 'cleanup_pending';
+}
+
 /** Whether something is left to do on the server, other than what only a window can decide. */
 export function isUnfinished({ state, errorCode, serverReleaseState }: AssetLocalFirstOutboxRecord): boolean {
   if (state === 'succeeded_unacked' || state === 'cleanup_pending') return serverReleaseState === 'pending';

@@ -14,6 +14,7 @@ import { isUuid } from '../../../../shared/records/shapes.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import {
+  isRemoved,
   isUnfinished,
   LOCAL_FILE_UNAVAILABLE,
   type OutboxPatch,
@@ -276,10 +277,6 @@ function listedRecord(record: OutboxRecord): LocalFirstRecord {
     ...{ version, state: record.state as LocalFirstRecord['state'], boardId, nodeId, transferId, operationId },
     ...{ assetId, mimeType, geometry, terminal, serverReleaseState, promotionState, errorCode },
   };
-}
-
-function isRemoved({ state }: OutboxRecord): boolean {
-  return state === 'tombstoned' || state === 'cleanup_pending';
 }
 
 function accountChanged(): Error {

@@ -1,5 +1,4 @@
-/** The server side of local-first uploads: sending a picture, handing its write lease back, and clearing up after it. */
-
+/** Sends pictures that their boards show already, and tells the windows how it went. */
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type {
   AssetLocalFirstResult,
@@ -8,27 +7,20 @@ import type {
 } from '../../../../shared/channels/assetLocalFirst.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
-import type { settleAssetUploadThroughServer, uploadAssetThroughServer } from '../assets/assetServerUpload.ts';
+import type { uploadAssetThroughServer } from '../assets/assetServerUpload.ts';
 import type {
   AssetUploadFailure,
   AssetUploadProgress,
   AssetUploadRemoteResult,
 } from '../assets/assetUploadContract.ts';
-import {
-  resolveCreatedRemoteAssetExact,
-  type scheduleCreatedAssetCleanupOrThrow,
-} from '../assets/createdAssetCleanup.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { type AssetLocalFirstOutboxRecord, LOCAL_FILE_UNAVAILABLE, type UploadIds } from './localFirstOutboxRecord.ts';
-import { type LocalFirstTransfers, recordOf, type Transfer } from './localFirstTransfers.ts';
+import { createLocalFirstSettlement, type SettlementParts, uploadOf } from './localFirstSettlement.ts';
+import { recordOf, type Transfer } from './localFirstTransfers.ts';
 
-export interface RemoteStepParts {
-  transfers: LocalFirstTransfers;
+export interface RemoteStepParts extends SettlementParts {
   outbox: Pick<AssetLocalFirstOutbox, 'resetFailedForRetry'>;
   uploadRemote: typeof uploadAssetThroughServer;
-  settleRemote: typeof settleAssetUploadThroughServer;
-  /** Resolves only when exactly this object is scheduled. */
-  scheduleCleanup: typeof scheduleCreatedAssetCleanupOrThrow;
   /** The stored bytes, checked against the record; else `LOCAL_FILE_UNAVAILABLE`. */
   loadPreparedBuffer: (record: AssetLocalFirstOutboxRecord) => Promise<Uint8Array>;
   accounts: Pick<AuthSessionProvider, 'isAccountScopeCurrent'>;
@@ -36,10 +28,8 @@ export interface RemoteStepParts {
 }
 
 export const REMOTE_CONCURRENCY_LIMIT = 5;
-const SETTLEMENT_ATTEMPTS = 3;
 const NO_TIMINGS: LocalFirstTimings = { queueAdmission: 0, executeRelease: 0, leaseSession: 0, r2Put: 0, finalize: 0 };
 const ACCOUNT_CHANGED_CODES = ['asset_write_account_changed', 'asset_upload_server_account_changed'];
-const CLEANUP_UNCONFIRMED = 'asset_local_first_cleanup_unconfirmed';
 /** An earlier attempt under these ids has ended on the server, without the picture. */
 const ENDED_WITHOUT_RESULT = 'asset_upload_server_recovery_completed_without_result';
 
@@ -47,6 +37,7 @@ export type RemoteStep = ReturnType<typeof createRemoteStep>;
 
 export function createRemoteStep(parts: RemoteStepParts) {
   const { transfers, accounts } = parts;
+  const { settleRelease, cleanUp, finishRemoved } = createLocalFirstSettlement(parts);
   const permits = createPermits(REMOTE_CONCURRENCY_LIMIT);
 
   /** Resolves once the step has begun or ended; at once when it has to wait for its turn. */
@@ -180,26 +171,6 @@ export function createRemoteStep(parts: RemoteStepParts) {
     }
   }
 
-  /** Hands the write lease of a finished upload back, if that is still open. */
-  async function settleRelease(transfer: Transfer): Promise<void> {
-    const { terminal, serverReleaseState } = recordOf(transfer);
-    if (!terminal || serverReleaseState === 'settled') return;
-    const { result } = await settleOnServer(transfer);
-    const isSame =
-      !result || (result.assetObjectId === terminal.assetObjectId && result.assetObject.asset_id === terminal.assetId);
-    if (!isSame) throw codedError('asset_local_first_terminal_settlement_conflict');
-    await transfers.write(transfer, () => ({ serverReleaseState: 'settled' }));
-  }
-
-  async function settleOnServer(transfer: Transfer, attempt = 1): ReturnType<typeof parts.settleRemote> {
-    try {
-      return await parts.settleRemote({ ...uploadOf(transfer), sizeBytes: recordOf(transfer).sizeBytes });
-    } catch (error) {
-      if (attempt === SETTLEMENT_ATTEMPTS) throw error;
-      return settleOnServer(transfer, attempt + 1);
-    }
-  }
-
   function reportSettlementFailure(transfer: Transfer, errorCode: LocalFirstErrorCode): void {
     if (transfer.isDelivered) return;
     transfer.status = 'settlement_failed';
@@ -207,51 +178,6 @@ export function createRemoteStep(parts: RemoteStepParts) {
     transfers.deliver(transfer);
     // The success is still to be told, once it is settled.
     transfer.isDelivered = false;
-  }
-
-  /** Whatever a removed picture has left on the server. */
-  async function finishRemoved(transfer: Transfer): Promise<void> {
-    try {
-      if (recordOf(transfer).terminal) await cleanUp(transfer);
-      else await finishUnknown(transfer);
-    } catch (error) {
-      // The server collects unused objects by itself; the record says that this one was asked for.
-      if (codeOf(error) !== CLEANUP_UNCONFIRMED) throw error;
-    } finally {
-      transfers.forget(transfer);
-    }
-  }
-
-  /** Nobody knows how far the upload came: the server says it when the upload is brought to its end. */
-  async function finishUnknown(transfer: Transfer): Promise<void> {
-    const { result: remote } = await settleOnServer(transfer);
-    const { userId, assetId } = recordOf(transfer);
-    const exactAsset = resolveCreatedRemoteAssetExact({ remote, assetId });
-    await transfers.removeRecord(transfer);
-    if (exactAsset) await parts.scheduleCleanup({ userId, exactAsset, expectedAccountScope: transfer.scope });
-  }
-
-  /** True when the deletion of a created object was scheduled; an object that was only found stays. */
-  async function cleanUp(transfer: Transfer): Promise<boolean> {
-    if (!recordOf(transfer).terminal?.createdRemoteAsset) {
-      await settleRelease(transfer);
-      await transfers.removeRecord(transfer);
-      return false;
-    }
-    transfer.cleanup ??= deleteCreatedObject(transfer).finally(() => {
-      transfer.cleanup = null;
-    });
-    return transfer.cleanup;
-  }
-
-  async function deleteCreatedObject(transfer: Transfer): Promise<true> {
-    await settleRelease(transfer);
-    const { userId, assetId, terminal, state } = recordOf(transfer);
-    if (state !== 'cleanup_pending') await transfers.write(transfer, () => ({ state: 'cleanup_pending' }));
-    const exactAsset = terminal && { assetId, assetObjectId: terminal.assetObjectId };
-    await parts.scheduleCleanup({ userId, exactAsset, expectedAccountScope: transfer.scope });
-    await transfers.removeRecord(transfer);
-    return true;
   }
 
   function isCurrent({ scope }: Transfer): boolean {
@@ -266,7 +192,6 @@ export function createRemoteStep(parts: RemoteStepParts) {
     isCurrent,
     settleRelease,
     cleanUp,
-    finishRemoved,
     inspect: permits.inspect,
     launchUpload: (transfer: Transfer) => launch(transfer, (begun) => upload(transfer, begun)),
     launchRemoval: (transfer: Transfer) => launch(transfer, () => finishRemoved(transfer)),
@@ -307,14 +232,6 @@ export function succeed(
 function namesOf(transfer: Transfer): Pick<AssetLocalFirstResult, 'operationId' | 'transferId' | 'assetId'> {
   const { operationId, transferId, assetId } = recordOf(transfer);
   return { operationId, transferId, assetId };
-}
-
-function uploadOf(transfer: Transfer) {
-  const { userId, assetId, fileExt, mimeType, writeId, beginRequestId, finalizeRequestId } = recordOf(transfer);
-  return {
-    ...{ userId, hash: assetId, ext: fileExt, mimeType, expectedAccountScope: transfer.scope },
-    recoveryIdentity: { writeId, beginRequestId, finalizeRequestId },
-  };
 }
 
 function errorCodeOf(error: unknown): LocalFirstErrorCode {

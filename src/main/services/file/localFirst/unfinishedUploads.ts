@@ -56,6 +56,7 @@ export function createUnfinishedUploads({
     const incarnation = sessions.getSessionIncarnation();
     if (incarnation !== lastIncarnation) {
       lastIncarnation = incarnation;
+      refused.clear();
       const ownWrites = new Set(records.map(({ writeId }) => writeId));
       await finishInterrupted(scope, { isResumedElsewhere: (writeId) => ownWrites.has(writeId) });
     }
