@@ -1,0 +1,120 @@
+/** The installed program: it needs nothing of this checkout, and takes new versions from its signed feed alone. */
+import { execFileSync, spawn } from 'node:child_process';
+import { generateKeyPairSync } from 'node:crypto';
+import { once } from 'node:events';
+import { cpSync, createReadStream, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { packageProgram } from '../scripts/package.ts';
+import { type SignedRelease, signRelease } from '../src/desktop/system/updater/release.ts';
+import { startLocalCloud } from './support/program.ts';
+
+const NEW_VERSION = '9.9.0';
+const OLD_VERSION = '1.0.0';
+const PATIENT = { timeout: 90_000, interval: 200 };
+
+const folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-installed-'));
+const installed = join(folder, 'Tarvexbrd');
+const configuration = join(installed, 'desktop-public-config.json');
+const logs = join(folder, 'home', '.config', 'tarvexbrd', 'logs');
+const pem = () => generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }) as string;
+
+let feed: Server;
+/** The release as it was signed, and what the feed says of it. */
+let signed: SignedRelease;
+let described: unknown;
+let env: NodeJS.ProcessEnv;
+
+beforeAll(async () => {
+  feed = createServer(({ url = '' }, answer) => {
+    if (url.endsWith('.json')) answer.end(JSON.stringify(described));
+    else createReadStream(join(folder, 'release', url)).pipe(answer);
+  }).listen(0, '127.0.0.1');
+  const [cloud] = await Promise.all([startLocalCloud(), once(feed, 'listening')]);
+  const release = await packageProgram({
+    target: join(folder, 'release'),
+    version: NEW_VERSION,
+    env: { ...cloud.environment },
+    feed: `http://127.0.0.1:${(feed.address() as AddressInfo).port}`,
+    signingKey: pem(),
+  });
+  signed = JSON.parse(readFileSync(join(folder, 'release', `${process.platform}-${process.arch}.json`), 'utf8'));
+  cpSync(release.folder, installed, { recursive: true });
+  const facts = join(installed, 'package.json');
+  writeFileSync(facts, readFileSync(facts, 'utf8').replace(NEW_VERSION, OLD_VERSION));
+  env = {
+    PATH: process.env.PATH,
+    HOME: join(folder, 'home'),
+    TARVEXBRD_SECRETS_KEYFILE: join(folder, 'home', 'secrets.key'),
+    TARVEXBRD_HEADLESS: '1',
+    TARVEXBRD_HOST_MAP: cloud.environment.TARVEXBRD_HOST_MAP,
+    TARVEXBRD_HOST_AUTHORITY: cloud.environment.TARVEXBRD_HOST_AUTHORITY,
+  };
+}, 300_000);
+afterAll(() => {
+  feed.close();
+  rmSync(folder, { recursive: true });
+});
+
+function start() {
+  const program = spawn(join(installed, 'tarvexbrd'), { env, stdio: ['ignore', 'pipe', 'pipe'] });
+  let output = '';
+  for (const stream of [program.stdout, program.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+    });
+  }
+  return { program, exited: once(program, 'exit'), output: () => output };
+}
+
+const version = () => JSON.parse(readFileSync(join(installed, 'package.json'), 'utf8')).version;
+
+it.each([
+  ['is damaged', () => writeFileSync(configuration, '{"SUPABASE_URL":'), 'desktop_public_config_read_failed'],
+  ['is missing', () => rmSync(configuration), 'desktop_public_config_missing_file'],
+])('says so and ends when its configuration %s', async (_case, spoil, code) => {
+  const intact = readFileSync(configuration);
+  spoil();
+  const { exited, output } = start();
+  expect(await exited).toEqual([1, null]);
+  expect(output()).toContain(`문의하실 때 알려 주세요: ${code}`);
+  writeFileSync(configuration, intact);
+});
+
+it.each<[string, () => SignedRelease, string]>([
+  ['signed by a stranger', () => signRelease(signed, pem()), 'update_feed_untrusted'],
+  ['of another content', () => ({ ...signed, sha256: '0'.repeat(64) }), 'update_feed_untrusted'],
+])('starts as it is when the feed offers a release %s', async (_case, forge, refusal) => {
+  described = forge();
+  const { program, exited, output } = start();
+  await vi.waitFor(() => expect(output()).toContain('[Auth] IPC handlers registered'), PATIENT);
+  program.kill('SIGTERM');
+  expect(await exited).toEqual([0, null]);
+  expect(version()).toBe(OLD_VERSION);
+  expect(readFileSync(join(logs, 'desktop-update.log'), 'utf8')).toContain(refusal);
+});
+
+/** Of the program that the installer has started. */
+function successor(): number {
+  const running = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
+  const [program, ...others] = running.filter((line) => line.endsWith(join(installed, 'dist', 'main', 'main.js')));
+  expect(others).toEqual([]);
+  return Number.parseInt(program ?? '', 10);
+}
+
+it('replaces itself at launch and comes back as the new version', async () => {
+  described = signed;
+  expect(await start().exited).toEqual([0, null]);
+  await vi.waitFor(() => {
+    expect(readFileSync(join(logs, 'desktop-update.log'), 'utf8')).toMatch(/There is no newer version\n$/);
+  }, PATIENT);
+  expect(version()).toBe(NEW_VERSION);
+  process.kill(successor(), 'SIGTERM');
+  await vi.waitFor(() => {
+    const runs = readFileSync(join(logs, 'startup-timing.log'), 'utf8').trim().split('\n');
+    expect(JSON.parse(runs.at(-1) ?? '')).toMatchObject({ app: NEW_VERSION, packaged: true, end: 'quit' });
+  }, PATIENT);
+});

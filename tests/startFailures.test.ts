@@ -1,0 +1,67 @@
+/** What the program finds wrong at its start ends in words or in a repair, never in a process that hangs. */
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { beforeAll, expect, it } from 'vitest';
+import { type LocalCloud, launchProgram, startLocalCloud, startProgram } from './support/program.ts';
+
+let cloud: LocalCloud;
+let profile: string;
+
+beforeAll(async () => {
+  cloud = await startLocalCloud();
+});
+
+function databaseIn(userData: string): string {
+  profile = mkdtempSync(join(tmpdir(), 'tarvexbrd-start-'));
+  const file = join(profile, '.config', userData, 'tarvexboard', 'tarvex.db');
+  mkdirSync(dirname(file), { recursive: true });
+  return file;
+}
+
+it.each<[string, string, Record<string, string>, (database: string) => void]>([
+  ['no browser', 'browser_not_found', { TARVEXBRD_BROWSER: '/none' }, () => {}],
+  ['no screen', 'display_missing', { TARVEXBRD_HEADLESS: '0', DISPLAY: '', WAYLAND_DISPLAY: '' }, () => {}],
+  [
+    'a switch that is neither on nor off',
+    'team_asset_protocol_v2_configuration_invalid',
+    { TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED: 'yes' },
+    () => {},
+  ],
+  [
+    'a damaged database',
+    'startup_initialization_failed',
+    {},
+    (database) => writeFileSync(database, 'no database at all '.repeat(500)),
+  ],
+])('says so and ends when it finds %s', async (_case, code, env, spoil) => {
+  spoil(databaseIn('tarvexbrd'));
+  // Outside a test run the words go to the console where no box can be shown.
+  const noBox = { TARVEXBRD_TESTING: '0', DISPLAY: '' };
+  const { exited, log } = await launchProgram({ cloud, profile, env: { ...noBox, ...env } });
+  expect(await exited).toBe(1);
+  expect(log()).toContain(`앱을 시작하지 못했습니다.`);
+  expect(log()).toContain(`문의하실 때 알려 주세요: ${code}`);
+});
+
+it('takes over the folder and the database of an older version where its own place is taken', async () => {
+  const older = new DatabaseSync(databaseIn('sorn-app'));
+  older.exec(`
+    CREATE TABLE projects (id TEXT PRIMARY KEY, name TEXT NOT NULL, created_at TEXT NOT NULL);
+    CREATE TABLE boards (id TEXT PRIMARY KEY, project_id TEXT NOT NULL, name TEXT NOT NULL,
+      created_at TEXT NOT NULL, updated_at TEXT NOT NULL);
+    INSERT INTO projects VALUES ('p', 'Home', '2020-01-01T00:00:00.000Z');
+    INSERT INTO boards VALUES ('b', 'p', 'Plan', '2020-01-01T00:00:00.000Z', '2020-01-01T00:00:00.000Z');`);
+  older.close();
+  writeFileSync(join(profile, '.config', 'tarvexbrd'), 'in the way');
+
+  const program = await startProgram({ cloud, profile });
+  await program.page('main');
+  expect(await program.quit()).toBe(0);
+  const upgraded = new DatabaseSync(join(profile, '.config', 'sorn-app', 'tarvexboard', 'tarvex.db'));
+  expect(upgraded.prepare('SELECT id, name, revision FROM boards').all()).toEqual([
+    { id: 'b', name: 'Plan', revision: 0 },
+  ]);
+  upgraded.close();
+});
