@@ -5,8 +5,7 @@ import type { Duplex } from 'node:stream';
 import type { Cloud, CloudUser, Database } from '../contract.ts';
 import { createSignInService } from './auth/signInService.ts';
 import { createCallerReader } from './callers.ts';
-import { openPostgres } from './database/postgres.ts';
-import { applySchemaFiles } from './database/schemaFiles.ts';
+import { openDatabase } from './database/openDatabase.ts';
 import { createFront, isOwnHost } from './front.ts';
 import { callbackPage } from './pages/callbackPage.ts';
 import { languageOf } from './pages/layout.ts';
@@ -45,8 +44,8 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
   const { folder, address, now = Date.now, accessTokenSeconds = 3600 } = options;
   await mkdir(folder, { recursive: true });
   const tokens = await openTokens(join(folder, 'signing.key'), now);
-  const database = await openPostgres(join(folder, 'database'));
-  await applySchemaFiles(database, options.schemaFolder ?? join(import.meta.dirname, '../schema'));
+  const schemaFolder = options.schemaFolder ?? join(import.meta.dirname, '../schema');
+  const database = await openDatabase(join(folder, 'database'), schemaFolder);
   const readCaller = createCallerReader({ database, tokens, now });
 
   const sendMail: Cloud['sendMail'] = async ({ to, subject, text, link }) => {
