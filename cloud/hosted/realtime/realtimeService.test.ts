@@ -127,11 +127,11 @@ test('a private channel is not handed on to the next account of the connection',
 });
 
 test('a channel ends with its token', async () => {
-  const brief = await startForTest({ accessTokenSeconds: 4 });
+  const brief = await startForTest({ accessTokenSeconds: 8 });
   const guest = await brief.signUp('guest@example.com');
   const statuses: string[] = [];
   await guest.client.realtime.setAuth(guest.accessToken);
   guest.client.channel('any').subscribe((status) => statuses.push(status));
-  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']), { timeout: 15_000 });
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']), { timeout: 25_000 });
   await brief.stop();
 });

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { AppWindow } from '../../../desktop/contract.ts';
 import { bindAppPaths } from '../../utils/appPaths.ts';
 import { supabase } from '../client.ts';
@@ -63,6 +63,8 @@ describe('a session that is due', () => {
     [60, 'renewed'],
     [-10, 'renewed'],
   ])('with %i seconds left is answered as the %s one', async (expiresIn, name) => {
+    vi.useFakeTimers({ toFake: ['Date'] }); // A slow computer would count the seconds down.
+    onTestFinished(() => void vi.useRealTimers());
     signIn(U, { expiresIn });
     const scope = provider.captureAccountScope();
     const answers = await Promise.all(Array.from({ length: 10 }, () => ensureFreshSession()));

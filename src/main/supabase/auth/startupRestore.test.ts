@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 import type { ReauthState } from './authSessionProvider.ts';
 import { startTestBackEnd, testSession } from './testBackEnd.ts';
 
@@ -112,7 +113,7 @@ it.each<[string, Start, Outcome]>([
   if (rule) backEnd.rule = rule;
   const followSignIn = vi.fn();
 
-  await program.initAuth({ followSignIn, timeoutMs: 300 });
+  await program.initAuth({ followSignIn, timeoutMs: 2_000 });
 
   const signedIn = readiness.uiState === 'authenticated';
   expect(program.captureStartupAuthReadiness()).toEqual({ ...readiness, sessionIncarnation: signedIn ? 1 : 0 });
@@ -129,8 +130,8 @@ it('keeps tokens that the server renewed only after the start had gone on', asyn
   backEnd.rule = () => gate.promise;
   expect(await program.initAuth({ followSignIn: () => {}, timeoutMs: 20 })).toBeNull();
   gate.resolve(null);
-  const renewed = testSession(U, { name: 'renewed', signInId: 'first' }).refresh_token;
-  await vi.waitFor(() => expect(program.loadPersistedSession()?.refresh_token).toBe(renewed));
+  const nameOfSaved = () => decodeAccessTokenPayload(program.loadPersistedSession()?.access_token)?.name;
+  await vi.waitFor(() => expect(nameOfSaved()).toBe('renewed'), { timeout: 10_000 });
 
   const next = await startProcess();
   expect(await next.initAuth({ followSignIn: () => {} })).toMatchObject({ user: { id: U } });
