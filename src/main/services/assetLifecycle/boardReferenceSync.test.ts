@@ -12,6 +12,8 @@ const USER = '11111111-1111-4111-8111-111111111111';
 const START = Date.parse('2026-03-04T05:06:07.000Z');
 const UPDATED_AT = '2026-03-04T05:06:06.123456+00:00';
 const MINUTE = 60_000;
+/** Every change is flushed to the disk, which a busy machine makes slow. */
+const SLOW_DISK = { timeout: 10_000 };
 
 let file: string;
 let time: number;
@@ -195,7 +197,7 @@ describe('the replay', () => {
     expect(replay.startBoardReferenceSyncReplay()).toEqual({ started: true, startDelayMs: 5_000 });
     expect(replay.startBoardReferenceSyncReplay()).toEqual({ started: false, reason: 'already-started' });
     await vi.advanceTimersByTimeAsync(5_000);
-    await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+    await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), SLOW_DISK);
     expect(told).toHaveBeenCalledWith({ boardId: 'board-1', revision: 1, accountUserId: USER });
     expect(request.mock.calls[0]![1].body).toEqual(sent![1].body);
     expect(stored()).toEqual([]);
@@ -252,7 +254,10 @@ describe('the replay', () => {
     });
     await replay.replayPendingBoardReferenceSyncs();
     await vi.advanceTimersByTimeAsync(15_000);
-    await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.objectContaining({ accountUserId: other })));
+    await vi.waitFor(
+      () => expect(told).toHaveBeenCalledWith(expect.objectContaining({ accountUserId: other })),
+      SLOW_DISK,
+    );
     expect(stored()).toMatchObject([{ boardId: '1' }]);
   });
 });

@@ -12,6 +12,8 @@ import { createUnfinishedUploads } from './unfinishedUploads.ts';
 
 const PLACE = { x: 0, y: 0, width: 100, height: 100 };
 const UNCONFIRMED = 'asset_local_first_cleanup_unconfirmed';
+/** Every record is flushed to the disk, which a busy machine makes slow. */
+const SLOW_DISK = { timeout: 10_000 };
 
 let folder: string;
 let images: string;
@@ -73,8 +75,8 @@ function startRun() {
   });
   const list = () =>
     coordinator.listRecoverable({ boardId: 'board-1', expectedUserId: USER, expectedAccountScope: { ...scope } });
-  const told = (count: number) => vi.waitFor(() => expect(results).toHaveLength(count));
-  const idle = () => vi.waitFor(() => expect(coordinator.inspect().remote.active).toBe(0));
+  const told = (count: number) => vi.waitFor(() => expect(results).toHaveLength(count), SLOW_DISK);
+  const idle = () => vi.waitFor(() => expect(coordinator.inspect().remote.active).toBe(0), SLOW_DISK);
   const acknowledge = (answer: { operationId: string; transferId: string }, decision: 'committed' | 'rejected') =>
     coordinator.acknowledge({ ...answer, decision }, window);
   return { outbox, coordinator, window, results, start, requestFor, list, told, idle, acknowledge };
@@ -150,9 +152,8 @@ describe('after a restart', () => {
     server.pause();
     const answers = await Promise.all(names.map(run.start));
     const admitted = Math.min(names.length, 5);
-    await vi.waitFor(async () =>
-      expect((await run.outbox.list(USER)).records.filter(({ admission }) => admission)).toHaveLength(admitted),
-    );
+    const admissions = async () => (await run.outbox.list(USER)).records.filter(({ admission }) => admission);
+    await vi.waitFor(async () => expect(await admissions()).toHaveLength(admitted), SLOW_DISK);
     server.forgetClients();
     return answers;
   }
