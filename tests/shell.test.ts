@@ -1,9 +1,13 @@
 /** The shell around the pages: one program for each folder, closed doors, and work that outlives whatever happens to it. */
 import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
 import { get } from 'node:http';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { prepareBrowserProfile } from '../src/desktop/browser/browserProfile.ts';
+import { createSecrets } from '../src/desktop/system/secrets.ts';
 import {
   type LocalCloud,
   launchProgram,
@@ -13,6 +17,7 @@ import {
   startProgram,
 } from './support/program.ts';
 
+const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const INVITE = 'A'.repeat(43);
 const PATIENT = { timeout: 60_000, interval: 100 };
 
@@ -23,7 +28,7 @@ let page: Page;
 beforeAll(async () => {
   cloud = await startLocalCloud();
   program = await startProgram({ cloud });
-  await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
+  await signUp(program, ACCOUNT);
   page = await program.page('main');
   await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
   await page.reload();
@@ -149,4 +154,40 @@ it('keeps work that no server could take, through a close and through kills at a
     const rows = await cloud.sql("select 1 from board_canvases where nodes_json::text like '%Walnut shelf%'");
     expect(rows).toHaveLength(1);
   }, PATIENT);
+});
+
+it('leaves no password, token or link in a log, a file or a request that is not meant for it', async () => {
+  const [linkToken, linkRenewal] = ['x'.repeat(60), 'y'.repeat(60)];
+  const link = `tarvexboard://auth/callback#access_token=${linkToken}&refresh_token=${linkRenewal}&type=magiclink`;
+  expect(await (await launchProgram({ cloud, profile: program.profile, args: [link] })).exited).toBe(0);
+  const sealed = createSecrets({ keyFile: join(program.profile, 'secrets.key') });
+  await sealed.prepare();
+  const session = JSON.parse(sealed.decrypt(readFileSync(join(program.userData, 'tarvexboard', 'session.enc'))));
+  const { access_token: token, refresh_token: renewal } = session;
+  await program.invoke('log:renderer-error', {
+    message: `Refused: Bearer ${token}`,
+    context: { url: `/?key=${token}` },
+  });
+  await vi.waitFor(() => expect(program.log()).toContain('account_switch_requires_signout'), PATIENT);
+  expect(await program.quit()).toBe(0);
+
+  const secrets = { password: ACCOUNT.password, token, renewal, linkToken, linkRenewal, invite: INVITE };
+  const found = (text: string) =>
+    Object.entries(secrets).flatMap(([name, secret]) => (text.includes(secret) ? name : []));
+  const { folder: pages } = prepareBrowserProfile(join(program.userData, 'browser'));
+  const files = [program.userData, pages].flatMap((folder) =>
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => join(entry.parentPath, entry.name)),
+  );
+  expect(files.length).toBeGreaterThan(50);
+  expect(files.filter((file) => found(readFileSync(file, 'latin1')).length > 0)).toEqual([]);
+  expect(found(program.log())).toEqual([]);
+
+  const requests = await cloud.requests();
+  const misplaced = requests.filter(({ path, headers: { authorization: _, ...headers }, body }) => {
+    const signsIn = path.startsWith('/auth/v1/');
+    return found(path + JSON.stringify(headers) + (signsIn ? '' : JSON.stringify(body))).length > 0;
+  });
+  expect(misplaced.map(({ path }) => path)).toEqual([]);
 });
