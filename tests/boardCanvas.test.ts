@@ -31,6 +31,28 @@ test('a node moves with its frame, leaves it, and comes back with one undo', asy
   expect(await node('note')).toEqual(before);
 });
 
+test('a frame takes in what it is drawn around, and lets go what no longer lies in it', async () => {
+  board = await lab.open('empty');
+  const { page, content, drag } = board;
+  for (const x of [500, 800]) {
+    await page.keyboard.press('r');
+    await page.mouse.click(x, 450);
+  }
+  await page.keyboard.press('f');
+  await drag({ x: 350, y: 300 }, { x: 700, y: 300 });
+  const [left, right, frame] = (await content()).nodes;
+  expect([left?.parentId, right?.parentId]).toEqual([frame?.id, frame?.id]);
+  await drag({ x: 400, y: 300 }, { x: 0, y: 64 });
+  expect((await content()).nodes[0]?.position).toEqual(left?.position);
+
+  await drag({ x: 1050, y: 514 }, { x: -400, y: 0 });
+  expect((await content()).nodes.map(({ parentId }) => parentId)).toEqual([frame?.id, undefined, undefined]);
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  expect((await content()).nodes.map(({ parentId }) => parentId)).toEqual([undefined, undefined]);
+});
+
 test('a picture keeps its proportions at its corner, and Alt leaves it where it was and moves a copy', async () => {
   board = await lab.open();
   const { page, click, content, drag, node, rectOf, selected } = board;

@@ -11,6 +11,8 @@ import { MAX_ZOOM, MIN_ZOOM } from './viewportControl.ts';
 
 const NODE_TYPES = { board: BoardNodeView };
 const EDGE_TYPES = { board: BoardEdgeView };
+/** Its licence stands in the program's notices. */
+const WITHOUT_MARK = { hideAttribution: true };
 /** The middle button pushes the board with every tool, and so does the left one while Space is held. */
 const MIDDLE_BUTTON = [1];
 const ANY_BUTTON = [0, 1];
@@ -59,7 +61,7 @@ export function FlowLayer() {
       zoomOnDoubleClick={false}
       zoomOnScroll={false}
       preventScrolling={false}
-      attributionPosition="bottom-left"
+      proOptions={WITHOUT_MARK}
     >
       <ViewportPortal>
         <PastePreview />

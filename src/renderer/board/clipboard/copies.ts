@@ -3,7 +3,7 @@ import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { frameAt } from '../gestures/hitTest.ts';
+import { frameFor } from '../gestures/frameMembers.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
@@ -76,10 +76,9 @@ export function renewedClip({ nodes, edges, strokes, boardId }: BoardClip, targe
 function inTheirFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
   const { scene } = canvas.state.getState();
   return nodes.map((node) => {
-    if (node.parentId || node.type === 'frameNode') return node;
-    const { width, height } = sizeOf(node);
+    if (node.parentId) return node;
     const { x, y } = node.position;
-    const frame = frameAt(scene, { x: x + width / 2, y: y + height / 2 });
+    const frame = frameFor(scene, node, { x, y, ...sizeOf(node) });
     return frame ? { ...node, parentId: frame.id, position: { x: x - frame.x, y: y - frame.y } } : node;
   });
 }

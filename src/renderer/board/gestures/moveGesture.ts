@@ -11,8 +11,8 @@ import { canvasNodeOf, movableItems, withContent } from '../canvas/selection.ts'
 import { copyInPlace } from '../clipboard/copies.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke } from '../strokes/flowStrokes.ts';
+import { frameFor } from './frameMembers.ts';
 import { type Gesture, isModified, type PointerKeys } from './gesture.ts';
-import { frameAt } from './hitTest.ts';
 
 /** Null when everything selected is locked. */
 export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: string): Gesture | null {
@@ -88,14 +88,13 @@ export function moveEdits(canvas: BoardCanvasCore, items: readonly SceneItem[], 
   return edits;
 }
 
-/** A node belongs to the frame that its middle lies in. */
 function framesAfter(scene: Scene, items: readonly SceneItem[], travel: Point): Map<string | null, string[]> {
   const travelling = withContent(
     scene,
     items.map(({ id }) => id),
   );
-  const frameOf = ({ x, y, width, height }: SceneItem) =>
-    frameAt(scene, plus({ x: x + width / 2, y: y + height / 2 }, travel), travelling)?.id ?? null;
+  const frameOf = (item: SceneItem) =>
+    frameFor(scene, item.node, { ...item, ...plus(item, travel) }, travelling)?.id ?? null;
   const frames = Map.groupBy(items, frameOf);
   return new Map([...frames].map(([frame, inside]) => [frame, inside.map(({ id }) => id)]));
 }

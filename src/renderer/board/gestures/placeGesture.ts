@@ -3,8 +3,9 @@ import { type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts'
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
+import type { BoardEdit } from '../store/openBoard.ts';
+import { frameFor, memberPatches } from './frameMembers.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
-import { frameAt } from './hitTest.ts';
 
 export interface NewNode {
   node: BoardNode;
@@ -12,13 +13,15 @@ export interface NewNode {
   write?: boolean;
 }
 
-export function placeWith(create: (position: Point) => NewNode): BeginGesture {
+/** `ratio` is the width for each unit of height that the area keeps; without one, Shift draws up a square. */
+export function placeWith(create: (position: Point) => NewNode, ratio?: () => number | null): BeginGesture {
   return ({ canvas, point: start }) => {
     if (!canvas.isEditable()) return null;
     let area: Rect | null = null;
     return {
-      move(point) {
-        const next = rectBetween(start, point);
+      move(point, { shiftKey }) {
+        const kept = ratio?.() ?? (shiftKey ? 1 : null);
+        const next = rectBetween(start, kept ? proportionalCorner(start, point, kept) : point);
         const isDrag = Math.max(next.width, next.height) * canvas.viewport.get().zoom > CLICK_DISTANCE;
         area = isDrag ? next : null;
         canvas.setDraft(area && { area });
@@ -39,18 +42,26 @@ export function placeWith(create: (position: Point) => NewNode): BeginGesture {
   };
 }
 
-/** Into the frame that lies under its middle, selected. */
+/** Into the frame that lies under it, selected. A new frame takes in what it is drawn around. */
 export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false): void {
-  const { width, height } = sizeOf(node);
-  const middle = { x: node.position.x + width / 2, y: node.position.y + height / 2 };
-  const frame = node.type === 'frameNode' ? null : frameAt(canvas.state.getState().scene, middle);
-  const inFrame = frame && {
-    parentId: frame.id,
-    position: { x: node.position.x - frame.x, y: node.position.y - frame.y },
-  };
-  const { ok } = canvas.edit([{ type: 'nodes.add', nodes: [{ ...node, ...inFrame }] }]);
+  const { scene } = canvas.state.getState();
+  const place = { ...node.position, ...sizeOf(node) };
+  const frame = frameFor(scene, node, place);
+  const position = frame && { x: place.x - frame.x, y: place.y - frame.y };
+  const placed: BoardNode = frame && position ? { ...node, parentId: frame.id, position } : node;
+  const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [placed] }];
+  if (node.type === 'frameNode') {
+    const patches = memberPatches(scene, [...canvas.content().nodes, placed], placed, place);
+    if (patches.length) edits.push({ type: 'nodes.patch', patches });
+  }
+  const { ok } = canvas.edit(edits);
   if (ok) canvas.select({ nodes: [node.id] });
   if (ok && write) canvas.write(node.id);
+}
+
+function proportionalCorner(start: Point, { x, y }: Point, ratio: number): Point {
+  const width = Math.max(Math.abs(x - start.x), Math.abs(y - start.y) * ratio);
+  return { x: start.x + (x < start.x ? -width : width), y: start.y + (y < start.y ? -width : width) / ratio };
 }
 
 function centredAt(node: BoardNode, { x, y }: Point): BoardNode {

@@ -9,6 +9,8 @@ import type { SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, movableItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
 import { resizingOf } from '../nodes/resizing.ts';
+import type { BoardEdit } from '../store/openBoard.ts';
+import { memberPatches } from './frameMembers.ts';
 import type { Gesture } from './gesture.ts';
 import { type ResizeHandle, resizedRect } from './resizeRect.ts';
 
@@ -83,11 +85,26 @@ function rectGesture(
     },
     end() {
       const patches = resizePatches(canvas, items, rects);
-      if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
+      if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }, ...newMembers(canvas, items, rects, patches)]);
       canvas.setDraft(null);
     },
     cancel: () => canvas.setDraft(null),
   };
+}
+
+/** Who lies in a frame that got another size. */
+function newMembers(
+  canvas: BoardCanvasCore,
+  [item, ...others]: readonly SceneItem[],
+  rects: ReadonlyMap<string, Rect>,
+  resized: readonly RecordPatch[],
+): BoardEdit[] {
+  const area = item && rects.get(item.id);
+  if (!area || others.length || item.node.type !== 'frameNode') return [];
+  const positions = new Map(resized.map(({ id, set }) => [id, set?.position as Point | undefined]));
+  const nodes = canvas.content().nodes.map((node) => ({ ...node, position: positions.get(node.id) ?? node.position }));
+  const patches = memberPatches(canvas.state.getState().scene, nodes, item.node, area);
+  return patches.length ? [{ type: 'nodes.patch', patches }] : [];
 }
 
 /** What lies in a frame stays where it is on the board when the frame's corner moves. */

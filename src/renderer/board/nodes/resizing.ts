@@ -1,4 +1,5 @@
 /** How the handles of a node work. */
+import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
 
@@ -20,6 +21,7 @@ const RESIZING: Readonly<Record<string, Resizing>> = {
 };
 
 export function resizingOf({ type, data }: BoardNode): Resizing {
-  if (nodeKindOf(type)?.media || data.stickerShape === 'symbol') return { proportional: 'always' };
+  const hasFormat = type === 'frameNode' && FRAME_PRESETS.some(({ id, ratio }) => ratio && id === data.presetId);
+  if (nodeKindOf(type)?.media || data.stickerShape === 'symbol' || hasFormat) return { proportional: 'always' };
   return RESIZING[type] ?? FREE;
 }

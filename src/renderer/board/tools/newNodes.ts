@@ -1,5 +1,5 @@
 /** The nodes that the tools put on the board, as the tools are set. */
-import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
+import { FRAME_PRESETS, type FramePreset } from '../../../shared/board/framePresets.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import {
   buildNodeId,
@@ -45,11 +45,15 @@ export function newTable(position: Point): NewNode {
 }
 
 export function newFrame(position: Point): NewNode {
-  const { framePresetId } = toolOptions.getState();
-  const preset = FRAME_PRESETS.find(({ id }) => id === framePresetId);
-  const data = { label: '', colorIdx: 0, presetId: framePresetId, locked: false };
+  const preset = chosenPreset();
+  const data = { label: '', colorIdx: 0, presetId: toolOptions.getState().framePresetId, locked: false };
   const node = nodeOf('frameNode', 'frame', position, data);
   return { node: { ...node, zIndex: -1, ...(preset && { style: { ...preset.size } }) } };
+}
+
+export function chosenPreset(): FramePreset | undefined {
+  const { framePresetId } = toolOptions.getState();
+  return FRAME_PRESETS.find(({ id }) => id === framePresetId);
 }
 
 function nodeOf(

@@ -22,7 +22,7 @@ import { beginDraw } from '../gestures/drawGesture.ts';
 import type { BeginGesture } from '../gestures/gesture.ts';
 import { placeWith } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
-import { newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
+import { chosenPreset, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
 import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
 
 export interface BoardTool {
@@ -113,7 +113,7 @@ export const BOARD_TOOLS: readonly BoardTool[] = [
     icon: Frame,
     shortcut: 'F',
     cursor: 'crosshair',
-    gesture: placeWith(newFrame),
+    gesture: placeWith(newFrame, () => chosenPreset()?.ratio ?? null),
     Options: FrameOptions,
   },
   {
