@@ -103,3 +103,15 @@ test('"Go back" in the close prompt ends the restart; a busy board refuses it', 
   await vi.advanceTimersByTimeAsync(1);
   expect(busy.update.restartNow()).toEqual({ ok: false, reason: 'busy' });
 });
+
+test('several reasons to check at the same moment read the feed and download once', async () => {
+  const check = vi.fn(async () => ({ version: '1.1.0', size: 1 }));
+  const download = vi.fn(() => new Promise<void>(() => undefined));
+  const { update } = setUp({ check, download });
+  update.checkNow();
+  update.checkNow();
+  await vi.advanceTimersByTimeAsync(1);
+  update.checkNow();
+  await vi.advanceTimersByTimeAsync(1);
+  expect([check.mock.calls.length, download.mock.calls.length]).toEqual([1, 1]);
+});
