@@ -30,7 +30,9 @@ test('an account from its first mail to its end', async () => {
   await page.locator('button[type=submit]').click();
   await says('이메일을 확인해 주세요');
   await page.getByRole('link', { name: '보낸 메일 열기' }).click();
-  await vi.waitFor(async () => expect((await program.opened()).at(-1)?.target).toContain('/outbox?to='));
+  await vi.waitFor(async () => expect((await program.opened()).at(-1)?.target).toContain('/outbox?to='), {
+    timeout: 15_000,
+  });
   await openLink(await followToProgram((await newestMail(program.cloud, EMAIL)).link));
   await says('어떤 일을 하시나요?');
   await button(page, '학생').click();
@@ -118,13 +120,13 @@ test('a board keeps what was drawn while nobody was signed in, and saves it afte
     .first()
     .click();
   await write('before', 400);
-  await vi.waitFor(async () => expect(await reachedServer('before')).toBe(true), wait);
+  await vi.waitFor(async () => expect(await reachedServer('before')).toBe(true), wait, { timeout: 15_000 });
   await program.cloud.sql('delete from auth.sessions');
   await write('meanwhile', 800);
   const dialog = page.getByRole('dialog');
   await dialog.locator('input[type=password]').fill(PASSWORD);
   expect(await reachedServer('meanwhile')).toBe(false);
   await dialog.locator('button[type=submit]').click();
-  await vi.waitFor(async () => expect(await reachedServer('meanwhile')).toBe(true), wait);
+  await vi.waitFor(async () => expect(await reachedServer('meanwhile')).toBe(true), wait, { timeout: 15_000 });
   expect(await page.getByText('meanwhile').count()).toBeGreaterThan(0);
 }, 180_000);

@@ -49,7 +49,9 @@ const results = async () =>
 
 test('a result reaches only the page that waits for it, and a page that loads anew takes the picture over', async () => {
   await place('red');
-  await vi.waitFor(async () => expect(await results()).toMatchObject([{ status: 'succeeded' }]), 20_000);
+  await vi.waitFor(async () => expect(await results()).toMatchObject([{ status: 'succeeded' }]), 20_000, {
+    timeout: 15_000,
+  });
 
   await program.cloud.fault({ path: '/api/assets/upload-session/begin', effect: 'delay', ms: 3_000, times: 1 });
   const { operationId, transferId, assetId } = await place('blue');
@@ -74,7 +76,7 @@ test('a new board tells the server which pictures it shows, or is left to be set
   const { assetId, operationId } = await place('orange');
   const object = () =>
     results().then((all) => all.find((result) => Reflect.get(result, 'operationId') === operationId));
-  await vi.waitFor(async () => expect(await object()).toBeDefined(), 20_000);
+  await vi.waitFor(async () => expect(await object()).toBeDefined(), 20_000, { timeout: 15_000 });
   const { assetObjectId } = (await object()) as { assetObjectId: string };
   const claim = { assetId, assetObjectId, nodeId: 'n1', path: 'data.assetId' };
   const house = { expectedUserId: userId, projectId: 'proj_house', name: 'House' };

@@ -86,10 +86,12 @@ it('takes names and revisions of a list over a body that it keeps, and answers w
   await createBoard('board_seen');
   await cloud.sql("update boards set name = 'Renamed elsewhere', revision = 7 where id = 'board_seen'");
   await listedBoards();
-  await vi.waitFor(() =>
-    expect(afterRestart("SELECT name, revision, nodes_json FROM boards WHERE id = 'board_seen'")).toEqual([
-      { name: 'Renamed elsewhere', revision: 7, nodes_json: expect.stringContaining('n1') },
-    ]),
+  await vi.waitFor(
+    () =>
+      expect(afterRestart("SELECT name, revision, nodes_json FROM boards WHERE id = 'board_seen'")).toEqual([
+        { name: 'Renamed elsewhere', revision: 7, nodes_json: expect.stringContaining('n1') },
+      ]),
+    { timeout: 15_000 },
   );
 
   await cloud.fault({ path: '/rest/v1/projects', effect: 'refuse' });

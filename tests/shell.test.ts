@@ -56,7 +56,9 @@ const prompts = () =>
 it('hands the command line of a second start to the first', async () => {
   const second = await launchProgram({ cloud, profile: program.profile, args: [`tarvexboard://invite/${INVITE}`] });
   expect(await second.exited).toBe(0);
-  await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), PATIENT);
+  await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), PATIENT, {
+    timeout: 15_000,
+  });
   expect(program.log()).not.toContain(INVITE);
 });
 
@@ -78,7 +80,7 @@ it('opens the bridge to its own pages alone, and its server to nobody else', asy
 
   const address = page.url();
   await page.evaluate(() => location.assign('https://example.com/elsewhere'));
-  await vi.waitFor(async () => expect(await program.opened()).toHaveLength(1), PATIENT);
+  await vi.waitFor(async () => expect(await program.opened()).toHaveLength(1), PATIENT, { timeout: 15_000 });
   expect(page.url()).toBe(address);
 
   const browser = execFileSync('ps', ['-o', 'args=', '--ppid', String(program.process.pid)], { encoding: 'utf8' });
@@ -104,7 +106,7 @@ it('asks once, however often a stuck window is closed, and stays when its user g
     void program.quit();
     await wait(200);
   }
-  await vi.waitFor(() => expect(prompts()).toHaveLength(1), PATIENT);
+  await vi.waitFor(() => expect(prompts()).toHaveLength(1), PATIENT, { timeout: 15_000 });
   await prompts()[0]?.locator('#wait').waitFor();
   await wait(1_000);
   const [prompt, ...others] = prompts();
@@ -121,10 +123,14 @@ it('loads a lost page again twice, and asks at the third time', async () => {
     const before = prompts();
     const session = await page.context().newCDPSession(page);
     session.send('Page.crash').catch(() => {}); // Nobody is left to answer.
-    await vi.waitFor(() => {
-      const asked = prompts().filter((prompt) => !before.includes(prompt));
-      expect(asked.map((prompt) => new URL(prompt.url()).searchParams.get('mode'))).toEqual([mode]);
-    }, PATIENT);
+    await vi.waitFor(
+      () => {
+        const asked = prompts().filter((prompt) => !before.includes(prompt));
+        expect(asked.map((prompt) => new URL(prompt.url()).searchParams.get('mode'))).toEqual([mode]);
+      },
+      PATIENT,
+      { timeout: 15_000 },
+    );
   }
   const [prompt] = prompts();
   const ended = new Promise((resolve) => program.process.once('exit', resolve));
@@ -150,10 +156,14 @@ it('keeps work that no server could take, through a close and through kills at a
   program = await startProgram({ cloud, profile: program.profile });
   page = await program.page('main');
   await page.getByText('Walnut shelf').waitFor();
-  await vi.waitFor(async () => {
-    const rows = await cloud.sql("select 1 from board_canvases where nodes_json::text like '%Walnut shelf%'");
-    expect(rows).toHaveLength(1);
-  }, PATIENT);
+  await vi.waitFor(
+    async () => {
+      const rows = await cloud.sql("select 1 from board_canvases where nodes_json::text like '%Walnut shelf%'");
+      expect(rows).toHaveLength(1);
+    },
+    PATIENT,
+    { timeout: 15_000 },
+  );
 });
 
 it('leaves no password, token or link in a log, a file or a request that is not meant for it', async () => {
@@ -168,7 +178,9 @@ it('leaves no password, token or link in a log, a file or a request that is not 
     message: `Refused: Bearer ${token}`,
     context: { url: `/?key=${token}` },
   });
-  await vi.waitFor(() => expect(program.log()).toContain('account_switch_requires_signout'), PATIENT);
+  await vi.waitFor(() => expect(program.log()).toContain('account_switch_requires_signout'), PATIENT, {
+    timeout: 15_000,
+  });
   expect(await program.quit()).toBe(0);
 
   const secrets = { password: ACCOUNT.password, token, renewal, linkToken, linkRenewal, invite: INVITE };

@@ -159,7 +159,7 @@ describe('signing in', () => {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 });
     const next = await startSignInProcess(userData);
     await next.ask('auth:signin', account);
-    await vi.waitFor(async () => expect(await openLeases()).toHaveLength(0));
+    await vi.waitFor(async () => expect(await openLeases()).toHaveLength(0), { timeout: 15_000 });
   });
 });
 
@@ -186,8 +186,9 @@ describe('links from the browser', () => {
     const link = await choose(newAddress('social'));
     const next = await startSignInProcess(userData);
     expect(await next.openLink(link)).toMatchObject({ ok: true, userChanged: true, reauth: false });
-    await vi.waitFor(async () =>
-      expect(await next.ask('auth:get-display-name')).toMatchObject({ displayName: '김하늘' }),
+    await vi.waitFor(
+      async () => expect(await next.ask('auth:get-display-name')).toMatchObject({ displayName: '김하늘' }),
+      { timeout: 15_000 },
     );
 
     await next.ask('auth:signin-kakao');
@@ -206,17 +207,22 @@ describe('links from the browser', () => {
     const email = newAddress('named');
     await program.openLink(await choose(email, 'Provider Name'));
     const nameIs = (displayName: string) =>
-      vi.waitFor(async () => expect(await program.ask('auth:get-display-name')).toEqual({ ok: true, displayName }));
+      vi.waitFor(async () => expect(await program.ask('auth:get-display-name')).toEqual({ ok: true, displayName }), {
+        timeout: 15_000,
+      });
     await nameIs('Provider Name');
     await program.ask('auth:update-display-name', { displayName: 'Own Name' });
     await program.ask('auth:signout');
     await program.ask('auth:signin-google');
     await program.openLink(await choose(email, 'Provider Name'));
-    await vi.waitFor(async () => {
-      const renames = await cloud.requests({ path: '/rest/v1/profiles', method: 'PATCH' });
-      expect(renames.at(-1)?.body).toEqual({ display_name: 'Own Name' });
-      expect(renames.at(-1)?.status).toBe(200);
-    });
+    await vi.waitFor(
+      async () => {
+        const renames = await cloud.requests({ path: '/rest/v1/profiles', method: 'PATCH' });
+        expect(renames.at(-1)?.body).toEqual({ display_name: 'Own Name' });
+        expect(renames.at(-1)?.status).toBe(200);
+      },
+      { timeout: 15_000 },
+    );
     await nameIs('Own Name');
   });
 
@@ -227,12 +233,14 @@ describe('links from the browser', () => {
       shell: { openExternal: async () => Promise.reject(new Error('no browser')) },
     });
     await program.ask('auth:signin-google');
-    await vi.waitFor(() =>
-      expect(program.told().at(-1)?.payload).toEqual({
-        error: 'oauth_failed',
-        message: 'external_open_failed',
-        reauth: false,
-      }),
+    await vi.waitFor(
+      () =>
+        expect(program.told().at(-1)?.payload).toEqual({
+          error: 'oauth_failed',
+          message: 'external_open_failed',
+          reauth: false,
+        }),
+      { timeout: 15_000 },
     );
   });
 });

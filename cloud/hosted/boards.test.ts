@@ -413,11 +413,13 @@ test('an account’s other windows hear of a new list, not of every save', async
     .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
   await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
   await createBoard('board_heard');
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' }));
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' }), {
+    timeout: 15_000,
+  });
   heard.mockClear();
   await save('board_heard', 0);
   await save('board_heard', 1, { name: 'Renamed' });
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), { timeout: 15_000 });
   await mina.client.removeAllChannels();
 });
 

@@ -89,13 +89,13 @@ describe('a published file', () => {
         let bytes = 0;
         response.on('data', (chunk: Buffer) => {
           bytes += chunk.length;
-          if (bytes > 2 ** 27) response.destroy();
+          if (bytes > 2 ** 29) response.destroy();
         });
         response.on('close', () => resolve(bytes));
       });
     });
-    expect(received).toBeGreaterThan(2 ** 27);
-    expect(process.memoryUsage().rss - before).toBeLessThan(2 ** 26);
+    expect(received).toBeGreaterThan(2 ** 29);
+    expect(process.memoryUsage().rss - before).toBeLessThan(2 ** 28);
   });
 });
 

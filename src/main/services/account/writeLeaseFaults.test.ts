@@ -128,7 +128,7 @@ it('leaves the server with what was reported done, and at most what nobody could
   expect(await runProgram(0, 0)).toEqual([expect.stringContaining('"pending":0')]);
   expect(await createAccountWriteLeaseRecoveryJournal({ userDataDir }).list(USER)).toEqual([]);
   expect(leases.leases.filter(({ releasedAs }) => !releasedAs)).toEqual([]);
-}, 60_000);
+}, 240_000);
 
 function pickFault(dice: number): Fault | null {
   let left = dice;

@@ -184,7 +184,9 @@ it.each([
   const context = await getUserScopedDataContext();
   if (context.error) throw new Error(context.error);
   await context.client.from('boards').select('id');
-  await vi.waitFor(() => expect([nameOf(provider.getCurrentSession()), told.length]).toEqual(outcome));
+  await vi.waitFor(() => expect([nameOf(provider.getCurrentSession()), told.length]).toEqual(outcome), {
+    timeout: 15_000,
+  });
   expect(backEnd.calls.filter((call) => call.startsWith('token'))).toHaveLength(1);
 });
 

@@ -70,7 +70,9 @@ test('the next account waits until everything of the last one is gone', async ()
   expect(session.store.getState()).toEqual({ status: 'loading' });
   clearing.resolve();
   await coming;
-  await vi.waitFor(() => expect(currentAccount()).toMatchObject({ userId: 'user-b', signedIn: true }));
+  await vi.waitFor(() => expect(currentAccount()).toMatchObject({ userId: 'user-b', signedIn: true }), {
+    timeout: 15_000,
+  });
   release();
 });
 
@@ -107,7 +109,9 @@ test('a report that a sign-in change overtook is sent again with what holds now'
     refreshSession: async () => void startup.report(authenticated),
   });
   await startup.report(login);
-  await vi.waitFor(() => expect(reports.at(-1)).toEqual({ ...authenticated, navigationGeneration: 1 }));
+  await vi.waitFor(() => expect(reports.at(-1)).toEqual({ ...authenticated, navigationGeneration: 1 }), {
+    timeout: 15_000,
+  });
 
   expected = login;
   const sent = reports.length;

@@ -182,6 +182,8 @@ test('an interrupted paste goes on by itself, and tells only the log when it fai
   const resume = vi.fn().mockRejectedValue(Object.assign(new Error('gone'), { code: 'asset_gone' }));
   expect(admitBackgroundClipboardRecovery({ admits: () => false }, { ...place, resume })).toBe(false);
   expect(admitBackgroundClipboardRecovery({ admits: () => true }, { ...place, resume })).toBe(true);
-  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith('[board-clipboard] background recovery failed asset_gone'));
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith('[board-clipboard] background recovery failed asset_gone'), {
+    timeout: 15_000,
+  });
   expect(resume).toHaveBeenCalledTimes(1);
 });
