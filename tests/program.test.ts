@@ -7,11 +7,9 @@ afterAll(() => program?.kill());
 test('a first start shows the sign-in screen; a new account is still signed in after a restart', async () => {
   program = await startProgram();
   const main = await program.page('main');
-  await main.screenshot({ path: '/tmp/lead/first.png' });
   const { userId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
   expect(await program.quit()).toBe(0);
 
   program = await startProgram({ profile: program.profile, cloud: program.cloud });
   expect(await program.invoke('auth:get-session')).toMatchObject({ ok: true, user: { id: userId } });
-  await (await program.page('main')).screenshot({ path: '/tmp/lead/second.png' });
 });
