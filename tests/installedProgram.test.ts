@@ -90,7 +90,7 @@ it.each<[string, () => SignedRelease, string]>([
 ])('starts as it is when the feed offers a release %s', async (_case, forge, refusal) => {
   described = forge();
   const { program, exited, output } = start();
-  await vi.waitFor(() => expect(output()).toContain('[Auth] IPC handlers registered'), PATIENT, { timeout: 15_000 });
+  await vi.waitFor(() => expect(output()).toContain('[Auth] IPC handlers registered'), PATIENT);
   program.kill('SIGTERM');
   expect(await exited).toEqual([0, null]);
   expect(version()).toBe(OLD_VERSION);
@@ -108,21 +108,13 @@ function successor(): number {
 it('replaces itself at launch and comes back as the new version', async () => {
   described = signed;
   expect(await start().exited).toEqual([0, null]);
-  await vi.waitFor(
-    () => {
-      expect(readFileSync(join(logs, 'desktop-update.log'), 'utf8')).toMatch(/There is no newer version\n$/);
-    },
-    PATIENT,
-    { timeout: 15_000 },
-  );
+  await vi.waitFor(() => {
+    expect(readFileSync(join(logs, 'desktop-update.log'), 'utf8')).toMatch(/There is no newer version\n$/);
+  }, PATIENT);
   expect(version()).toBe(NEW_VERSION);
   process.kill(successor(), 'SIGTERM');
-  await vi.waitFor(
-    () => {
-      const runs = readFileSync(join(logs, 'startup-timing.log'), 'utf8').trim().split('\n');
-      expect(JSON.parse(runs.at(-1) ?? '')).toMatchObject({ app: NEW_VERSION, packaged: true, end: 'quit' });
-    },
-    PATIENT,
-    { timeout: 15_000 },
-  );
+  await vi.waitFor(() => {
+    const runs = readFileSync(join(logs, 'startup-timing.log'), 'utf8').trim().split('\n');
+    expect(JSON.parse(runs.at(-1) ?? '')).toMatchObject({ app: NEW_VERSION, packaged: true, end: 'quit' });
+  }, PATIENT);
 });

@@ -76,7 +76,7 @@ test('a new board tells the server which pictures it shows, or is left to be set
   const { assetId, operationId } = await place('orange');
   const object = () =>
     results().then((all) => all.find((result) => Reflect.get(result, 'operationId') === operationId));
-  await vi.waitFor(async () => expect(await object()).toBeDefined(), 20_000, { timeout: 15_000 });
+  await vi.waitFor(async () => expect(await object()).toBeDefined(), 20_000);
   const { assetObjectId } = (await object()) as { assetObjectId: string };
   const claim = { assetId, assetObjectId, nodeId: 'n1', path: 'data.assetId' };
   const house = { expectedUserId: userId, projectId: 'proj_house', name: 'House' };

@@ -6,7 +6,6 @@ afterAll(() => program?.kill());
 
 test('a first start shows the sign-in screen; a new account is still signed in after a restart', async () => {
   program = await startProgram();
-  const main = await program.page('main');
   const { userId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
   expect(await program.quit()).toBe(0);
 

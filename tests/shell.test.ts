@@ -80,7 +80,7 @@ it('opens the bridge to its own pages alone, and its server to nobody else', asy
 
   const address = page.url();
   await page.evaluate(() => location.assign('https://example.com/elsewhere'));
-  await vi.waitFor(async () => expect(await program.opened()).toHaveLength(1), PATIENT, { timeout: 15_000 });
+  await vi.waitFor(async () => expect(await program.opened()).toHaveLength(1), PATIENT);
   expect(page.url()).toBe(address);
 
   const browser = execFileSync('ps', ['-o', 'args=', '--ppid', String(program.process.pid)], { encoding: 'utf8' });
@@ -106,7 +106,7 @@ it('asks once, however often a stuck window is closed, and stays when its user g
     void program.quit();
     await wait(200);
   }
-  await vi.waitFor(() => expect(prompts()).toHaveLength(1), PATIENT, { timeout: 15_000 });
+  await vi.waitFor(() => expect(prompts()).toHaveLength(1), PATIENT);
   await prompts()[0]?.locator('#wait').waitFor();
   await wait(1_000);
   const [prompt, ...others] = prompts();
@@ -123,14 +123,10 @@ it('loads a lost page again twice, and asks at the third time', async () => {
     const before = prompts();
     const session = await page.context().newCDPSession(page);
     session.send('Page.crash').catch(() => {}); // Nobody is left to answer.
-    await vi.waitFor(
-      () => {
-        const asked = prompts().filter((prompt) => !before.includes(prompt));
-        expect(asked.map((prompt) => new URL(prompt.url()).searchParams.get('mode'))).toEqual([mode]);
-      },
-      PATIENT,
-      { timeout: 15_000 },
-    );
+    await vi.waitFor(() => {
+      const asked = prompts().filter((prompt) => !before.includes(prompt));
+      expect(asked.map((prompt) => new URL(prompt.url()).searchParams.get('mode'))).toEqual([mode]);
+    }, PATIENT);
   }
   const [prompt] = prompts();
   const ended = new Promise((resolve) => program.process.once('exit', resolve));
@@ -156,14 +152,10 @@ it('keeps work that no server could take, through a close and through kills at a
   program = await startProgram({ cloud, profile: program.profile });
   page = await program.page('main');
   await page.getByText('Walnut shelf').waitFor();
-  await vi.waitFor(
-    async () => {
-      const rows = await cloud.sql("select 1 from board_canvases where nodes_json::text like '%Walnut shelf%'");
-      expect(rows).toHaveLength(1);
-    },
-    PATIENT,
-    { timeout: 15_000 },
-  );
+  await vi.waitFor(async () => {
+    const rows = await cloud.sql("select 1 from board_canvases where nodes_json::text like '%Walnut shelf%'");
+    expect(rows).toHaveLength(1);
+  }, PATIENT);
 });
 
 it('leaves no password, token or link in a log, a file or a request that is not meant for it', async () => {

@@ -84,17 +84,13 @@ describe('a computer without such a bus', () => {
     power = createPower({ platform });
     const seen = record();
 
-    await vi.waitFor(
-      () => {
-        vi.advanceTimersByTime(60_000);
-        expect(seen).toEqual([]);
-        vi.setSystemTime(Date.now() + 3_600_000);
-        vi.advanceTimersByTime(15_000);
-        expect(seen).toEqual(['resume']);
-      },
-      10_000,
-      { timeout: 15_000 },
-    );
+    await vi.waitFor(() => {
+      vi.advanceTimersByTime(60_000);
+      expect(seen).toEqual([]);
+      vi.setSystemTime(Date.now() + 3_600_000);
+      vi.advanceTimersByTime(15_000);
+      expect(seen).toEqual(['resume']);
+    }, 10_000);
     log.mockRestore();
   });
 });

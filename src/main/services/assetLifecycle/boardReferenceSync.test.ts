@@ -197,7 +197,7 @@ describe('the replay', () => {
     expect(replay.startBoardReferenceSyncReplay()).toEqual({ started: true, startDelayMs: 5_000 });
     expect(replay.startBoardReferenceSyncReplay()).toEqual({ started: false, reason: 'already-started' });
     await vi.advanceTimersByTimeAsync(5_000);
-    await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), SLOW_DISK, { timeout: 15_000 });
+    await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), SLOW_DISK);
     expect(told).toHaveBeenCalledWith({ boardId: 'board-1', revision: 1, accountUserId: USER });
     expect(request.mock.calls[0]![1].body).toEqual(sent![1].body);
     expect(stored()).toEqual([]);
@@ -257,7 +257,6 @@ describe('the replay', () => {
     await vi.waitFor(
       () => expect(told).toHaveBeenCalledWith(expect.objectContaining({ accountUserId: other })),
       SLOW_DISK,
-      { timeout: 15_000 },
     );
     expect(stored()).toMatchObject([{ boardId: '1' }]);
   });

@@ -75,9 +75,8 @@ function startRun() {
   });
   const list = () =>
     coordinator.listRecoverable({ boardId: 'board-1', expectedUserId: USER, expectedAccountScope: { ...scope } });
-  const told = (count: number) => vi.waitFor(() => expect(results).toHaveLength(count), SLOW_DISK, { timeout: 15_000 });
-  const idle = () =>
-    vi.waitFor(() => expect(coordinator.inspect().remote.active).toBe(0), SLOW_DISK, { timeout: 15_000 });
+  const told = (count: number) => vi.waitFor(() => expect(results).toHaveLength(count), SLOW_DISK);
+  const idle = () => vi.waitFor(() => expect(coordinator.inspect().remote.active).toBe(0), SLOW_DISK);
   const acknowledge = (answer: { operationId: string; transferId: string }, decision: 'committed' | 'rejected') =>
     coordinator.acknowledge({ ...answer, decision }, window);
   return { outbox, coordinator, window, results, start, requestFor, list, told, idle, acknowledge };
@@ -154,7 +153,7 @@ describe('after a restart', () => {
     const answers = await Promise.all(names.map(run.start));
     const admitted = Math.min(names.length, 5);
     const admissions = async () => (await run.outbox.list(USER)).records.filter(({ admission }) => admission);
-    await vi.waitFor(async () => expect(await admissions()).toHaveLength(admitted), SLOW_DISK, { timeout: 15_000 });
+    await vi.waitFor(async () => expect(await admissions()).toHaveLength(admitted), SLOW_DISK);
     server.forgetClients();
     return answers;
   }
