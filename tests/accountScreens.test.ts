@@ -120,13 +120,13 @@ test('a board keeps what was drawn while nobody was signed in, and saves it afte
     .first()
     .click();
   await write('before', 400);
-  await vi.waitFor(async () => expect(await reachedServer('before')).toBe(true), wait, { timeout: 15_000 });
+  await vi.waitFor(async () => expect(await reachedServer('before')).toBe(true), wait);
   await program.cloud.sql('delete from auth.sessions');
   await write('meanwhile', 800);
   const dialog = page.getByRole('dialog');
   await dialog.locator('input[type=password]').fill(PASSWORD);
   expect(await reachedServer('meanwhile')).toBe(false);
   await dialog.locator('button[type=submit]').click();
-  await vi.waitFor(async () => expect(await reachedServer('meanwhile')).toBe(true), wait, { timeout: 15_000 });
+  await vi.waitFor(async () => expect(await reachedServer('meanwhile')).toBe(true), wait);
   expect(await page.getByText('meanwhile').count()).toBeGreaterThan(0);
 }, 180_000);
