@@ -49,9 +49,7 @@ const results = async () =>
 
 test('a result reaches only the page that waits for it, and a page that loads anew takes the picture over', async () => {
   await place('red');
-  await vi.waitFor(async () => expect(await results()).toMatchObject([{ status: 'succeeded' }]), 20_000, {
-    timeout: 15_000,
-  });
+  await vi.waitFor(async () => expect(await results()).toMatchObject([{ status: 'succeeded' }]), 20_000);
 
   await program.cloud.fault({ path: '/api/assets/upload-session/begin', effect: 'delay', ms: 3_000, times: 1 });
   const { operationId, transferId, assetId } = await place('blue');

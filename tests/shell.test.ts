@@ -56,9 +56,7 @@ const prompts = () =>
 it('hands the command line of a second start to the first', async () => {
   const second = await launchProgram({ cloud, profile: program.profile, args: [`tarvexboard://invite/${INVITE}`] });
   expect(await second.exited).toBe(0);
-  await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), PATIENT, {
-    timeout: 15_000,
-  });
+  await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), PATIENT);
   expect(program.log()).not.toContain(INVITE);
 });
 
@@ -170,9 +168,7 @@ it('leaves no password, token or link in a log, a file or a request that is not 
     message: `Refused: Bearer ${token}`,
     context: { url: `/?key=${token}` },
   });
-  await vi.waitFor(() => expect(program.log()).toContain('account_switch_requires_signout'), PATIENT, {
-    timeout: 15_000,
-  });
+  await vi.waitFor(() => expect(program.log()).toContain('account_switch_requires_signout'), PATIENT);
   expect(await program.quit()).toBe(0);
 
   const secrets = { password: ACCOUNT.password, token, renewal, linkToken, linkRenewal, invite: INVITE };
