@@ -1,0 +1,112 @@
+/** Puts the services together and brings the program up, once there can be windows. */
+import type { AppWindow, Desktop } from '../desktop/contract.ts';
+import { PAGES_ORIGIN } from '../desktop/index.ts';
+import { messageOf } from '../shared/errors/codedError.ts';
+import { createAppInitializer } from './bootstrap/appInitializer.ts';
+import { createDeepLinkManager } from './bootstrap/deepLinkManager.ts';
+import { findDeepLinkArg } from './bootstrap/deepLinks.ts';
+import { createDesktopUpdate } from './bootstrap/desktopUpdate.ts';
+import { createErrorLogging } from './bootstrap/errorLogging.ts';
+import { PROGRAM } from './bootstrap/programFacts.ts';
+import { createCloseProtectionPorts, createProgramServices } from './bootstrap/services.ts';
+import { createStartupTimingLog } from './bootstrap/startupTimingLog.ts';
+import { installAppWindowLifecycle } from './bootstrap/windowLifecycle.ts';
+import { createAppChannels } from './bridge/channels.ts';
+import { registerRendererBridgePolicy } from './security/rendererBridgePolicy.ts';
+import { installWindowNavigationGuard, type NavigationGuard } from './security/windowNavigationGuard.ts';
+import { loadImageLibrary } from './services/file/assets/imageLibrary.ts';
+import { createWindowService } from './services/window/windowService.ts';
+import { PATHS } from './utils/appPaths.ts';
+
+export interface ProgramStart {
+  desktop: Desktop;
+  developmentServer: string | null;
+  /** Settles once there can be windows. Links that arrive before that wait. */
+  started: Promise<void>;
+  /** Told how to close the splash, should the start fail. */
+  onSplash: (close: () => void) => void;
+}
+
+export async function runProgram({ desktop, developmentServer, started, onSplash }: ProgramStart): Promise<void> {
+  const { application } = desktop;
+  const errorLogging = createErrorLogging();
+  errorLogging.registerProcessErrorHandlers();
+
+  let mainWindow: AppWindow | null = null;
+  const getMainWindow = () => mainWindow;
+  const navigation = installWindowNavigationGuard({
+    windows: desktop.windows,
+    shell: desktop.shell,
+    pagesOrigin: PAGES_ORIGIN,
+    developmentServer,
+  });
+  const services = createProgramServices({ desktop, errorLogging });
+  const deepLinks = createDeepLinkManager({
+    application,
+    auth: services.auth,
+    linkInvites: services.linkInvites,
+    getMainWindow,
+  });
+  const updates = createDesktopUpdate({ desktop, getMainWindow, isBusy: services.hasPendingCollaborationWork });
+  const windows = createWindowService({
+    desktop,
+    developmentServer,
+    closeProtection: createCloseProtectionPorts(updates),
+  });
+  const timingLog = createStartupTimingLog({
+    getDirectory: PATHS.LOG_DIR,
+    appVersion: application.version,
+    packaged: PROGRAM.packaged,
+  });
+  application.once('will-quit', () => timingLog.flush('quit'));
+  const channels = createAppChannels(desktop.channels);
+  const initializer = createAppInitializer({
+    desktop,
+    channels,
+    windows,
+    services,
+    timingLog,
+    deepLinks,
+    setMainWindow: (window) => {
+      mainWindow = window;
+    },
+  });
+  onSplash(initializer.closeSplashWindow);
+  deepLinks.registerEarlyHandlers();
+  installAppWindowLifecycle(application, getMainWindow);
+
+  await started;
+  void deepLinks.registerProtocolClient();
+  initializer.showSplashWindow();
+  const installing =
+    findDeepLinkArg(application.argv) === undefined &&
+    (await updates.updateAtLaunch({
+      onStatus: initializer.setSplashStatus,
+      deferInstall: deepLinks.hasPendingDeepLinks,
+    }));
+  if (installing) return;
+  initializer.setSplashStatus(null);
+  openBridge(desktop, navigation);
+  await initializer.initialize();
+  updates.startInBackground(channels);
+  void reportImageLibrary();
+}
+
+/** Without it the pages open, but cannot talk to this process; no other way is opened for them. */
+function openBridge({ channels }: Desktop, { isAppOwnUrl }: NavigationGuard): void {
+  try {
+    registerRendererBridgePolicy({ registry: channels, isAppOwnUrl });
+  } catch (error) {
+    console.error('[renderer-bridge] policy register failed:', messageOf(error));
+  }
+}
+
+/** Last, since it takes long to load; without it everything but pictures works. */
+async function reportImageLibrary(): Promise<void> {
+  try {
+    const { versions } = await loadImageLibrary();
+    console.log('[main] libvips', versions.vips, process.platform);
+  } catch (error) {
+    console.error('[main] libvips could not be loaded:', messageOf(error));
+  }
+}
