@@ -50,6 +50,8 @@ export interface DesktopOptions {
 }
 
 export interface HostedDesktop extends Desktop {
+  /** The browser has been launched. Until it answers there is time for other work. */
+  readonly launched: Promise<void>;
   /** Ends everything that was started, and leaves this process running. */
   stop(): Promise<void>;
   /** The browser's own word with the page of a window. */
@@ -66,6 +68,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
   const schemes = createSchemes({ origin: PAGES_ORIGIN });
   const secrets = createSecrets({ keyFile: env.TARVEXBRD_SECRETS_KEYFILE });
   const power = createPower();
+  const launched = Promise.withResolvers<void>();
   let server: PageServer | null = null;
   let browser: StartedBrowser | null = null;
   let updater: Updater | null = null;
@@ -130,7 +133,9 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
       answerOther: schemes.answer,
       bridge,
     });
-    [browser] = await Promise.all([launchBrowser('browser', headless), secrets.prepare()]);
+    const launching = Promise.all([launchBrowser('browser', headless), secrets.prepare()]);
+    launched.resolve();
+    [browser] = await launching;
     await Promise.all([browser.admitted, windows.connect(browser)]);
     control?.tellStarted(browser.debuggingPortFile);
   }
@@ -151,6 +156,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     power,
     render,
     clipboard,
+    launched: launched.promise,
     stop,
     sessionOf: windows.sessionOf,
     dialogs: scripted?.dialogs ?? createDialogs({ fallback, hold: windows.hold }),

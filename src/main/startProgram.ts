@@ -41,7 +41,8 @@ export async function startProgram(): Promise<void> {
     if (!(await application.takeInstanceLock())) return application.exit(0);
     applyConfiguration(env);
     const started = application.start();
-    started.catch(() => {}); // Its failure is met below, also when it comes before the services are there.
+    // Loading the services keeps this process busy, so the browser goes first.
+    await Promise.race([desktop.launched, started]);
     const { runProgram } = await import('./runProgram.ts');
     await runProgram({
       desktop,
