@@ -10,6 +10,7 @@ type Commands = Tables.CommandParameters;
 type Events = Tables.Events;
 export type Command = keyof Commands;
 export type ProtocolEvent = keyof Events;
+export type CommandParameters<C extends Command> = Commands[C];
 export type CommandAnswer<C extends Command> = Tables.CommandReturnValues[C];
 
 /** One conversation: with the browser itself, or with one page, frame or worker of it. */

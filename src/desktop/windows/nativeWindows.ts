@@ -9,7 +9,8 @@ import { openExpression } from './placement.ts';
 
 export interface NativeWindow {
   readonly targetId: string;
-  readonly windowId: number;
+  /** The browser's own number of the window; its page need not wait for it. */
+  readonly windowId: Promise<number>;
   readonly session: Session;
 }
 
@@ -136,7 +137,8 @@ export function createNativeWindows({
       const attached = first ?? requestWindow(size, hidden);
       first = null;
       const { targetId, session, ready } = await attached;
-      const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId });
+      const windowId = protocol.send('Browser.getWindowForTarget', { targetId }).then((found) => found.windowId);
+      dismiss(windowId);
       const start = () => {
         dismiss(session.send('Runtime.runIfWaitingForDebugger'));
         return ready;

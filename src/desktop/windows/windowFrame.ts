@@ -1,6 +1,6 @@
 /** Where a window stands on the screen and whether it is seen. */
 import type { Rect, WindowOptions } from '../contract.ts';
-import { dismiss, type Protocol } from '../protocol.ts';
+import { type CommandParameters, dismiss, type Protocol } from '../protocol.ts';
 import type { NativeWindow } from './nativeWindows.ts';
 import { placeExpression } from './placement.ts';
 
@@ -25,6 +25,7 @@ export interface WindowFrame {
   end(): void;
 }
 
+type Bounds = CommandParameters<'Browser.setWindowBounds'>['bounds'];
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 /** A size below the least is corrected when the user has let go of the window's edge. */
@@ -48,9 +49,13 @@ export function createWindowFrame({
 
   const act = (work: (native: NativeWindow) => Promise<unknown>) => dismiss(native().then(work));
 
+  async function arrange(window: NativeWindow, bounds: Bounds) {
+    await protocol.send('Browser.setWindowBounds', { windowId: await window.windowId, bounds });
+  }
+
   function enter(next: WindowState) {
     state = next;
-    act(({ windowId }) => protocol.send('Browser.setWindowBounds', { windowId, bounds: { windowState: next } }));
+    act((window) => arrange(window, { windowState: next }));
   }
 
   function bringForward() {
@@ -67,12 +72,11 @@ export function createWindowFrame({
     // Its answer comes only when the page runs.
     dismiss(actSeen(window, true));
     state = 'minimized';
-    const { windowId } = window;
-    await protocol.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+    await arrange(window, { windowState: 'minimized' });
   }
 
   async function readBounds({ windowId }: NativeWindow): Promise<Rect> {
-    const { bounds } = await protocol.send('Browser.getWindowBounds', { windowId });
+    const { bounds } = await protocol.send('Browser.getWindowBounds', { windowId: await windowId });
     const { left = 0, top = 0, width = options.width, height = options.height, windowState = 'normal' } = bounds;
     state = windowState;
     return { x: left, y: top, width, height };
@@ -111,9 +115,7 @@ export function createWindowFrame({
     restore: () => enter('normal'),
     bounds: async () => readBounds(await native()),
     setBounds({ x: left, y: top, width, height }) {
-      act(({ windowId }) =>
-        protocol.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } }),
-      );
+      act((window) => arrange(window, { left, top, width, height }));
     },
     conceal,
     place({ session }) {
@@ -126,7 +128,7 @@ export function createWindowFrame({
           const { width, height } = await readBounds(window);
           if (state !== 'normal' || !visible || (width >= minWidth && height >= minHeight)) return;
           const least = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
-          await protocol.send('Browser.setWindowBounds', { windowId: window.windowId, bounds: least });
+          await arrange(window, least);
         });
       }, CORRECTION_DELAY_MS).unref();
     },
