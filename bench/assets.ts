@@ -34,7 +34,12 @@ export async function measureAssets(): Promise<Measured[]> {
   const png = await sharp(sample).png({ compressionLevel: 1 }).toBuffer();
   const encoded = await timed(async () => {
     for (let index = 0; index < ENCODED; index += 1) {
-      await prepareAssetLocally({ sourceBytes: png, mimeType: 'image/png', storageFormatRole: 'result' });
+      await prepareAssetLocally({
+        sourceBytes: png,
+        mimeType: 'image/png',
+        storageFormatRole: 'result',
+        skipSingleFileLimit: true,
+      });
     }
   });
   const bareEncoded = await timed(async () => {
