@@ -8,7 +8,7 @@ import type { AppWindow, Desktop, Updater } from './contract.ts';
 import { type PageServer, startPageServer } from './pages/pageServer.ts';
 import { createRequestGuard, PAGES_ORIGIN } from './pages/requestGuard.ts';
 import type { Session } from './protocol.ts';
-import { createClipboard } from './system/clipboard.ts';
+import { allowClipboard, createClipboard } from './system/clipboard.ts';
 import { createDialogs } from './system/dialogs/dialogs.ts';
 import { createPageDialogs } from './system/dialogs/pageDialogs.ts';
 import { createScriptedDialogs } from './system/dialogs/scriptedDialogs.ts';
@@ -136,7 +136,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     const launching = Promise.all([launchBrowser('browser', headless), secrets.prepare()]);
     launched.resolve();
     [browser] = await launching;
-    await Promise.all([browser.admitted, windows.connect(browser)]);
+    await Promise.all([browser.admitted, allowClipboard(browser.protocol, PAGES_ORIGIN), windows.connect(browser)]);
     control?.tellStarted(browser.debuggingPortFile);
   }
 

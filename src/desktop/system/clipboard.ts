@@ -21,9 +21,7 @@ export function createClipboard({
     const turn = last.then(async () => {
       const session = sessionOf(window);
       const origin = new URL(window.page.url).origin;
-      for (const name of ['clipboard-read', 'clipboard-write']) {
-        await browser().send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
-      }
+      await allowClipboard(browser(), origin);
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
       try {
         return await readPageText(session, expression);
@@ -50,6 +48,13 @@ export function createClipboard({
       await run(window, pageCall(writeTextInPage, text));
     },
   };
+}
+
+/** For the program's own pages: a menu that pastes gets no clipboard event to read from. */
+export async function allowClipboard(browser: Pick<Protocol, 'send'>, origin: string): Promise<void> {
+  const allow = (name: string) =>
+    browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+  await Promise.all([allow('clipboard-read'), allow('clipboard-write')]);
 }
 
 async function readImageInPage(): Promise<string | null> {

@@ -35,6 +35,7 @@ import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { isLocked, selectedItems } from '../canvas/selection.ts';
+import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
@@ -171,7 +172,10 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     label: 'canvas:actions.paste',
     shortcut: 'Mod+V',
     enabled: ({ editable }) => editable,
-    run: () => void document.execCommand('paste'),
+    run: ({ canvas }) => {
+      const { contextMenu, canvasMenu } = canvas.state.getState().menus;
+      void pasteFromMenu(canvas, contextMenu ?? canvasMenu);
+    },
   },
   {
     id: 'duplicate',

@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createHand } from '../gestures/hand.ts';
 import { followKeys } from '../keyboard/followKeys.ts';
+import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
 import { toolOf } from '../tools/tools.ts';
 import styles from './BoardCanvas.module.css';
@@ -62,6 +63,9 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
       followClipboard(canvas, element),
     ];
     canvas.state.setState({ isShown: true });
+    // Keys and the clipboard mean the board that was opened, no longer what opened it.
+    const focused = document.activeElement;
+    if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) element.focus({ preventScroll: true });
     return () => {
       canvas.state.setState({ isShown: false });
       for (const release of releases) release();

@@ -18,7 +18,7 @@ import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { clipBounds, insertClip } from './copies.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { addPictures, commitClipboardImage, takesClipboardImages } from './pictures.ts';
-import { readClipboardItems, readPastedImageUrl } from './readTransfer.ts';
+import { readClipboardItems, readPastedImageUrl, readSystemClipboard } from './readTransfer.ts';
 
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   /** Where the pointer was last: a paste lands there. */
@@ -80,6 +80,17 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     { signal },
   );
   return () => ending.abort();
+}
+
+/** For menus, which get no clipboard event from the browser. The place is the window's. */
+export async function pasteFromMenu(canvas: BoardCanvasCore, place: Point | null): Promise<void> {
+  const clipboardData = await readSystemClipboard().catch(() => null);
+  if (!clipboardData) {
+    tellBoard('canvas:notices.clipboardClosed', { type: 'warning' });
+    return;
+  }
+  if (pasteIntoTable(canvas, new ClipboardEvent('paste', { clipboardData, cancelable: true })) === true) return;
+  await receive(canvas, clipboardData, place ? canvas.viewport.toBoard(place) : middleOf(canvas));
 }
 
 function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {

@@ -26,6 +26,22 @@ async function readItem(item: DataTransferItem): Promise<ClipboardItemContent> {
   return { type, blob: new Blob([text], { type }) };
 }
 
+/** The whole clipboard, as a paste would bring it. */
+export async function readSystemClipboard(): Promise<DataTransfer> {
+  const transfer = new DataTransfer();
+  // What was copied on a board must come back letter for letter; everything else is made safe where it is used.
+  const clipboard: { read(formats: { unsanitized: string[] }): Promise<ClipboardItem[]> } = navigator.clipboard;
+  const items = await clipboard.read({ unsanitized: ['text/html'] });
+  for (const item of items) {
+    for (const type of item.types) {
+      const blob = await item.getType(type);
+      if (type.startsWith('text/')) transfer.setData(type, await blob.text());
+      else transfer.items.add(new File([blob], 'clipboard', { type }));
+    }
+  }
+  return transfer;
+}
+
 const PICTURE_NAME = /\.(png|jpe?g|webp|gif|bmp|avif)$/i;
 
 /** One picture that was copied from a web page; of several nobody can say which was meant. */

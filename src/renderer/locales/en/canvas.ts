@@ -151,6 +151,7 @@ const canvas: typeof korean = {
   notices: {
     pictureFailed: 'The image could not be saved. Check the file and add it again.',
     team_clipboard_unsupported: 'Images cannot be pasted on team boards. Add them as files instead.',
+    clipboardClosed: 'The clipboard could not be read. Please paste with Ctrl+V.',
     commit_failed: 'Nothing can be pasted on this board right now.',
   },
   selected: { none: 'Nothing selected', one: '{{name}} selected', many: '{{count}} selected' },

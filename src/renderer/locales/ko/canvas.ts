@@ -149,6 +149,7 @@ const canvas = {
   notices: {
     pictureFailed: '이미지를 저장하지 못했어요. 파일을 확인한 뒤 다시 넣어 주세요.',
     team_clipboard_unsupported: '팀 보드에는 이미지를 붙여넣을 수 없어요. 파일로 올려 주세요.',
+    clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V로 붙여넣어 주세요.',
     commit_failed: '지금은 이 보드에 붙여넣을 수 없어요.',
   },
   selected: { none: '선택 없음', one: '{{name}} 선택됨', many: '{{count}}개 선택됨' },
