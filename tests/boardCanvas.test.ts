@@ -152,6 +152,28 @@ test('a spreadsheet pastes its cells into the chosen one, and the keys walk on f
   ]);
 });
 
+test('a new table takes what is typed, letters that are tools and composed Hangul alike', async () => {
+  board = await lab.open('empty');
+  const { page, content } = board;
+  await page.keyboard.press('b');
+  await page.mouse.click(700, 450);
+  await page.keyboard.type('terrazzo');
+  await page.keyboard.press('Tab');
+  const session = await page.context().newCDPSession(page);
+  for (const text of ['ㅂ', '바', '박'])
+    await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  await session.send('Input.insertText', { text: '바닥' });
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Delete');
+  const [table, ...others] = (await content()).nodes;
+  const { cells } = table?.data.table as { cells: ({ text: string } | null)[] };
+  expect(cells.slice(0, 2).map((cell) => cell?.text)).toEqual(['', '바닥']);
+  expect(others).toEqual([]);
+  await page.keyboard.press('Control+z');
+  expect(JSON.stringify((await content()).nodes)).toContain('terrazzo');
+});
+
 test('a board of thousands is drawn with a few hundred elements, and moves as a small one does', async () => {
   board = await lab.open('large');
   const { page, content, drag, selected } = board;

@@ -6,7 +6,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { addNode } from '../gestures/placeGesture.ts';
-import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
+import { isWriting } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
@@ -28,7 +28,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     const { selection } = canvas.state.getState();
     return {
       hasTextSelection: getSelection()?.isCollapsed === false,
-      isPanelOwner: isEditableTarget(target) || !isOnBoard(element, target),
+      isPanelOwner: isWriting(target) || !isOnBoard(element, target),
       hasBoardSelection: selection.nodes.size + selection.strokes.size > 0,
     };
   }

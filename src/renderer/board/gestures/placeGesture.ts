@@ -56,6 +56,7 @@ export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false)
   }
   const { ok } = canvas.edit(edits);
   if (ok) canvas.select({ nodes: [node.id] });
+  if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });
   if (ok && write) canvas.write(node.id);
 }
 

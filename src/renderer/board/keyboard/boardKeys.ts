@@ -8,7 +8,7 @@ import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { selectionBounds } from '../canvas/selection.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { BOARD_TOOLS } from '../tools/tools.ts';
-import { isEditableTarget } from './isEditableTarget.ts';
+import { isWriting } from './isEditableTarget.ts';
 import { matchesShortcut } from './shortcuts.ts';
 
 const ARROWS: Readonly<Record<string, Point>> = {
@@ -24,7 +24,7 @@ const PAN_STEP = 80;
 
 /** True when the key meant something to the board. */
 export function handleBoardKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
-  if (event.isComposing || isEditableTarget(event.target)) return false;
+  if (event.isComposing || isWriting(event.target)) return false;
   return cellKey(canvas, event) || moveKey(canvas, event) || walkKey(canvas, event) || shortcutKey(canvas, event);
 }
 
@@ -109,8 +109,5 @@ function cellKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
     canvas.state.setState({ cells: null });
     return true;
   }
-  if ([...event.key].length !== 1 || event.key === ' ') return false;
-  // The letter itself reaches the cell's editor, which takes the place of the old text.
-  run({ action: 'edit' });
   return false;
 }

@@ -1,7 +1,7 @@
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { SELECT_TOOL } from '../canvas/canvas.ts';
 import { handleBoardKey } from './boardKeys.ts';
-import { isEditableTarget } from './isEditableTarget.ts';
+import { isWriting } from './isEditableTarget.ts';
 
 /**
  * The board takes the keys that are pressed on it, and those of a window in which nothing has the focus. Alt+F10 goes to
@@ -15,7 +15,9 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
 
   const press = (event: KeyboardEvent) => {
     if (event.defaultPrevented || !isMeant(event)) return;
-    if (event.key === ' ' && !isEditableTarget(event.target)) {
+    // The browser pastes only where something has the focus.
+    if (event.target === document.body) element.focus({ preventScroll: true });
+    if (event.key === ' ' && !isWriting(event.target)) {
       event.preventDefault();
       if (event.repeat || aside !== null) return;
       aside = canvas.state.getState().tool;

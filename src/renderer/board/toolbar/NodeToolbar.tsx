@@ -6,7 +6,7 @@ import type { BoardEdge } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { removeSelection, toggleLock } from '../actions/selectionEdits.ts';
 import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
-import type { Selection } from '../canvas/canvas.ts';
+import { SELECT_TOOL, type Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
@@ -20,17 +20,20 @@ import { settingsOf } from './toolbarSettings.tsx';
 
 const GAP = 12;
 const EDGE = 8;
+/** The name of the board and its state float at the top. */
+const TOP_EDGE = 56;
 /** The name of a frame lies right above it. */
 const FRAME_NAME = 20;
 
 export function NodeToolbar() {
   const { t } = useTranslation('canvas');
-  const { scene, selection, draft, toolbarHidden, cells } = useCanvasState((state) => state);
+  const { scene, selection, draft, toolbarHidden, cells, tool } = useCanvasState((state) => state);
   const flowStrokes = useBoardView(({ content }) => content.flowStrokes);
   const isEditable = useBoardView(({ editable }) => editable);
   const edges = useBoardView(({ content }) => content.edges);
   const bounds = selectionBounds(scene, flowStrokes, selection) ?? edgeBounds(scene, edges, selection);
-  if (!isEditable || draft || toolbarHidden.size || !bounds) return null;
+  // Whoever took up another tool is about to work beside the selection, right where this would lie.
+  if (!isEditable || draft || toolbarHidden.size || !bounds || tool !== SELECT_TOOL) return null;
   const items = [...selection.nodes].flatMap((id) => scene.byId.get(id) ?? []);
   const [first] = items;
   const isOneKind = items.every(({ node }) => node.type === first?.node.type);
@@ -98,7 +101,7 @@ interface FloatingProps {
   children: React.ReactNode;
 }
 
-/** Above the selection, below it where there is no room, and always inside the window. */
+/** Above the selection, below it where there is no room; always inside the window, and beside the tools. */
 function Floating({ bounds, above, children }: FloatingProps) {
   const { x, y, zoom } = useViewport();
   const element = useRef<HTMLDivElement>(null);
@@ -112,12 +115,16 @@ function Floating({ bounds, above, children }: FloatingProps) {
     observer.observe(toolbar);
     return () => observer.disconnect();
   }, []);
-  const room = element.current?.parentElement?.getBoundingClientRect() ?? { width: innerWidth, height: innerHeight };
+  const parent = element.current?.parentElement;
+  const room = parent?.getBoundingClientRect() ?? { x: 0, y: 0, width: innerWidth, height: innerHeight };
+  const rail = parent?.querySelector('[data-tool-rail]')?.getBoundingClientRect();
   const [top, bottom] = [bounds.y * zoom + y, (bounds.y + bounds.height) * zoom + y];
   const middle = (bounds.x + bounds.width / 2) * zoom + x;
-  const left = Math.max(EDGE, Math.min(room.width - size.width - EDGE, middle - size.width / 2));
-  const wanted = top - size.height - above >= EDGE ? top - size.height - above : bottom + GAP;
-  const placed = Math.max(EDGE, Math.min(room.height - size.height - EDGE, wanted));
+  const wanted = top - size.height - above >= TOP_EDGE ? top - size.height - above : bottom + GAP;
+  const placed = Math.max(TOP_EDGE, Math.min(room.height - size.height - EDGE, wanted));
+  const isBesideTools = rail && placed + size.height > rail.top - room.y - EDGE && placed < rail.bottom - room.y + EDGE;
+  const leftEdge = isBesideTools ? rail.right - room.x + EDGE : EDGE;
+  const left = Math.max(leftEdge, Math.min(room.width - size.width - EDGE, middle - size.width / 2));
   return (
     <div
       ref={element}

@@ -36,6 +36,7 @@ export function ToolRail() {
       aria-label={t('tools.label')}
       data-compact={isCompact || undefined}
       data-own-pointer
+      data-tool-rail
     >
       <div className={styles.tools}>
         {tools

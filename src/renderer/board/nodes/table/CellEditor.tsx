@@ -2,31 +2,48 @@ import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
+import { WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import styles from './TableNode.module.css';
 
 interface CellEditorProps {
   text: string;
+  /** The cell is only chosen: the first letter takes the place of its text. */
+  isWaiting: boolean;
   onChange: (command: TableCommand) => void;
 }
 
-export function CellEditor({ text, onChange }: CellEditorProps) {
+/** There before the first letter, because Hangul is composed only in a field that has the focus already. */
+export function CellEditor({ text, isWaiting, onChange }: CellEditorProps) {
   const { t } = useTranslation('canvas');
   const field = useRef<HTMLTextAreaElement>(null);
+  const isTyped = useRef(false);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
-    field.current?.select();
   }, []);
+  useEffect(() => {
+    // What was just typed stands there already; a text that was opened is marked.
+    if (!isWaiting && !isTyped.current) field.current?.select();
+    isTyped.current = false;
+  }, [isWaiting]);
+  const write = (next: string) => {
+    isTyped.current = isWaiting;
+    if (isWaiting) onChange({ action: 'edit' });
+    onChange({ action: 'change-cells', payload: { text: next } });
+  };
   return (
     <textarea
       ref={field}
       className={styles.editor}
-      value={text}
+      value={isWaiting ? '' : text}
       rows={1}
       aria-label={t('table.cellText')}
-      data-own-pointer
-      onChange={(event) => onChange({ action: 'change-cells', payload: { text: event.currentTarget.value } })}
+      data-own-pointer={isWaiting ? undefined : true}
+      {...{ [WAITING_FIELD]: isWaiting || undefined }}
+      onChange={(event) => write(event.currentTarget.value)}
       onKeyDown={(event) => {
+        if (isWaiting && !isLetter(event.nativeEvent)) return;
         event.stopPropagation();
+        if (isWaiting) return;
         const command = tableKeyCommand(event);
         if (!command) return;
         event.preventDefault();
@@ -35,4 +52,9 @@ export function CellEditor({ text, onChange }: CellEditorProps) {
       }}
     />
   );
+}
+
+/** An input method says "Process" for every key that it takes. */
+function isLetter({ key, isComposing, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return isComposing || key === 'Process' || ([...key].length === 1 && !ctrlKey && !metaKey && !altKey);
 }

@@ -26,7 +26,9 @@ function TableNode({ node, size }: NodeViewProps) {
       {visibleTableCells(table).map((visible) => {
         const { row, column, rowSpan, columnSpan, cell } = visible;
         const isSelected = cells !== null && contains(cells, rectOf(visible));
-        const isWriting = isSelected && cells.mode === 'editing';
+        const isFirst =
+          isSelected && contains(rectOf(visible), { ...cells, endRow: cells.row, endColumn: cells.column });
+        const isWriting = isFirst && cells.mode === 'editing';
         return (
           <div
             key={`${row}:${column}`}
@@ -47,7 +49,8 @@ function TableNode({ node, size }: NodeViewProps) {
                 .join(' '),
             }}
           >
-            {isWriting ? <CellEditor text={cell.text} onChange={change} /> : <span>{cell.text}</span>}
+            {!isWriting && <span>{cell.text}</span>}
+            {isFirst && canvas.isEditable() && <CellEditor text={cell.text} isWaiting={!isWriting} onChange={change} />}
           </div>
         );
       })}
