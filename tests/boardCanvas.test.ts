@@ -48,9 +48,8 @@ test('a frame takes in what it is drawn around, and lets go what no longer lies 
   await drag({ x: 1050, y: 514 }, { x: -400, y: 0 });
   expect((await content()).nodes.map(({ parentId }) => parentId)).toEqual([frame?.id, undefined, undefined]);
   await page.keyboard.press('Control+z');
-  await page.keyboard.press('Control+z');
-  await page.keyboard.press('Control+z');
-  expect((await content()).nodes.map(({ parentId }) => parentId)).toEqual([undefined, undefined]);
+  await page.keyboard.press('Control+x');
+  expect((await content()).nodes).toEqual([]);
 });
 
 test('a picture keeps its proportions at its corner, and Alt leaves it where it was and moves a copy', async () => {
@@ -167,11 +166,15 @@ test('a new table takes what is typed, letters that are tools and composed Hangu
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Delete');
   const [table, ...others] = (await content()).nodes;
-  const { cells } = table?.data.table as { cells: ({ text: string } | null)[] };
-  expect(cells.slice(0, 2).map((cell) => cell?.text)).toEqual(['', '바닥']);
+  const stored = table?.data.table as { cells: ({ text: string } | null)[] } | undefined;
+  expect(stored?.cells.slice(0, 2).map((cell) => cell?.text)).toEqual(['', '바닥']);
   expect(others).toEqual([]);
   await page.keyboard.press('Control+z');
   expect(JSON.stringify((await content()).nodes)).toContain('terrazzo');
+  await page.keyboard.press('F2');
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Grey ');
+  expect(JSON.stringify((await content()).nodes)).toContain('Grey terrazzo');
 });
 
 test('a board of thousands is drawn with a few hundred elements, and moves as a small one does', async () => {

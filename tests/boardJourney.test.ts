@@ -138,8 +138,8 @@ test('boards stand as they were left, after a restart and on a second computer',
   await expect.poll(() => nodes.count(), PATIENCE).toBe(5);
   const copy = await standing(page);
   await page.keyboard.press('Shift+ArrowRight');
-  await page.keyboard.press('Delete');
-  await expect.poll(() => nodes.count(), PATIENCE).toBe(0);
+  await page.keyboard.press('Control+d');
+  await expect.poll(() => nodes.count(), PATIENCE).toBe(10);
   await page.keyboard.press('Control+z');
   await page.keyboard.press('Control+z');
   expect(await first.quit()).toBe(0);

@@ -14,16 +14,24 @@ import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared
 import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
-import { canvasNodeOf, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
+import {
+  canvasNodeOf,
+  withContent as idsWithContent,
+  isLocked,
+  movableItems,
+  selectedItems,
+} from '../canvas/selection.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
 import { createDrawNode, strokesOfDrawing } from '../nodes/drawing/drawings.ts';
 import { turnsOf } from '../nodes/picture/pictureOf.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 
-export function removeSelection(canvas: BoardCanvasCore): void {
+/** What lies in a frame stays on the board, unless it is taken away with it. */
+export function removeSelection(canvas: BoardCanvasCore, { withContent = false } = {}): void {
   const { scene, selection } = canvas.state.getState();
-  const nodes = selectedItems(scene, selection).filter(({ node }) => !isLocked(node));
+  const ids = withContent ? idsWithContent(scene, selection.nodes) : selection.nodes;
+  const nodes = selectedItems(scene, { ...selection, nodes: ids }).filter(({ node }) => !isLocked(node));
   const edits: BoardEdit[] = [
     { type: 'nodes.remove', ids: nodes.map(({ id }) => id) },
     { type: 'edges.remove', ids: [...selection.edges] },

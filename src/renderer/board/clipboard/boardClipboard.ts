@@ -53,7 +53,11 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   const ending = new AbortController();
   const { signal } = ending;
   document.addEventListener('copy', copyBoardSelection, { signal });
-  document.addEventListener('cut', (event) => copyBoardSelection(event) && removeSelection(canvas), { signal });
+  document.addEventListener(
+    'cut',
+    (event) => copyBoardSelection(event) && removeSelection(canvas, { withContent: true }),
+    { signal },
+  );
   document.addEventListener('paste', (event) => void paste(event), { signal });
   element.addEventListener(
     'pointermove',

@@ -20,9 +20,14 @@ export function CellEditor({ text, isWaiting, onChange }: CellEditorProps) {
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
+  // The field keeps its own text: the board's comes back a moment later, and would end a letter that is being composed.
+  const stored = useRef(text);
+  stored.current = text;
   useEffect(() => {
-    // What was just typed stands there already; a text that was opened is marked.
-    if (!isWaiting && !isTyped.current) field.current?.select();
+    if (field.current && !isTyped.current) {
+      field.current.value = isWaiting ? '' : stored.current;
+      field.current.select();
+    }
     isTyped.current = false;
   }, [isWaiting]);
   const write = (next: string) => {
@@ -34,7 +39,6 @@ export function CellEditor({ text, isWaiting, onChange }: CellEditorProps) {
     <textarea
       ref={field}
       className={styles.editor}
-      value={isWaiting ? '' : text}
       rows={1}
       aria-label={t('table.cellText')}
       data-own-pointer={isWaiting ? undefined : true}
