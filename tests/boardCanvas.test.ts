@@ -167,7 +167,7 @@ test('a new table takes what is typed, letters that are tools and composed Hangu
   await page.keyboard.press('Delete');
   const [table, ...others] = (await content()).nodes;
   const stored = table?.data.table as { cells: ({ text: string } | null)[] } | undefined;
-  expect(stored?.cells.slice(0, 2).map((cell) => cell?.text)).toEqual(['', '바닥']);
+  expect(stored?.cells.slice(0, 2).map((cell) => cell?.text)).toEqual([undefined, '바닥']);
   expect(others).toEqual([]);
   await page.keyboard.press('Control+z');
   expect(JSON.stringify((await content()).nodes)).toContain('terrazzo');

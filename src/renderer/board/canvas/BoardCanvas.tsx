@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createHand } from '../gestures/hand.ts';
-import { followKeys } from '../keyboard/followKeys.ts';
+import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
 import { toolOf } from '../tools/tools.ts';
@@ -65,7 +65,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     canvas.state.setState({ isShown: true });
     // Keys and the clipboard mean the board that was opened, no longer what opened it.
     const focused = document.activeElement;
-    if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) element.focus({ preventScroll: true });
+    if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
     return () => {
       canvas.state.setState({ isShown: false });
       for (const release of releases) release();

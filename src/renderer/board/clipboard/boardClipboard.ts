@@ -163,7 +163,24 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const bounds = clipBounds(sized);
   if (!bounds) return;
   const travel = { x: at.x - bounds.x - bounds.width / 2, y: at.y - bounds.y - bounds.height / 2 };
-  insertClip(canvas, movedClip(sized, travel));
+  insertClip(canvas, movedClip(sized, besideTwins(canvas, sized, travel)));
+}
+
+/** What is pasted again without moving the pointer would hide what is there already. */
+function besideTwins(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {
+  const { scene } = canvas.state.getState();
+  const first = nodes.find(({ parentId }) => !parentId);
+  const isTaken = ({ x, y }: Point) =>
+    first !== undefined &&
+    scene.items.some(
+      (item) =>
+        item.node.type === first.type &&
+        Math.abs(item.x - first.position.x - x) < 2 &&
+        Math.abs(item.y - first.position.y - y) < 2,
+    );
+  let free = travel;
+  while (isTaken(free)) free = { x: free.x + 24, y: free.y + 24 };
+  return free;
 }
 
 function middleOf(canvas: BoardCanvasCore): Point {

@@ -10,6 +10,8 @@ export type ClipboardFailure = 'team_clipboard_unsupported' | 'commit_failed';
 
 const LONGEST_SIDE = 360;
 const GAP = 24;
+const LONGEST_ROW = 4;
+const WINDOW_RATIO = 1.5;
 
 export const PICTURE_FILES = 'image/png,image/jpeg,image/webp,image/gif,image/bmp';
 
@@ -17,7 +19,7 @@ interface PlacedImage extends ArrivingPicture {
   image: Blob;
 }
 
-/** Side by side about this point, as one step of undo; seen there while they are saved. True when one arrived. */
+/** In rows about this point, as one step of undo; seen there while they are saved. True when one arrived. */
 export async function addPictures(canvas: BoardCanvasCore, images: readonly Blob[], at: Point): Promise<boolean> {
   const placed = await placeImages(images, at);
   const ids = new Set(placed.map(({ item }) => item.id));
@@ -35,20 +37,31 @@ export async function addPictures(canvas: BoardCanvasCore, images: readonly Blob
   }
 }
 
-/** In a row about the place. What is no picture at all is left out here. */
+/** A few side by side, many in rows that together are about as wide as a window. What is no picture is left out here. */
 async function placeImages(images: readonly Blob[], about: Point): Promise<PlacedImage[]> {
   const sizes = await Promise.all(images.map(naturalSizeOf));
   const pictures = images.flatMap((image, index) => {
     const natural = sizes[index];
     return natural ? [{ image, ...fittedSize(natural, LONGEST_SIDE) }] : [];
   });
-  const length = pictures.reduce((sum, { width }) => sum + width + GAP, -GAP);
-  let x = Math.round(about.x - length / 2);
-  return pictures.map(({ image, width, height }): PlacedImage => {
-    const id = `ref_src_${crypto.randomUUID()}`;
-    const item = { id, x, y: Math.round(about.y - height / 2), width, height, frame: false };
-    x += width + GAP;
-    return { image, item, pictureUrl: URL.createObjectURL(image) };
+  const columns = Math.max(LONGEST_ROW, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
+  const rows = Array.from({ length: Math.ceil(pictures.length / columns) }, (_, row) =>
+    pictures.slice(row * columns, (row + 1) * columns),
+  );
+  const heights = rows.map((row) => Math.max(...row.map(({ height }) => height)));
+  const lengthOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size + GAP, -GAP);
+  const left = about.x - Math.max(...rows.map((row) => lengthOf(row.map(({ width }) => width)))) / 2;
+  let top = about.y - lengthOf(heights) / 2;
+  return rows.flatMap((row, index) => {
+    let x = Math.round(left);
+    const middle = top + (heights[index] ?? 0) / 2;
+    top += (heights[index] ?? 0) + GAP;
+    return row.map(({ image, width, height }): PlacedImage => {
+      const id = `ref_src_${crypto.randomUUID()}`;
+      const item = { id, x, y: Math.round(middle - height / 2), width, height, frame: false };
+      x += width + GAP;
+      return { image, item, pictureUrl: URL.createObjectURL(image) };
+    });
   });
 }
 

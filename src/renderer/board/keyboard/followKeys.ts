@@ -16,7 +16,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   const press = (event: KeyboardEvent) => {
     if (event.defaultPrevented || !isMeant(event)) return;
     // The browser pastes only where something has the focus.
-    if (event.target === document.body) element.focus({ preventScroll: true });
+    if (event.target === document.body) takeFocus(element);
     if (event.key === ' ' && !isWriting(event.target)) {
       event.preventDefault();
       if (event.repeat || aside !== null) return;
@@ -42,6 +42,12 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     removeEventListener('keydown', press);
     removeEventListener('keyup', release);
   };
+}
+
+/** For the keys alone: whoever did not come by Tab need not see it. */
+export function takeFocus(element: HTMLElement): void {
+  element.focus({ preventScroll: true });
+  element.removeAttribute('data-reached-by-key');
 }
 
 /** Controls that float over the board keep the keys that work them; the others still mean the board. */
