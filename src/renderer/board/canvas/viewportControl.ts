@@ -5,6 +5,8 @@ import type { Point, Size } from '../../../shared/board/model.ts';
 export const MIN_ZOOM = 0.02;
 export const MAX_ZOOM = 8;
 const REVEAL_MARGIN = 72;
+/** Where the tools, the name of the board and the zoom float; content that is shown as a whole stands between them. */
+const EDGES = { left: 88, top: 56, right: 12, bottom: 56 };
 
 export interface Viewport extends Point {
   zoom: number;
@@ -103,7 +105,14 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
       if (dx || dy) set({ x: viewport.x + dx, y: viewport.y + dy, zoom });
     },
     fit(content: Rect, options: FitOptions = {}): void {
-      if (frame.width > 0) set(fittingViewport(content, frame, options), options);
+      if (frame.width <= 0) return;
+      const width = Math.max(frame.width / 2, frame.width - EDGES.left - EDGES.right);
+      const height = Math.max(frame.height / 2, frame.height - EDGES.top - EDGES.bottom);
+      const { x, y, zoom } = fittingViewport(content, { width, height }, options);
+      set(
+        { x: x + Math.min(EDGES.left, frame.width - width), y: y + Math.min(EDGES.top, frame.height - height), zoom },
+        options,
+      );
     },
   };
 }
@@ -120,7 +129,7 @@ export function zoomedAbout({ x, y, zoom }: Viewport, next: number, anchor: Poin
 export function fittingViewport(
   { x, y, width, height }: Rect,
   surface: Size,
-  { maxZoom = 1, padding = 0.2 }: FitOptions = {},
+  { maxZoom = 1, padding = 0.1 }: FitOptions = {},
 ): Viewport {
   const room = 1 + padding;
   const fit = Math.min(surface.width / (Math.max(width, 1) * room), surface.height / (Math.max(height, 1) * room));

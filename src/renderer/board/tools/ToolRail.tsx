@@ -24,6 +24,8 @@ export function ToolRail() {
     if (!element) return;
     const observer = new ResizeObserver(() => setCompact(isToolRailOverflowing(element)));
     observer.observe(element);
+    // The short form does not grow with the window, and would never hear that there is room for the words again.
+    if (element.parentElement) observer.observe(element.parentElement);
     return () => observer.disconnect();
   }, []);
 
