@@ -71,6 +71,23 @@ test('a picture keeps its proportions at its corner, and Alt leaves it where it 
   expect(await selected()).not.toContain('ellipse');
 });
 
+test('an arrow leads the way it was drawn, and leaves what lies beside it within reach', async () => {
+  board = await lab.open('empty');
+  const { page, content, drag, selected } = board;
+  await page.keyboard.press('r');
+  await page.mouse.click(600, 600);
+  const [note] = await selected();
+  await page.keyboard.press('r');
+  await page.getByRole('button', { name: '화살표' }).click();
+  await drag({ x: 800, y: 300 }, { x: -300, y: 400 });
+  const arrow = (await content()).nodes[1];
+  expect(arrow?.data.lineDirection).toEqual({ x: -1, y: 1 });
+  const line = await page.locator(`[data-id="${arrow?.id}"] path`).getAttribute('d');
+  expect(line).toMatch(/^M299 1L1 399M/);
+  await page.mouse.click(540, 560);
+  expect(await selected()).toEqual([note]);
+});
+
 test('words are written as they are typed, as one step of undo', async () => {
   board = await lab.open('empty');
   const { page, content } = board;

@@ -1,20 +1,39 @@
 /** The one way in which pictures reach the canvas and leave it. */
+import type { StoreApi } from 'zustand/vanilla';
+import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+
 export interface BoardAssets {
   /**
    * The address of a stored picture whose longer side has `size` pixels or a little more, so that showing it small
    * stays cheap. Null when the picture is not there.
    */
   loadAsset(assetId: string, size: PictureSize): Promise<string | null>;
-  saveImage(image: Blob): Promise<SavedImage>;
+  /** For the node that will show it. Once this answers, the picture is safe on this computer; its upload follows. */
+  saveImage(image: Blob, node: PictureNodePlace): Promise<SavedImage>;
   /** A picture that was copied from a web page; pages themselves cannot read other sites. */
   fetchImage?(url: string): Promise<Blob>;
+  /** Makes a picture that a board can hold from one that it can't. Null when that is impossible. */
+  prepareImage?(image: Blob, mode: ImportImageMode): Promise<Blob | null>;
+  uploads?: PictureUploads;
+}
+
+export interface PictureNodePlace extends Rect {
+  id: string;
+}
+
+/** "waiting" goes on by itself, "failed" when somebody asks for it. */
+export type PictureUploadState = 'uploading' | 'waiting' | 'failed';
+
+export interface PictureUploads {
+  /** By asset: the pictures that are on this computer alone. */
+  readonly store: StoreApi<ReadonlyMap<string, PictureUploadState>>;
+  retry(assetId: string): void;
 }
 
 export interface SavedImage {
   assetId: string;
   mimeType: string;
-  width: number;
-  height: number;
 }
 
 /** Few steps, so that a picture is not fetched anew with every turn of the wheel. */

@@ -36,19 +36,11 @@ export function createMemoryAssets(): MemoryAssets {
       return address;
     },
     async saveImage(image): Promise<SavedImage> {
-      const { width, height } = await measure(image);
       const assetId = await contentId(image);
       images.set(assetId, image);
-      return { assetId, mimeType: image.type || 'image/png', width, height };
+      return { assetId, mimeType: image.type || 'image/png' };
     },
   };
-}
-
-async function measure(image: Blob): Promise<{ width: number; height: number }> {
-  const bitmap = await createImageBitmap(image);
-  const { width, height } = bitmap;
-  bitmap.close();
-  return { width, height };
 }
 
 /** As the asset store names pictures: equal content, equal name. */

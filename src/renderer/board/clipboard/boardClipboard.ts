@@ -6,7 +6,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { addNode } from '../gestures/placeGesture.ts';
-import { isWriting } from '../keyboard/isEditableTarget.ts';
+import { isOnBoardPage, isWriting } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
@@ -28,7 +28,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     const { selection } = canvas.state.getState();
     return {
       hasTextSelection: getSelection()?.isCollapsed === false,
-      isPanelOwner: isWriting(target) || !isOnBoard(element, target),
+      isPanelOwner: isWriting(target) || !isOnBoardPage(element, target),
       hasBoardSelection: selection.nodes.size + selection.strokes.size > 0,
     };
   }
@@ -129,9 +129,8 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
     await pasteClip(canvas, clip, at);
     return;
   }
-  const files = (await reading).flatMap(({ type, blob }) =>
-    blob instanceof File && type.startsWith('image/') ? blob : [],
-  );
+  // Also what claims to be no picture: many carry a wrong name or none, and the rest is told.
+  const files = (await reading).flatMap(({ blob }) => (blob instanceof File ? blob : []));
   if (files.length) {
     if (takesClipboardImages(canvas)) await addPictures(canvas, files, at);
     return;
@@ -186,11 +185,6 @@ function besideTwins(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Poin
 function middleOf(canvas: BoardCanvasCore): Point {
   const { x, y, width, height } = canvas.viewport.visible();
   return { x: x + width / 2, y: y + height / 2 };
-}
-
-/** A window without a focused field sends its clipboard events to the body. */
-function isOnBoard(element: HTMLElement, target: EventTarget | null): boolean {
-  return target === document.body || (target instanceof Node && element.contains(target));
 }
 
 function plainToHtml(text: string): string {

@@ -1,8 +1,11 @@
 /** Pictures that come from outside: chosen, dropped or pasted. */
-import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { fittedSize } from '../../../shared/board/placement.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
+import { newPicture } from '../nodes/picture/newPicture.ts';
+import { type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
 
@@ -13,37 +16,46 @@ const GAP = 24;
 const LONGEST_ROW = 4;
 const WINDOW_RATIO = 1.5;
 
-export const PICTURE_FILES = 'image/png,image/jpeg,image/webp,image/gif,image/bmp';
+/** Whatever a window or this program can read. */
+export const PICTURE_FILES = 'image/*';
 
-interface PlacedImage extends ArrivingPicture {
-  image: Blob;
-}
+interface PlacedImage extends ArrivingPicture, ReadPicture {}
 
-/** In rows about this point, as one step of undo; seen there while they are saved. True when one arrived. */
-export async function addPictures(canvas: BoardCanvasCore, images: readonly Blob[], at: Point): Promise<boolean> {
-  const placed = await placeImages(images, at);
-  const ids = new Set(placed.map(({ item }) => item.id));
+/** A drop of hundreds is on the board, and so on its way, piece by piece. */
+const SAVED_TOGETHER = 8;
+
+/**
+ * In rows about this point, as one step of undo; seen there while they are saved. True when one arrived. What cannot be
+ * read or saved is told and keeps nothing else out.
+ */
+export async function addPictures(canvas: BoardCanvasCore, files: readonly Blob[], at: Point): Promise<boolean> {
+  const { pictures, unreadable } = await readPictures(canvas.assets, files);
+  if (unreadable) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count: unreadable });
+  if (!pictures.length) return false;
+  const placed = placeImages(pictures, at);
+  const arrived: string[] = [];
+  const merge = `pictures ${crypto.randomUUID()}`;
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
-  try {
-    const nodes = await Promise.all(placed.map((picture) => savedNode(canvas, picture)));
-    const arrived = nodes.filter((node) => node !== null);
-    if (arrived.length < images.length) tellBoard('canvas:notices.pictureFailed', { type: 'error' });
-    if (!arrived.length || !canvas.edit([{ type: 'nodes.add', nodes: arrived }]).ok) return false;
-    canvas.select({ nodes: arrived.map(({ id }) => id) });
-    return true;
-  } finally {
+  while (placed.length) {
+    const together = placed.splice(0, SAVED_TOGETHER);
+    const nodes = (await Promise.all(together.map((picture) => savedNode(canvas, picture)))).filter(
+      (node) => node !== null,
+    );
+    if (nodes.length && canvas.edit([{ type: 'nodes.add', nodes }], { merge }).ok) {
+      arrived.push(...nodes.map(({ id }) => id));
+    }
+    const ids = new Set(together.map(({ item }) => item.id));
     canvas.state.setState(({ arriving }) => ({ arriving: arriving.filter(({ item }) => !ids.has(item.id)) }));
-    for (const { pictureUrl } of placed) if (pictureUrl) URL.revokeObjectURL(pictureUrl);
+    for (const { pictureUrl } of together) if (pictureUrl) URL.revokeObjectURL(pictureUrl);
   }
+  if (arrived.length < pictures.length) tellBoard('canvas:notices.pictureFailed', { type: 'error' });
+  if (arrived.length) canvas.select({ nodes: arrived });
+  return arrived.length > 0;
 }
 
-/** A few side by side, many in rows that together are about as wide as a window. What is no picture is left out here. */
-async function placeImages(images: readonly Blob[], about: Point): Promise<PlacedImage[]> {
-  const sizes = await Promise.all(images.map(naturalSizeOf));
-  const pictures = images.flatMap((image, index) => {
-    const natural = sizes[index];
-    return natural ? [{ image, ...fittedSize(natural, LONGEST_SIDE) }] : [];
-  });
+/** A few side by side, many in rows that together are about as wide as a window. */
+function placeImages(read: readonly ReadPicture[], about: Point): PlacedImage[] {
+  const pictures = read.map((picture) => ({ picture, ...fittedSize(picture.natural, LONGEST_SIDE) }));
   const columns = Math.max(LONGEST_ROW, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
   const rows = Array.from({ length: Math.ceil(pictures.length / columns) }, (_, row) =>
     pictures.slice(row * columns, (row + 1) * columns),
@@ -56,38 +68,30 @@ async function placeImages(images: readonly Blob[], about: Point): Promise<Place
     let x = Math.round(left);
     const middle = top + (heights[index] ?? 0) / 2;
     top += (heights[index] ?? 0) + GAP;
-    return row.map(({ image, width, height }): PlacedImage => {
+    return row.map(({ picture, width, height }): PlacedImage => {
       const id = `ref_src_${crypto.randomUUID()}`;
       const item = { id, x, y: Math.round(middle - height / 2), width, height, frame: false };
       x += width + GAP;
-      return { image, item, pictureUrl: URL.createObjectURL(image) };
+      return { ...picture, item, pictureUrl: URL.createObjectURL(picture.image) };
     });
   });
 }
 
-async function naturalSizeOf(image: Blob): Promise<Size | null> {
-  const bitmap = await createImageBitmap(image).catch(() => null);
-  const size = bitmap && { width: bitmap.width, height: bitmap.height };
-  bitmap?.close();
-  return size;
-}
-
 async function savedNode(
   { assets, pictures }: BoardCanvasCore,
-  { image, item }: PlacedImage,
+  { image, natural, fileName, item }: PlacedImage,
 ): Promise<BoardNode | null> {
-  const saved = await assets.saveImage(image).catch(() => null);
-  if (!saved) return null;
-  const { assetId, mimeType, width, height } = saved;
-  // The node shows the picture at once, not only when it has come back from the store.
-  pictures.put(assetId, await createImageBitmap(image, { resizeWidth: item.width, resizeQuality: 'medium' }));
-  return {
-    id: item.id,
-    type: 'referenceNode',
-    position: { x: item.x, y: item.y },
-    style: { width: item.width, height: item.height },
-    data: { assetId, mimeType, width, height, locked: false },
-  };
+  try {
+    const saved = await assets.saveImage(image, item);
+    // The node shows the picture at once, not only when it has come back from the store.
+    const look = { resizeWidth: Math.max(item.width, 1), resizeQuality: 'medium' } as const;
+    const shown = await createImageBitmap(image, look).catch(() => null);
+    if (shown) pictures.put(saved.assetId, shown);
+    return newPicture({ id: item.id, rect: item, saved, natural, fileName });
+  } catch (error) {
+    console.warn('[board] a picture could not be saved:', codeOf(error) ?? messageOf(error));
+    return null;
+  }
 }
 
 /** Not on team boards, whose pictures belong to the organisation. Says why when the board takes none. */

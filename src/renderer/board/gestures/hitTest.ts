@@ -2,6 +2,7 @@
 import { grown, holds } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
+import { isOpenShape, lineDirectionOf, lineEnds, normalizeShape } from '../nodes/shape/shapes.ts';
 import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
 
 /** A frame is held by its edge and its name; its inside belongs to what lies on it. In window pixels. */
@@ -30,10 +31,19 @@ export function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }:
 }
 
 function isHit(item: SceneItem, point: Point, zoom: number): boolean {
-  if (item.node.type !== 'frameNode') return holds(item, point);
+  const { type, data } = item.node;
+  if (type === 'shapeNode' && isOpenShape(normalizeShape(data.shape))) return isOnLine(item, point, zoom);
+  if (type !== 'frameNode') return holds(item, point);
   const edge = FRAME_EDGE / zoom;
   const name = { x: item.x, y: item.y - FRAME_NAME / zoom, width: item.width, height: FRAME_NAME / zoom };
   return holds(name, point) || (holds(grown(item, edge / 2), point) && !holds(grown(item, -edge), point));
+}
+
+/** What lies beside a line, in the area that it crosses, can still be pressed. */
+function isOnLine(item: SceneItem, point: Point, zoom: number): boolean {
+  const { from, to } = lineEnds(item, lineDirectionOf(item.node.data));
+  const reach = STROKE_REACH / zoom + (Number(item.node.data.strokeWidth) || 0) / 2;
+  return distanceTo({ x: point.x - item.x, y: point.y - item.y }, from, to) <= reach;
 }
 
 function distanceTo(point: Point, start: Point, end: Point): number {

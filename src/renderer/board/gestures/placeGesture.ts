@@ -1,6 +1,7 @@
 /** Putting a new node on the board: a press places it in its own size, a drag draws up its area. */
 import { type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
@@ -13,27 +14,28 @@ export interface NewNode {
   write?: boolean;
 }
 
-/** `ratio` is the width for each unit of height that the area keeps; without one, Shift draws up a square. */
-export function placeWith(create: (position: Point) => NewNode, ratio?: () => number | null): BeginGesture {
+/** `travel` is how the hand drew up the area. `ratio` is the width for each unit of height that the area keeps; without one, Shift draws up a square. */
+export function placeWith(
+  create: (position: Point, travel?: Point) => NewNode,
+  ratio?: () => number | null,
+): BeginGesture {
   return ({ canvas, point: start }) => {
     if (!canvas.isEditable()) return null;
     let area: Rect | null = null;
+    let travel: Point = { x: 0, y: 0 };
     return {
       move(point, { shiftKey }) {
         const kept = ratio?.() ?? (shiftKey ? 1 : null);
         const next = rectBetween(start, kept ? proportionalCorner(start, point, kept) : point);
         const isDrag = Math.max(next.width, next.height) * canvas.viewport.get().zoom > CLICK_DISTANCE;
         area = isDrag ? next : null;
+        travel = { x: point.x - start.x, y: point.y - start.y };
         canvas.setDraft(area && { area });
       },
       end() {
         canvas.setDraft(null);
-        const { node, write = false } = create(area ?? start);
-        const placed = area
-          ? { ...node, position: { x: Math.round(area.x), y: Math.round(area.y) } }
-          : centredAt(node, start);
-        const size = area && { width: Math.round(area.width), height: Math.round(area.height) };
-        addNode(canvas, size ? { ...placed, style: { ...placed.style, ...size } } : placed, write);
+        const { node, write = false } = area ? create(area, travel) : create(start);
+        addNode(canvas, area ? drawnInto(node, area) : centredAt(node, start), write);
         canvas.setTool(SELECT_TOOL);
         if (write) canvas.write(node.id);
       },
@@ -63,6 +65,15 @@ export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false)
 function proportionalCorner(start: Point, { x, y }: Point, ratio: number): Point {
   const width = Math.max(Math.abs(x - start.x), Math.abs(y - start.y) * ratio);
   return { x: start.x + (x < start.x ? -width : width), y: start.y + (y < start.y ? -width : width) / ratio };
+}
+
+/** Never smaller than the handles would let it become. */
+function drawnInto(node: BoardNode, { x, y, width, height }: Rect): BoardNode {
+  const { minSize } = nodeKindOf(node.type) ?? { minSize: { width: 1, height: 1 } };
+  const size = { width: Math.max(minSize.width, width), height: Math.max(minSize.height, height) };
+  const position = { x: Math.round(x - (size.width - width) / 2), y: Math.round(y - (size.height - height) / 2) };
+  const style = { ...node.style, width: Math.round(size.width), height: Math.round(size.height) };
+  return { ...node, position, style };
 }
 
 function centredAt(node: BoardNode, { x, y }: Point): BoardNode {

@@ -1,7 +1,7 @@
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { SELECT_TOOL } from '../canvas/canvas.ts';
 import { handleBoardKey } from './boardKeys.ts';
-import { isWriting } from './isEditableTarget.ts';
+import { isOnBoardPage, isWriting } from './isEditableTarget.ts';
 
 /**
  * The board takes the keys that are pressed on it, and those of a window in which nothing has the focus. Alt+F10 goes to
@@ -9,7 +9,7 @@ import { isWriting } from './isEditableTarget.ts';
  */
 export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const isMeant = ({ target, key }: KeyboardEvent) =>
-    target === document.body || (target instanceof Element && element.contains(target) && !isForControl(target, key));
+    isOnBoardPage(element, target) && !(target instanceof Element && isForControl(target, key));
   /** The tool that Space has put aside. */
   let aside: string | null = null;
 

@@ -1,6 +1,11 @@
 /** A field that waits for the first letter of a chosen cell: until it comes, the keys are the board's. */
 export const WAITING_FIELD = 'data-waiting';
 
+/** Also the controls around the board on its page, and a window in which nothing has the focus. */
+export function isOnBoardPage(board: HTMLElement, target: unknown): boolean {
+  return target === document.body || (target instanceof Node && (board.closest('main') ?? board).contains(target));
+}
+
 /** Somebody writes there, so neither keys nor the clipboard are the board's. */
 export function isWriting(target: unknown): boolean {
   return isEditableTarget(target) && !(target instanceof Element && target.hasAttribute(WAITING_FIELD));

@@ -34,10 +34,13 @@ export function newSymbol(position: Point): NewNode {
   return { node: { ...node, style: { ...STICKER_KINDS.symbol.size } } };
 }
 
-export function newShape(position: Point): NewNode {
+export function newShape(position: Point, travel?: Point): NewNode {
   const { shape } = toolOptions.getState();
-  const style = isOpenShape(shape) ? { width: 200, height: 24 } : undefined;
-  return { node: createShapeNode({ position, shape, ...(style && { style }) }) };
+  if (!isOpenShape(shape)) return { node: createShapeNode({ position, shape }) };
+  // Hardly anybody means a line that is only nearly level or upright.
+  const way = (length: number, other: number) => (Math.abs(length) > Math.abs(other) / 20 ? Math.sign(length) : 0);
+  const lineDirection = travel ? { x: way(travel.x, travel.y), y: way(travel.y, travel.x) } : { x: 1, y: 0 };
+  return { node: createShapeNode({ position, shape, style: { width: 200, height: 24 }, lineDirection }) };
 }
 
 export function newTable(position: Point): NewNode {

@@ -10,6 +10,7 @@ import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import styles from './PictureNode.module.css';
 import { pictureOf } from './pictureOf.ts';
+import { UploadMark } from './UploadMark.tsx';
 
 function PictureNode({ node, size }: NodeViewProps) {
   const { assetId, isStill, turns } = pictureOf(node);
@@ -29,6 +30,7 @@ function PictureNode({ node, size }: NodeViewProps) {
       ) : (
         <Missing />
       )}
+      {assetId && <UploadMark assetId={assetId} />}
       {isStill && (
         <span className={styles.mark}>
           <Mark size={16} strokeWidth={1.6} aria-hidden />

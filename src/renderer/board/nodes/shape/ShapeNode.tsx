@@ -6,7 +6,7 @@ import { RichText } from '../../text/RichText.tsx';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintWords } from '../paintWords.ts';
 import styles from './ShapeNode.module.css';
-import { isOpenShape, normalizeShape, STROKE_DASHES, shapePath } from './shapes.ts';
+import { isOpenShape, lineDirectionOf, normalizeShape, STROKE_DASHES, shapePath } from './shapes.ts';
 
 function ShapeNode({ node, size }: NodeViewProps) {
   const look = lookOf(node.data);
@@ -14,7 +14,7 @@ function ShapeNode({ node, size }: NodeViewProps) {
     <div className={styles.shape}>
       <svg width={size.width} height={size.height} aria-hidden="true">
         <path
-          d={shapePath(look.shape, size, look.strokeWidth)}
+          d={shapePath(look.shape, size, look.strokeWidth, look.direction)}
           fill={look.fill}
           fillOpacity={look.fillOpacity}
           stroke={look.stroke}
@@ -38,7 +38,7 @@ const SMALLEST_OUTLINE = 24;
 
 function paint(brush: Brush, item: SceneItem): void {
   const { surface } = brush;
-  const { shape, fill, fillOpacity, stroke, strokeWidth } = lookOf(item.node.data);
+  const { shape, fill, fillOpacity, stroke, strokeWidth, direction } = lookOf(item.node.data);
   if (Math.max(item.width, item.height) * brush.scale < SMALLEST_OUTLINE && fill !== 'none') {
     surface.fillStyle = fill;
     surface.fillRect(item.x, item.y, item.width, item.height);
@@ -46,7 +46,7 @@ function paint(brush: Brush, item: SceneItem): void {
   }
   surface.save();
   surface.translate(item.x, item.y);
-  const outline = new Path2D(shapePath(shape, item, strokeWidth));
+  const outline = new Path2D(shapePath(shape, item, strokeWidth, direction));
   if (fill !== 'none') {
     surface.globalAlpha *= fillOpacity;
     surface.fillStyle = fill;
@@ -69,6 +69,7 @@ function lookOf(data: PlainRecord) {
   return {
     shape,
     strokeWidth,
+    direction: lineDirectionOf(data),
     stroke: typeof data.strokeColor === 'string' && data.strokeColor ? data.strokeColor : SHAPE_DEFAULTS.strokeColor,
     fill: isOpenShape(shape) || !bgColor || bgColor === 'transparent' ? 'none' : bgColor,
     fillOpacity: typeof data.bgOpacity === 'number' ? data.bgOpacity : 1,

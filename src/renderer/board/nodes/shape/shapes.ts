@@ -1,5 +1,6 @@
 /** The outlines that shapes can have, drawn into the size of their node. */
-import type { Size } from '../../../../shared/board/model.ts';
+import { recordOf } from '../../../../shared/ai/looseValues.ts';
+import type { PlainRecord, Point, Size } from '../../../../shared/board/model.ts';
 
 export const SHAPES = ['rectangle', 'rounded', 'ellipse', 'triangle', 'diamond', 'line', 'arrow'] as const;
 export type ShapeKind = (typeof SHAPES)[number];
@@ -13,7 +14,27 @@ export function isOpenShape(shape: ShapeKind): boolean {
   return shape === 'line' || shape === 'arrow';
 }
 
-export function shapePath(shape: ShapeKind, { width, height }: Size, strokeWidth: number): string {
+/** Where a line leads in the area of its node, each way 1, -1 or 0 for straight through the middle. */
+export function lineDirectionOf({ lineDirection }: PlainRecord): Point {
+  const { x, y } = recordOf(lineDirection);
+  const direction = { x: Math.sign(Number(x)) || 0, y: Math.sign(Number(y)) || 0 };
+  return direction.x || direction.y ? direction : { x: 1, y: 0 };
+}
+
+export function lineEnds({ width, height }: Size, direction: Point, inset = 0): { from: Point; to: Point } {
+  const end = (length: number, way: number) => length / 2 + way * Math.max(0, length / 2 - inset);
+  return {
+    from: { x: end(width, -direction.x), y: end(height, -direction.y) },
+    to: { x: end(width, direction.x), y: end(height, direction.y) },
+  };
+}
+
+export function shapePath(
+  shape: ShapeKind,
+  { width, height }: Size,
+  strokeWidth: number,
+  direction: Point = { x: 1, y: 0 },
+): string {
   const inset = strokeWidth / 2;
   const [left, top, right, bottom] = [inset, inset, Math.max(inset, width - inset), Math.max(inset, height - inset)];
   const [middleX, middleY] = [width / 2, height / 2];
@@ -36,10 +57,17 @@ export function shapePath(shape: ShapeKind, { width, height }: Size, strokeWidth
     case 'diamond':
       return `M${middleX} ${top}L${right} ${middleY}L${middleX} ${bottom}L${left} ${middleY}Z`;
     case 'line':
-      return `M${left} ${middleY}H${right}`;
     case 'arrow': {
-      const head = Math.min(strokeWidth * 4 + 4, width / 2);
-      return `M${left} ${middleY}H${right}M${right - head} ${middleY - head / 2}L${right} ${middleY}L${right - head} ${middleY + head / 2}`;
+      const { from, to } = lineEnds({ width, height }, direction, inset);
+      const line = `M${from.x} ${from.y}L${to.x} ${to.y}`;
+      const length = Math.hypot(to.x - from.x, to.y - from.y);
+      if (shape === 'line' || !length) return line;
+      const head = Math.min(strokeWidth * 4 + 4, length / 2);
+      const along = { x: ((to.x - from.x) / length) * head, y: ((to.y - from.y) / length) * head };
+      const [first, second] = [1, -1].map(
+        (side) => `${to.x - along.x - (side * along.y) / 2} ${to.y - along.y + (side * along.x) / 2}`,
+      );
+      return `${line}M${first}L${to.x} ${to.y}L${second}`;
     }
     default:
       return `M${left} ${top}H${right}V${bottom}H${left}Z`;

@@ -1,0 +1,27 @@
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { BoardNode, Size } from '../../../../shared/board/model.ts';
+import type { SavedImage } from '../../assets/boardAssets.ts';
+
+export interface NewPicture {
+  id: string;
+  rect: Rect;
+  saved: SavedImage;
+  /** Of the picture itself. */
+  natural: Size;
+  fileName?: string;
+}
+
+export function newPicture({ id, rect, saved, natural, fileName = '' }: NewPicture): BoardNode {
+  const { x, y, width, height } = rect;
+  return {
+    id,
+    type: 'referenceNode',
+    position: { x, y },
+    style: { width, height },
+    data: {
+      ...{ assetId: saved.assetId, mimeType: saved.mimeType, width: natural.width, height: natural.height },
+      ...(fileName && { fileName, label: fileName.replace(/\.[^.]*$/, '') }),
+      locked: false,
+    },
+  };
+}
