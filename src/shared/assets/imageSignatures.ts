@@ -24,6 +24,11 @@ export function hasImageMagicForMime(bytes: unknown, mimeType: string): boolean 
   return SIGNATURES[mimeType]?.(bytes) ?? false;
 }
 
+/** The type that the bytes themselves show; null when they begin like no picture. */
+export function imageTypeOf(bytes: Uint8Array): string | null {
+  return Object.keys(SIGNATURES).find((type) => SIGNATURES[type]?.(bytes)) ?? null;
+}
+
 export function assertImageMagicForMime(bytes: unknown, mimeType: string): void {
   if (hasImageMagicForMime(bytes, mimeType)) return;
   throw codedError('image_storage_magic_mismatch', { message: 'Image bytes did not match the declared MIME type' });

@@ -7,7 +7,6 @@ import { markStartup } from '../../app/session/startupReport.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
 import { projects } from '../../project/index.ts';
-import { accountAssets } from '../../project/pictures/accountAssets.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -48,7 +47,7 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
 }
 
 function ShownBoard({ session }: { session: BoardSession }) {
-  const canvas = useMemo(() => createCanvas({ board: session.board, assets: accountAssets }), [session]);
+  const canvas = useMemo(() => createCanvas({ board: session.board, assets: session.assets }), [session]);
   useEffect(() => {
     markStartup('boardRestored');
     return () => canvas.dispose();

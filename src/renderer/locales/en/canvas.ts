@@ -139,7 +139,20 @@ const canvas: typeof korean = {
     merge: 'Merge cells',
     split: 'Split cells',
   },
-  picture: { missing: 'The image could not be loaded' },
+  picture: {
+    missing: 'The image could not be loaded',
+    uploading: 'Uploading',
+    waiting: 'Waiting for the network. The image is safe on this computer.',
+    failed: 'Not uploaded yet',
+    retry: 'Try again',
+  },
+  largePictures: {
+    title: 'Images larger than 20 MB: {{count}}',
+    message:
+      'A board cannot hold them as they are. Smaller versions look the same on the board; your files stay unchanged.',
+    shrink: 'Add smaller versions',
+    leaveOut: 'Leave them out',
+  },
   zoom: {
     level: 'Zoom',
     in: 'Zoom in',
@@ -149,6 +162,7 @@ const canvas: typeof korean = {
     selection: 'Show the selection',
   },
   notices: {
+    pictureUnreadable: 'Files that could not be read as images: {{count}}. Everything else is added.',
     pictureFailed: 'The image could not be saved. Check the file and add it again.',
     team_clipboard_unsupported: 'Images cannot be pasted on team boards. Add them as files instead.',
     clipboardClosed: 'The clipboard could not be read. Please paste with Ctrl+V.',

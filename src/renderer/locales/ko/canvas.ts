@@ -137,7 +137,19 @@ const canvas = {
     merge: '셀 합치기',
     split: '셀 나누기',
   },
-  picture: { missing: '이미지를 불러오지 못했어요' },
+  picture: {
+    missing: '이미지를 불러오지 못했어요',
+    uploading: '업로드 중',
+    waiting: '네트워크를 기다리고 있어요. 이미지는 이 컴퓨터에 안전하게 있어요.',
+    failed: '아직 업로드하지 못했어요',
+    retry: '다시 시도',
+  },
+  largePictures: {
+    title: '20MB보다 큰 이미지가 {{count}}개 있어요',
+    message: '그대로는 보드에 넣을 수 없어요. 작은 버전도 보드에서는 똑같이 보이고, 원본 파일은 바뀌지 않아요.',
+    shrink: '작은 버전으로 넣기',
+    leaveOut: '빼고 넣기',
+  },
   zoom: {
     level: '배율',
     in: '확대',
@@ -147,6 +159,7 @@ const canvas = {
     selection: '선택 항목 보기',
   },
   notices: {
+    pictureUnreadable: '이미지로 읽을 수 없는 파일이 {{count}}개 있어요. 나머지는 모두 넣었어요.',
     pictureFailed: '이미지를 저장하지 못했어요. 파일을 확인한 뒤 다시 넣어 주세요.',
     team_clipboard_unsupported: '팀 보드에는 이미지를 붙여넣을 수 없어요. 파일로 올려 주세요.',
     clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V로 붙여넣어 주세요.',

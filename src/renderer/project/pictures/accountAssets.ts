@@ -3,9 +3,8 @@
  * megabytes is fetched and made smaller only once.
  */
 import { createPermits } from '../../../shared/async/permits.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
-import type { BoardAssets, PictureSize, SavedImage } from '../../board/assets/boardAssets.ts';
-import { createPromiseCache, currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
+import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { scalePicture } from './scaling.ts';
 
 export interface AccountAssetsOptions {
@@ -22,7 +21,7 @@ const MOST_ADDRESSES = 400;
 export function createAccountAssets({
   sharedBoardId = null,
   invoke = invokeMain,
-}: AccountAssetsOptions = {}): BoardAssets {
+}: AccountAssetsOptions = {}): Pick<BoardAssets, 'loadAsset'> {
   const addresses = createPromiseCache<string>({ maxEntries: MOST_ADDRESSES });
   const permits = createPermits(LOADS_AT_ONCE);
 
@@ -56,20 +55,6 @@ export function createAccountAssets({
   return {
     loadAsset: (assetId, size) =>
       addresses.resolve(`${assetId} ${Math.max(size, PREVIEW_SIDE)}`, () => permits.run(() => load(assetId, size))),
-    async saveImage(image): Promise<SavedImage> {
-      const bitmap = await createImageBitmap(image);
-      const { width, height } = bitmap;
-      bitmap.close();
-      const expectedUserId = currentExpectedUserId();
-      if (!expectedUserId) throw codedError('project_write_account_changed');
-      const { assetId, mimeType } = await invoke('asset:save', {
-        expectedUserId,
-        base64Data: (await addressOf(image)).replace(/^[^,]*,/, ''),
-        mimeType: image.type || 'image/png',
-        remoteUpload: 'background',
-      });
-      return { assetId, mimeType, width, height };
-    },
   };
 }
 

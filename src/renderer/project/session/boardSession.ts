@@ -3,8 +3,11 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HeldWork } from '../../app/closing/index.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
+import { accountAssets, createAccountAssets } from '../pictures/accountAssets.ts';
+import { createBoardPictures } from '../pictures/boardPictures.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
 import type { Opening } from './opening.ts';
 
@@ -13,6 +16,8 @@ export interface BoardSession {
   readonly canvasId: string;
   /** What the canvas shows and edits. */
   readonly board: OpenBoard;
+  /** The pictures on it, and the way for new ones. */
+  readonly assets: BoardAssets;
   readonly saving: StoreApi<SavingState>;
   /** Why the board can only be looked at. */
   readonly viewOnly: 'shared' | 'newer-format' | null;
@@ -59,10 +64,13 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
     if (!body.isSafeHere()) throw codedError('close_local_write_failed');
   }
 
+  const pictures = createBoardPictures({ place: options.place, board, saving: body.state, keepHere });
+
   return {
     boardId,
     canvasId,
     board,
+    assets: pictures.assets,
     saving: body.state,
     viewOnly: null,
     resolveConflict: body.resolveConflict,
@@ -73,6 +81,7 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
     },
     work: { freeze: board.freeze, thaw: board.thaw, drain },
     end() {
+      pictures.close();
       body.close();
       board.close();
       backEnd.dispose();
@@ -88,10 +97,12 @@ function createViewSession(
   const backEnd = createMemoryBackEnd({ boardId, body: content });
   const board = createOpenBoard({ boardId, backEnd, readOnly: true });
   const nothing = async () => {};
+  const { loadAsset } = reason === 'shared' ? createAccountAssets({ sharedBoardId: boardId }) : accountAssets;
   return {
     boardId,
     canvasId,
     board,
+    assets: { loadAsset, saveImage: () => Promise.reject(codedError('board_read_only')) },
     saving: createStore<SavingState>(() => ({ status: 'saved' })),
     viewOnly: reason,
     resolveConflict: nothing,
