@@ -10,6 +10,7 @@ import { isOnBoardPage, isWriting } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
+import { fitToWords } from '../text/fitToWords.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText } from '../tools/newNodes.ts';
 import { canReuseTeamImagesOnSameBoard, collectNodeAssetReferences } from './assetImportScope.ts';
@@ -19,6 +20,8 @@ import { clipBounds, insertClip } from './copies.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { addPictures, commitClipboardImage, takesClipboardImages } from './pictures.ts';
 import { readClipboardItems, readPastedImageUrl, readSystemClipboard } from './readTransfer.ts';
+
+const DRAWN_MS = 60;
 
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   /** Where the pointer was last: a paste lands there. */
@@ -143,7 +146,10 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
   const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
   if (!textHtml) return;
   const { node } = newText(at);
-  addNode(canvas, { ...node, data: { ...node.data, textHtml } });
+  const merge = `pasted:${node.id}`;
+  addNode(canvas, { ...node, data: { ...node.data, textHtml } }, false, merge);
+  // It is drawn by then.
+  setTimeout(() => fitToWords(canvas, node.id, merge), DRAWN_MS);
 }
 
 async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): Promise<void> {

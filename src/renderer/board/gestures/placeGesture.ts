@@ -45,7 +45,7 @@ export function placeWith(
 }
 
 /** Into the frame that lies under it, selected. A new frame takes in what it is drawn around. */
-export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false): void {
+export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false, merge?: string): void {
   const { scene } = canvas.state.getState();
   const place = { ...node.position, ...sizeOf(node) };
   const frame = frameFor(scene, node, place);
@@ -56,7 +56,7 @@ export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false)
     const patches = memberPatches(scene, [...canvas.content().nodes, placed], placed, place);
     if (patches.length) edits.push({ type: 'nodes.patch', patches });
   }
-  const { ok } = canvas.edit(edits);
+  const { ok } = canvas.edit(edits, merge ? { merge } : undefined);
   if (ok) canvas.select({ nodes: [node.id] });
   if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });
   if (ok && write) canvas.write(node.id);

@@ -10,6 +10,7 @@ import { canvasNodeOf, movableItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
 import { resizingOf } from '../nodes/resizing.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
+import { heightForWords } from '../text/fitToWords.ts';
 import { memberPatches } from './frameMembers.ts';
 import type { Gesture } from './gesture.ts';
 import { type ResizeHandle, resizedRect } from './resizeRect.ts';
@@ -134,17 +135,22 @@ export function resizePatches(
 }
 
 /** A text is as high as its words need at the new width. */
-function sizeAfter(canvas: BoardCanvasCore, { id, node }: SceneItem, { width, height }: Rect): Size {
-  const needed = resizingOf(node).followsContent && measureRenderedNodeHeight(id, canvas.viewport.get());
+function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, { width, height }: Rect): Size {
+  const { id, node } = item;
+  const isWidthAlone = height === item.height;
+  const needed =
+    resizingOf(node).followsContent &&
+    (isWidthAlone ? heightForWords(node) : measureRenderedNodeHeight(id, canvas.viewport.get()));
   return { width: Math.round(width), height: Math.ceil(needed || height) };
 }
 
 /** Letters grow with a node that keeps its proportions. */
-function scaledText({ node, width }: SceneItem, rect: Rect): PlainRecord {
+function scaledText({ node, width, height }: SceneItem, rect: Rect): PlainRecord {
   const { textStyle } = node.data;
   const fontSize = (textStyle as PlainRecord | undefined)?.fontSize;
   const scale = rect.width / width;
-  if (!resizingOf(node).scalesText || typeof fontSize !== 'number' || scale === 1) return {};
+  const isProportional = Math.abs(rect.height / height - scale) < 0.01;
+  if (!resizingOf(node).scalesText || typeof fontSize !== 'number' || scale === 1 || !isProportional) return {};
   return { data: { textStyle: { ...(textStyle as PlainRecord), fontSize: Math.round(fontSize * scale * 10) / 10 } } };
 }
 

@@ -2,8 +2,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
-import { resizingOf } from '../nodes/resizing.ts';
+import { fitToWords, heightForWords } from './fitToWords.ts';
 import styles from './RichText.module.css';
 import { handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
 import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
@@ -36,6 +35,7 @@ function Words({ html, node, placeholder }: WordsProps) {
   useLayoutEffect(() => {
     if (element.current) element.current.innerHTML = html;
   }, [html]);
+  useFittingHeight(node);
   return (
     <div
       ref={element}
@@ -47,11 +47,26 @@ function Words({ html, node, placeholder }: WordsProps) {
   );
 }
 
+/** Larger letters need more room. Only for who chose them: the others get the new height with the letters. */
+function useFittingHeight(node: BoardNode): void {
+  const canvas = useCanvas();
+  const { fontSize, fontFamily, fontWeight } = textStyleOf(node);
+  const look = `${fontSize} ${fontFamily} ${fontWeight}`;
+  const shown = useRef(look);
+  useLayoutEffect(() => {
+    if (shown.current === look) return;
+    shown.current = look;
+    if (canvas.state.getState().selection.nodes.has(node.id)) fitToWords(canvas, node.id, 'font-size');
+  }, [canvas, node.id, look]);
+}
+
 function TextEditor({ node, html, placeholder }: WordsProps) {
   const canvas = useCanvas();
   const element = useRef<HTMLDivElement>(null);
   // What is written here is the newest; others who write in the same words are seen once it is closed.
   const first = useRef(html);
+
+  useFittingHeight(node);
 
   useEffect(() => {
     const editor = element.current;
@@ -66,8 +81,8 @@ function TextEditor({ node, html, placeholder }: WordsProps) {
   const save = () => {
     const textHtml = sanitizeBoardHtml(element.current?.innerHTML.replace(/^(<br>|\s)+$/, ''));
     const set: PlainRecord = { data: { textHtml } };
-    const height = resizingOf(node).followsContent && measureRenderedNodeHeight(node.id, canvas.viewport.get());
-    if (height) set.style = { width: sizeOf(node).width, height: Math.ceil(height) };
+    const height = heightForWords(node);
+    if (height) set.style = { width: sizeOf(node).width, height };
     canvas.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set }] }], { merge: `text:${node.id}` });
   };
 

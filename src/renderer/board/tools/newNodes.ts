@@ -14,10 +14,14 @@ import type { NewNode } from '../gestures/placeGesture.ts';
 import { isOpenShape } from '../nodes/shape/shapes.ts';
 import { toolOptions } from './toolOptions.ts';
 
+/** So that the first letter stands where the board was pressed. */
+const ONE_LINE = 31;
+
 export function newText(position: Point): NewNode {
   const textStyle = { ...DEFAULT_TEXT_STYLE, textAlign: 'left' };
   const data = { textHtml: '', textStyle, locked: false };
-  return { node: nodeOf('textNode', 'text', position, data), write: true };
+  const node = nodeOf('textNode', 'text', position, data);
+  return { node: { ...node, style: { width: BOARD_NODE_KINDS.textNode.size.width, height: ONE_LINE } }, write: true };
 }
 
 export function newSticker(position: Point): NewNode {

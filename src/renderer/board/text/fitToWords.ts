@@ -1,0 +1,34 @@
+/** Texts are as high as their words, and notes grow when theirs need more room. */
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { sizeOf } from '../canvas/scene.ts';
+import { resizingOf } from '../nodes/resizing.ts';
+
+/** Null when the node keeps its height, or is not drawn whole. */
+export function heightForWords(node: BoardNode): number | null {
+  const { followsContent } = resizingOf(node);
+  const box = document.querySelector(`.react-flow__node[data-id="${CSS.escape(node.id)}"]`);
+  const words = box?.querySelector<HTMLElement>('[data-node-content]');
+  if (!words || !(followsContent || node.type === 'stickerNode')) return null;
+  let needed = words.offsetHeight;
+  for (let around = words.parentElement; around && around !== box; around = around.parentElement) {
+    const { paddingTop, paddingBottom, borderTopWidth, borderBottomWidth } = getComputedStyle(around);
+    for (const edge of [paddingTop, paddingBottom, borderTopWidth, borderBottomWidth])
+      needed += Number.parseFloat(edge);
+  }
+  const { height } = sizeOf(node);
+  const wanted = Math.max(nodeKindOf(node.type)?.minSize.height ?? 0, Math.ceil(needed));
+  return wanted === height || (!followsContent && wanted < height) ? null : wanted;
+}
+
+/** Less than this is not worth a step of undo. */
+const TOLERANCE = 4;
+
+export function fitToWords(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
+  const node = canvas.state.getState().scene.byId.get(nodeId)?.node;
+  const height = node && canvas.isEditable() ? heightForWords(node) : null;
+  if (!node || !height || Math.abs(height - sizeOf(node).height) < TOLERANCE) return;
+  const style = { width: sizeOf(node).width, height };
+  canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { style } }] }], { merge });
+}
