@@ -101,9 +101,14 @@ test('words are written as they are typed, as one step of undo', async () => {
   expect(text?.data.textHtml).toBe('<ul><li>Oak</li><li>Linen</li></ul>');
   expect(Number(text?.style?.height)).toBeGreaterThan(40);
   await page.keyboard.press('Control+z');
-  expect((await content()).nodes[0]?.data.textHtml).toBe('');
-  await page.keyboard.press('Control+z');
   expect((await content()).nodes).toEqual([]);
+  await page.keyboard.press('Control+Shift+z');
+  expect((await content()).nodes).toEqual([text]);
+
+  await page.keyboard.press('t');
+  await page.mouse.click(400, 400);
+  await page.keyboard.press('Escape');
+  await expect.poll(async () => (await content()).nodes).toEqual([text]);
 });
 
 test('what comes from elsewhere is shown without ever running', async () => {

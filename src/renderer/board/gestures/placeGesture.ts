@@ -56,7 +56,9 @@ export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false,
     const patches = memberPatches(scene, [...canvas.content().nodes, placed], placed, place);
     if (patches.length) edits.push({ type: 'nodes.patch', patches });
   }
-  const { ok } = canvas.edit(edits, merge ? { merge } : undefined);
+  // A text is one step of undo together with its first words.
+  const step = merge ?? (write && node.type === 'textNode' ? `text:${node.id}` : undefined);
+  const { ok } = canvas.edit(edits, step ? { merge: step } : undefined);
   if (ok) canvas.select({ nodes: [node.id] });
   if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });
   if (ok && write) canvas.write(node.id);

@@ -78,6 +78,17 @@ function TextEditor({ node, html, placeholder }: WordsProps) {
     getSelection()?.collapseToEnd();
   }, []);
 
+  useEffect(
+    () => () => {
+      const { editing, scene } = canvas.state.getState();
+      const left = scene.byId.get(node.id)?.node;
+      // Nobody would ever find a text without words again.
+      if (editing === node.id || left?.type !== 'textNode' || left.data.textHtml || !canvas.isEditable()) return;
+      canvas.edit([{ type: 'nodes.remove', ids: [node.id] }], { merge: `text:${node.id}` });
+    },
+    [canvas, node.id],
+  );
+
   const save = () => {
     const textHtml = sanitizeBoardHtml(element.current?.innerHTML.replace(/^(<br>|\s)+$/, ''));
     const set: PlainRecord = { data: { textHtml } };

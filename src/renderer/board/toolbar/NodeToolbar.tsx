@@ -11,6 +11,7 @@ import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
+import { takeFocus } from '../keyboard/followKeys.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
@@ -52,7 +53,8 @@ export function NodeToolbar() {
         aria-label={t('nodeToolbar.label')}
         data-own-pointer
         onKeyDown={({ key, currentTarget }) => {
-          if (key === 'Escape') currentTarget.closest<HTMLElement>('[data-board-canvas]')?.focus();
+          const board = currentTarget.closest<HTMLElement>('[data-board-canvas]');
+          if (key === 'Escape' && board) takeFocus(board);
         }}
       >
         {first?.node.type === 'tableNode' && table ? (

@@ -15,6 +15,7 @@ import { IconButton, NumberField } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
+import { NOTE_INK } from '../nodes/sticker/noteColours.ts';
 import { run } from '../text/richTextEditing.ts';
 import { type TextStyle, textStyleOf } from '../text/textStyle.ts';
 import { ColourButton } from './controls.tsx';
@@ -63,7 +64,7 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
         label={t('style.textColour')}
         value={style.color}
         none={t('style.themeColour')}
-        shownWithout="var(--sorn-ink)"
+        shownWithout={first.node.data.stickerShape === 'note' ? NOTE_INK : 'var(--sorn-ink)'}
         onPick={(color) => change({ color })}
       />
       <IconButton
