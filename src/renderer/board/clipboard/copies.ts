@@ -73,7 +73,7 @@ export function renewedClip({ nodes, edges, strokes, boardId }: BoardClip, targe
 }
 
 /** What lands on a frame lies in it. */
-function inTheirFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
+export function inTheirFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
   const { scene } = canvas.state.getState();
   return nodes.map((node) => {
     if (node.parentId) return node;

@@ -5,6 +5,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { newPicture } from '../nodes/picture/newPicture.ts';
+import { inTheirFrames } from './copies.ts';
 import { type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
@@ -41,7 +42,7 @@ export async function addPictures(canvas: BoardCanvasCore, files: readonly Blob[
     const nodes = (await Promise.all(together.map((picture) => savedNode(canvas, picture)))).filter(
       (node) => node !== null,
     );
-    if (nodes.length && canvas.edit([{ type: 'nodes.add', nodes }], { merge }).ok) {
+    if (nodes.length && canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, nodes) }], { merge }).ok) {
       arrived.push(...nodes.map(({ id }) => id));
     }
     const ids = new Set(together.map(({ item }) => item.id));

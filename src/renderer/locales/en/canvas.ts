@@ -165,7 +165,6 @@ const canvas: typeof korean = {
     pictureUnreadable: 'Files that could not be read as images: {{count}}. Everything else is added.',
     pictureFailed: 'The image could not be saved. Check the file and add it again.',
     team_clipboard_unsupported: 'Images cannot be pasted on team boards. Add them as files instead.',
-    picturesOnly: 'Only images can be put on a board.',
     clipboardClosed: 'The clipboard could not be read. Please paste with Ctrl+V.',
     commit_failed: 'Nothing can be pasted on this board right now.',
   },
