@@ -1,6 +1,5 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { makeTestFolder } from '../src/desktop/testFolders.ts';
 import { getDb, initDb } from '../src/main/db/index.ts';
 import { startLocalCloud } from '../tests/support/program.ts';
 import { connectToCloud, signInAs } from '../tests/support/signedInAccount.ts';
@@ -8,7 +7,7 @@ import { connectToCloud, signInAs } from '../tests/support/signedInAccount.ts';
 /** The main process's services in this process, with an account of their own. */
 export async function openAccount() {
   for (const method of ['log', 'info', 'warn'] as const) console[method] = () => undefined;
-  const folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-bench-'));
+  const folder = makeTestFolder('tarvexbrd-bench');
   const cloud = await startLocalCloud();
   connectToCloud(cloud, join(folder, 'data'));
   await initDb();

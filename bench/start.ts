@@ -3,11 +3,10 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { prepareBrowserProfile } from '../src/desktop/browser/browserProfile.ts';
+import { locateBrowserProfile, prepareBrowserProfile } from '../src/desktop/browser/browserProfile.ts';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import type { ControlledWindow, ControlMessage } from '../src/desktop/testControl.ts';
+import { discardAfterRun, makeTestFolder } from '../src/desktop/testFolders.ts';
 import { launchProgram, startLocalCloud, startProgram } from '../tests/support/program.ts';
 import { type Measured, median } from './table.ts';
 
@@ -19,7 +18,8 @@ export async function measureStart(): Promise<Measured[]> {
   const first = await startProgram({ cloud });
   await first.page('main');
   await first.quit();
-  const bareProfile = join(tmpdir(), 'tarvexbrd-bare-browser');
+  const bareProfile = makeTestFolder('tarvexbrd-bare-browser');
+  discardAfterRun(locateBrowserProfile(bareProfile).folder);
   await showEmptyPage(bareProfile);
 
   const rounds: { splash: number; usable: number; bare: number }[] = [];

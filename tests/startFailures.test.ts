@@ -1,9 +1,9 @@
 /** What the program finds wrong at its start ends in words or in a repair, never in a process that hangs. */
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { beforeAll, expect, it } from 'vitest';
+import { browserFolders, discardAfterRun, makeTestFolder } from '../src/desktop/testFolders.ts';
 import { type LocalCloud, launchProgram, startLocalCloud, startProgram } from './support/program.ts';
 
 let cloud: LocalCloud;
@@ -14,7 +14,8 @@ beforeAll(async () => {
 });
 
 function databaseIn(userData: string): string {
-  profile = mkdtempSync(join(tmpdir(), 'tarvexbrd-start-'));
+  profile = makeTestFolder('tarvexbrd-start');
+  discardAfterRun(...browserFolders(join(profile, '.config', userData)));
   const file = join(profile, '.config', userData, 'tarvexboard', 'tarvex.db');
   mkdirSync(dirname(file), { recursive: true });
   return file;

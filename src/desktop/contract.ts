@@ -57,7 +57,8 @@ export interface Application {
   /** Starts the browser and the page server. Windows exist only afterwards. */
   start(): Promise<void>;
   readonly started: boolean;
-  registerProtocol(scheme: string): Promise<boolean>;
+  /** Addresses of the scheme start this program, with `args` before the address. False: the system refused. */
+  registerProtocol(scheme: string, args?: readonly string[]): Promise<boolean>;
   /** Asks every window to close, then quits. */
   quit(): void;
   /** Ends at once, without asking anybody. */

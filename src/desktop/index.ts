@@ -87,8 +87,8 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     resourcesPath: options.resourcesPath,
     argv: options.argv ?? process.argv,
     windows: windows.all,
-    registerProtocol: (scheme) =>
-      registerProtocol({ scheme, name: application.name, command: launcher, args: launchArgs }),
+    registerProtocol: (scheme, args = []) =>
+      registerProtocol({ scheme, name: application.name, command: launcher, args: [...launchArgs, ...args] }),
     start,
     stop,
   });

@@ -1,10 +1,9 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { prepareBrowserProfile } from './browser/browserProfile.ts';
 import type { AppWindow, WindowOptions } from './contract.ts';
 import { createDesktop, type DesktopOptions } from './index.ts';
+import { browserFolders, discardAfterRun, makeTestFolder } from './testFolders.ts';
 
 /** A real browser beside many others takes its time. */
 vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 });
@@ -19,7 +18,9 @@ const EXPOSE_TRANSPORT = `Object.defineProperty(window, 'transport', { value: tr
 
 /** A real desktop without a screen, whose pages are `files`. It ends, with all it wrote, by `stop`. */
 export async function startTestDesktop(files: Record<string, string> = {}, options: Partial<DesktopOptions> = {}) {
-  const folder = await mkdtemp(join(tmpdir(), 'test-desktop-'));
+  const folder = makeTestFolder('test-desktop');
+  const browsers = browserFolders(join(folder, 'data'));
+  discardAfterRun(...browsers);
   for (const [name, text] of Object.entries({ 'index.html': '<title>Test</title>', ...files })) {
     await writeFile(join(folder, name), text);
   }
@@ -50,8 +51,7 @@ export async function startTestDesktop(files: Record<string, string> = {}, optio
     },
     async stop() {
       await desktop.stop();
-      const profile = prepareBrowserProfile(join(folder, 'data', 'browser'));
-      for (const used of [folder, profile.folder]) await rm(used, { recursive: true, force: true, maxRetries: 5 });
+      for (const used of [folder, ...browsers]) await rm(used, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

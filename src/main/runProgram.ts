@@ -21,13 +21,20 @@ import { PATHS } from './utils/appPaths.ts';
 export interface ProgramStart {
   desktop: Desktop;
   developmentServer: string | null;
+  devProfileSuffix: string | undefined;
   /** Settles once there can be windows. Links that arrive before that wait. */
   started: Promise<void>;
   /** Told how to close the splash, should the start fail. */
   onSplash: (close: () => void) => void;
 }
 
-export async function runProgram({ desktop, developmentServer, started, onSplash }: ProgramStart): Promise<void> {
+export async function runProgram({
+  desktop,
+  developmentServer,
+  devProfileSuffix,
+  started,
+  onSplash,
+}: ProgramStart): Promise<void> {
   const { application } = desktop;
   const errorLogging = createErrorLogging();
   errorLogging.registerProcessErrorHandlers();
@@ -46,6 +53,7 @@ export async function runProgram({ desktop, developmentServer, started, onSplash
     auth: services.auth,
     linkInvites: services.linkInvites,
     getMainWindow,
+    devProfileSuffix,
   });
   const updates = createDesktopUpdate({ desktop, getMainWindow, isBusy: services.hasPendingCollaborationWork });
   const windows = createWindowService({

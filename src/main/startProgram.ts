@@ -37,7 +37,7 @@ export async function startProgram(): Promise<void> {
   });
 
   try {
-    configureAppIdentity(application);
+    const { devUserDataSuffix: devProfileSuffix } = configureAppIdentity(application);
     if (!(await application.takeInstanceLock())) return application.exit(0);
     applyConfiguration(env);
     const started = application.start();
@@ -47,6 +47,7 @@ export async function startProgram(): Promise<void> {
     await runProgram({
       desktop,
       developmentServer,
+      devProfileSuffix,
       started,
       onSplash: (close) => {
         closeSplash = close;

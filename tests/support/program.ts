@@ -1,7 +1,7 @@
 /** Drives the real program from outside, as a user would: its windows, its files, its dialogs and what it asks of the cloud. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -12,6 +12,7 @@ import { buildProgram } from '../../scripts/build.ts';
 import { FULL_PRODUCT } from '../../scripts/fullProduct.ts';
 import type { DialogAnswers, ShownDialog } from '../../src/desktop/system/dialogs/scriptedDialogs.ts';
 import type { ControlledWindow, ControlMessage, ControlRequest } from '../../src/desktop/testControl.ts';
+import { browserFolders, discardAfterRun, makeTestFolder } from '../../src/desktop/testFolders.ts';
 import type { Calls } from '../../src/shared/channels/index.ts';
 
 const START_LIMIT_MS = 60_000;
@@ -30,7 +31,10 @@ export type WindowRole = keyof typeof ROLE_MODES;
 export type LocalCloud = CloudControl;
 
 export interface ProgramOptions {
-  /** A folder of the home that the program sees, or a name for one; a second start with it is the same computer. */
+  /**
+   * A folder of the home that the program sees, or a name for one; a second start with it is the same computer. Without
+   * it there is a fresh one, which goes with the process that started it.
+   */
   profile?: string;
   env?: Record<string, string>;
   /** `own` starts a fresh one; a shared one lets programs meet. */
@@ -65,7 +69,7 @@ export interface Program {
 
 /** Ends with this process. */
 export function startLocalCloud(settings: Record<string, string> = {}): Promise<LocalCloud> {
-  return startCloud({ folder: mkdtempSync(join(tmpdir(), 'tarvexbrd-cloud-')), settings });
+  return startCloud({ folder: makeTestFolder('tarvexbrd-cloud'), settings });
 }
 
 /** A start that nobody waits for: it may be killed on its way, or end by itself. */
@@ -115,7 +119,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   return {
     page,
     profile: home,
-    userData: join(home, '.config', 'tarvexbrd'),
+    userData: userDataOf(home),
     cloud,
     process: child,
     log,
@@ -159,10 +163,18 @@ export async function signUp(
 }
 
 function homeOf(profile: string | undefined): string {
-  const home = profile ? (isAbsolute(profile) ? profile : join(tmpdir(), `tarvexbrd-${profile}`)) : null;
-  if (!home) return mkdtempSync(join(tmpdir(), 'tarvexbrd-home-'));
-  if (!existsSync(home)) mkdirSync(home, { recursive: true });
+  if (!profile) {
+    const home = makeTestFolder('tarvexbrd-home');
+    discardAfterRun(...browserFolders(userDataOf(home)));
+    return home;
+  }
+  const home = isAbsolute(profile) ? profile : join(tmpdir(), `tarvexbrd-${profile}`);
+  mkdirSync(home, { recursive: true });
   return home;
+}
+
+function userDataOf(home: string): string {
+  return join(home, '.config', 'tarvexbrd');
 }
 
 function connectControl(child: ChildProcess) {

@@ -11,7 +11,7 @@ export interface ApplicationParts {
   resourcesPath: string;
   argv: readonly string[];
   windows: () => AppWindow[];
-  registerProtocol(scheme: string): Promise<boolean>;
+  registerProtocol: Application['registerProtocol'];
   /** Starts everything that windows need. */
   start(userDataFolder: string): Promise<void>;
   /** Ends it again, in good order. */

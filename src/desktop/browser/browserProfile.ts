@@ -25,27 +25,37 @@ const PREFERENCES = {
   search: { suggest_enabled: false },
 };
 
+interface Surroundings {
+  env?: NodeJS.ProcessEnv;
+  userId?: number | undefined;
+}
+
+export function prepareBrowserProfile(wanted: string, surroundings?: Surroundings): BrowserProfile {
+  const profile = locateBrowserProfile(wanted, surroundings);
+  const { folder, user } = profile;
+  if (user) handOverFolder(folder, user);
+  else {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    if (!existsSync(join(folder, 'Default'))) writePreferences(folder);
+  }
+  return profile;
+}
+
 /**
  * The browser's sandbox refuses the root user. It then runs as the user behind `sudo`, or as nobody, with a profile
  * outside root's folders, which neither of them may enter.
  */
-export function prepareBrowserProfile(
+export function locateBrowserProfile(
   folder: string,
-  { env = process.env, userId = process.getuid?.() }: { env?: NodeJS.ProcessEnv; userId?: number } = {},
+  { env = process.env, userId = process.getuid?.() }: Surroundings = {},
 ): BrowserProfile {
-  if (userId !== 0) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    if (!existsSync(join(folder, 'Default'))) writePreferences(folder);
-    return { folder, user: null };
-  }
+  if (userId !== 0) return { folder, user: null };
   const user = {
     uid: Number(env.SUDO_UID) || UNPRIVILEGED_ID,
     gid: Number(env.SUDO_GID) || UNPRIVILEGED_ID,
   };
   const name = createHash('sha256').update(`${user.uid} ${folder}`).digest('hex').slice(0, 16);
-  const substitute = join('/var/tmp', `tarvexbrd-browser-${name}`);
-  handOverFolder(substitute, user);
-  return { folder: substitute, user };
+  return { folder: join('/var/tmp', `tarvexbrd-browser-${name}`), user };
 }
 
 /**

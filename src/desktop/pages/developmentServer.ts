@@ -19,13 +19,20 @@ export function createDevelopmentServer(address: string): DevelopmentServer {
     answer(request, response) {
       const forwarded = forward(request);
       forwarded.once('response', (answer) => {
+        const { statusCode = 502 } = answer;
+        if (statusCode >= 400 && request.headers['sec-fetch-dest'] === 'document') {
+          // The browser takes an error that comes with a text for a page that has loaded.
+          answer.resume();
+          response.writeHead(statusCode).end();
+          return;
+        }
         for (const [name, value] of Object.entries(answer.headers)) if (value) response.setHeader(name, value);
-        response.writeHead(answer.statusCode ?? 502);
+        response.writeHead(statusCode);
         answer.pipe(response);
       });
       forwarded.once('error', (error) => {
-        response.writeHead(502, { 'Content-Type': 'text/plain' });
-        response.end(`The development server at ${address} does not answer: ${error.message}`);
+        console.error(`[pages] The development server at ${address} does not answer:`, error.message);
+        response.writeHead(502).end();
       });
       request.pipe(forwarded);
     },

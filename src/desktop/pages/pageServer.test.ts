@@ -23,7 +23,10 @@ beforeAll(async () => {
   await writeFile(join(folder, 'pages/assets/app-D4f_x-9Q.js'), '0123456789');
   await writeFile(join(folder, 'outside.txt'), 'private');
   server = await start({});
-  development = createServer((asked, answer) => answer.end(`${asked.headers.host} ${asked.url}`));
+  development = createServer((asked, answer) => {
+    answer.statusCode = asked.url === '/missing.html' ? 404 : 200;
+    answer.end(`${asked.headers.host} ${asked.url}`);
+  });
   development.on('upgrade', (_asked, socket) => {
     socket.end('HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: hot\r\n\r\nchanged');
   });
@@ -102,6 +105,9 @@ test('a development server stands in for the pages, with its socket', async () =
   const { port } = development.address() as AddressInfo;
   const replaced = await start({ developmentServer: `http://127.0.0.1:${port}` });
   expect(await text(await ask('/src/app.tsx?v=1', OWN, replaced))).toBe(`127.0.0.1:${port} /src/app.tsx?v=1`);
+  // A page that is missing there must count as missing, which it does only without a text.
+  const missing = await ask('/missing.html', { ...OWN, 'Sec-Fetch-Dest': 'document' }, replaced);
+  expect([missing.statusCode, await text(missing)]).toEqual([404, '']);
   const upgrade = await ask('/', { ...OWN, Connection: 'Upgrade', Upgrade: 'hot' }, replaced);
   expect(upgrade.statusCode).toBe(101);
   replaced.close();

@@ -1,15 +1,15 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rm } from 'node:fs/promises';
 import { browserArguments } from '../browser/browserArguments.ts';
 import { prepareBrowserProfile } from '../browser/browserProfile.ts';
 import { type Browser, launchBrowser } from '../browser/launchBrowser.ts';
 import { locateBrowser } from '../browser/locateBrowser.ts';
+import { discardAfterRun, makeTestFolder } from '../testFolders.ts';
 
 /** A real headless browser for tests, with a profile that ends with it. */
 export async function launchTestBrowser({ pagesPort = 9 } = {}): Promise<Browser> {
-  const userData = await mkdtemp(join(tmpdir(), 'test-browser-'));
+  const userData = makeTestFolder('test-browser');
   const profile = prepareBrowserProfile(userData);
+  discardAfterRun(profile.folder);
   const args = browserArguments({
     profileFolder: profile.folder,
     headless: true,

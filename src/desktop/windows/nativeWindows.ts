@@ -74,7 +74,10 @@ export function createNativeWindows({
     if (opening) {
       pages.set(targetId, session);
       session.on('Page.windowOpen', (asked) => askedFor.set(targetId, asked.url));
-      opening({ targetId, session, ready: untilArrived(session, openerId ? EMPTY_PAGE : PAGES_ORIGIN) });
+      const ready = untilArrived(session, openerId ? EMPTY_PAGE : PAGES_ORIGIN);
+      // The browser may end before anybody waits for it.
+      dismiss(ready);
+      opening({ targetId, session, ready });
       return;
     }
     // Its opener stands still until the new page runs, even if only to end.

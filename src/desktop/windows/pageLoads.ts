@@ -1,9 +1,14 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { PageEvents } from '../contract.ts';
 import type { Events } from '../events.ts';
 import { dismiss, type Session } from '../protocol.ts';
 import { loadFailure } from './loadFailure.ts';
 import { isBlankPage } from './nativeWindows.ts';
 import type { TopFrame } from './topFrame.ts';
+
+/** The page stays as it was. */
+const STOPPED = 'net::ERR_ABORTED';
+const ERROR_PAGE_PATIENCE_MS = 1_000;
 
 export interface PageLoads {
   load(address: string): Promise<void>;
@@ -63,7 +68,7 @@ export function createPageLoads(
   async function load(address: string) {
     await untilMovable();
     ownAddress = address;
-    const { loaderId, errorText } = await session.send('Page.navigate', { url: address }).finally(() => {
+    const { loaderId, errorText } = await navigate(address).finally(() => {
       ownAddress = null;
     });
     if (errorText) {
@@ -75,6 +80,26 @@ export function createPageLoads(
     // Without a loader the page only moved within its document.
     if (!loaderId || finishedLoader === loaderId) return;
     await untilFinished();
+  }
+
+  /**
+   * A failed load is over when the browser shows its own page about it. The next load would meet that page on its way,
+   * and be taken for a user who closes the window.
+   */
+  async function navigate(url: string) {
+    const errorPage = Promise.withResolvers<void>();
+    const off = session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.unreachableUrl && !frame.parentId) errorPage.resolve();
+    });
+    try {
+      const answer = await session.send('Page.navigate', { url });
+      if (answer.errorText && answer.errorText !== STOPPED) {
+        await Promise.race([errorPage.promise, wait(ERROR_PAGE_PATIENCE_MS, undefined, { ref: false })]);
+      }
+      return answer;
+    } finally {
+      off();
+    }
   }
 
   function untilFinished(): Promise<void> {

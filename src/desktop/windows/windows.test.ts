@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { AppWindow } from '../contract.ts';
 import { eventually, startTestDesktop } from '../testDesktop.ts';
 
@@ -24,6 +24,10 @@ beforeAll(async () => {
   );
 });
 
+afterEach(() => {
+  // Also after a test that failed, so that the next one counts its own windows only.
+  for (const window of desktop.windows.all()) window.destroy();
+});
 afterAll(() => desktop.stop());
 
 /** What the close button does. */
@@ -72,7 +76,6 @@ test('a page that crashed comes back with its bridge', async () => {
   window.page.reload();
   await reloaded;
   expect(await window.page.evaluate('typeof transport.invoke')).toBe('function');
-  window.destroy();
 });
 
 test('a page that hangs is noticed, and can be ended and loaded anew', async () => {
@@ -91,7 +94,6 @@ test('a page that hangs is noticed, and can be ended and loaded anew', async () 
   window.page.reload();
   await reloaded;
   expect(await window.page.evaluate('document.title')).toBe('Page');
-  window.destroy();
 });
 
 test.each([
@@ -114,7 +116,6 @@ test.each([
   await eventually(() => expect(asked).toHaveBeenCalledWith(url, mainFrame));
   expect(await window.page.evaluate('document.title')).toBe('Page');
   expect(window.page.url).toBe('http://app.localhost/index.html');
-  window.destroy();
 });
 
 test.each([
@@ -133,7 +134,6 @@ test.each([
     const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
     expect(targetInfos.filter(({ openerId }) => openerId)).toEqual([]);
   });
-  window.destroy();
 });
 
 test('chosen and dropped files, and folders, have a path when the page hears of them', async () => {
@@ -160,7 +160,6 @@ test('chosen and dropped files, and folders, have a path when the page hears of 
   ];
   await eventually(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
   expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
-  window.destroy();
 });
 
 test('a partition keeps its storage apart and has no bridge', async () => {
@@ -169,8 +168,6 @@ test('a partition keeps its storage apart and has no bridge', async () => {
   await apart.page.evaluate(`localStorage.setItem('choice', 'apart')`);
   expect(await window.page.evaluate(`localStorage.getItem('choice')`)).toBeNull();
   expect(await apart.page.evaluate('typeof transport')).toBe('undefined');
-  window.destroy();
-  apart.destroy();
 });
 
 test('a modal window takes the input of its parent, and closes with it', async () => {
@@ -196,12 +193,13 @@ test('a modal window takes the input of its parent, and closes with it', async (
   expect(modal.destroyed).toBe(true);
 });
 
-test('a page that is not there fails to load', async () => {
-  const window = desktop.windows.create({ width: 300, height: 200 });
+test('a page that is not there fails to load, and the window can show another', async () => {
+  const window = await desktop.open();
   const failed = vi.fn();
   window.page.on('did-fail-load', failed);
   await expect(window.page.load('missing.html')).rejects.toThrow('ERR_HTTP_RESPONSE_CODE_FAILURE (-379)');
+  await window.page.load('other.html');
+  expect(await window.page.evaluate('document.title')).toBe('Other');
   expect(failed).toHaveBeenCalledOnce();
   expect(failed).toHaveBeenCalledWith(expect.objectContaining({ mainFrame: true, code: -379 }));
-  window.destroy();
 });

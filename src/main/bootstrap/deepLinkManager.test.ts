@@ -44,11 +44,12 @@ test.each([
   expect(parseLinkInviteDeepLink(link)).toEqual(valid ? { token: INVITE } : null);
 });
 
-function setUp(consume: () => Promise<ConsumedTokens>) {
+function setUp(consume: () => Promise<ConsumedTokens>, facts: Partial<Application> = {}, devProfileSuffix?: string) {
   const { window, sent } = createFakeWindow();
   const listeners = new Map<string, (...args: never[]) => void>();
   const application = {
     argv: [],
+    ...facts,
     on: (event: string, listener: never) => listeners.set(event, listener),
   } as unknown as Application;
   const consumeOAuthTokens = vi.fn(consume);
@@ -57,6 +58,7 @@ function setUp(consume: () => Promise<ConsumedTokens>) {
     auth: { consumeOAuthTokens, consumePendingReauthOAuth: () => null },
     linkInvites: { setPendingToken: () => true },
     getMainWindow: () => window,
+    devProfileSuffix,
   });
   manager.registerEarlyHandlers();
   return {
@@ -76,6 +78,17 @@ test('links wait for the page in arrival order, the own command line last', asyn
   manager.flushPendingDeepLinks();
   await vi.waitFor(() => expect(sent).toHaveLength(2), { timeout: 15_000 });
   expect(sent.map(({ channel }) => channel)).toEqual(['link-invite:opened', 'auth:oauth-complete']);
+});
+
+test.each([
+  [true, undefined, ['--tarvexbrd-dev-profile=__tarvexbrd_primary__']],
+  [true, 'second', ['--tarvexbrd-dev-profile=second']],
+  [false, 'second', []],
+])('links reach the profile of this run (development: %s, profile: %s)', async (developmentLaunch, profile, args) => {
+  const registerProtocol = vi.fn(async () => true);
+  const { manager } = setUp(async () => ({ ok: false }), { developmentLaunch, registerProtocol }, profile);
+  await manager.registerProtocolClient();
+  expect(registerProtocol).toHaveBeenCalledExactlyOnceWith('tarvexboard', args);
 });
 
 test('a callback counts once, but may be opened again after a refusal that did not use it up', async () => {

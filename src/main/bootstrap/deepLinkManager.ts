@@ -11,6 +11,7 @@ import {
   parseLinkInviteDeepLink,
   parseOAuthDeepLink,
 } from './deepLinks.ts';
+import { devProfileArgument } from './devProfile.ts';
 
 const OAUTH_CALLBACK_REPLAY_WINDOW_MS = 10 * 60_000;
 /** The page words these itself; any other refusal reaches it as a failed sign-in with a message. */
@@ -45,6 +46,8 @@ export interface DeepLinkParts {
   };
   linkInvites: { setPendingToken(token: string): boolean };
   getMainWindow: () => AppWindow | null;
+  /** Of a development run; empty for its primary profile. */
+  devProfileSuffix?: string;
   now?: () => number;
 }
 
@@ -55,8 +58,11 @@ export function createDeepLinkManager({
   auth,
   linkInvites,
   getMainWindow,
+  devProfileSuffix = '',
   now = Date.now,
 }: DeepLinkParts) {
+  // The browser opens a link without the environment of this run, and must still reach its profile.
+  const linkArguments = application.developmentLaunch ? [devProfileArgument(devProfileSuffix)] : [];
   const pendingLinks: string[] = [];
   const recentOAuthCallbacks = new Map<string, number>();
   let rendererReady = false;
@@ -172,7 +178,7 @@ export function createDeepLinkManager({
   return {
     /** A refusal costs only the links from outside, so it never ends the start. */
     async registerProtocolClient(): Promise<boolean> {
-      const registered = await application.registerProtocol(PROTOCOL);
+      const registered = await application.registerProtocol(PROTOCOL, linkArguments);
       if (!registered) console.warn('[Auth/OAuth] protocol registration failed');
       return registered;
     },

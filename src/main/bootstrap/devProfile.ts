@@ -26,6 +26,11 @@ export function resolveDevProfileSuffix({ argv, defaultApp, env }: LaunchInput):
   return chosen || configured;
 }
 
+/** Leads a later start to the profile of this one, whatever its environment says. */
+export function devProfileArgument(suffix: string): string {
+  return `${DEV_PROFILE_ARG_PREFIX}${validSuffix(suffix) || DEV_PRIMARY_PROFILE_SENTINEL}`;
+}
+
 export function getDevUserDataSuffix(env: Env): string {
   return validSuffix(env.VR_DEV_USERDATA_SUFFIX ?? '');
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { homedir } from 'node:os';
 import { describe, expect, it, vi } from 'vitest';
 import type { AppWindow, MessageBox } from '../../contract.ts';
@@ -112,6 +113,23 @@ describe('any system', () => {
     expect(held).toEqual(['held', 'released']);
     expect(await dialogs.message({ ...closeQuestion, signal: abort.signal })).toBe(2);
   });
+});
+
+it('a dialog goes with the process that opened it', async () => {
+  const opener = `
+    import { createDialogs } from ${JSON.stringify(new URL('./dialogs.ts', import.meta.url).href)};
+    const message = () => ({ command: 'sh', args: ['-c', 'echo $$ >&3; exec sleep 60'], read: () => 0 });
+    const run = (command, args, options) => new Promise(() => {
+      const child = spawn(command, args, { ...options, stdio: ['ignore', 'ignore', 'ignore', 1] });
+      child.on('error', () => {});
+    });
+    import { spawn } from 'node:child_process';
+    void createDialogs({ fallback: {}, program: { message }, run }).message({ message: '', buttons: [] });
+    setTimeout(() => process.exit(), 500);`;
+  const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', opener], { encoding: 'utf8' });
+  const dialog = Number(stdout);
+  expect(dialog).toBeGreaterThan(0);
+  await vi.waitFor(() => expect(() => process.kill(dialog, 0)).toThrow('ESRCH'), { timeout: 10_000 });
 });
 
 describe('scripted dialogs', () => {

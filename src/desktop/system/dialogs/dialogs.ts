@@ -25,8 +25,12 @@ export function createDialogs({
 }): Dialogs {
   // A name without a folder opens where the user last chose something.
   let lastFolder = homedir();
+  // A dialog that nobody waits for any more must not stay on the screen.
+  const ending = new AbortController();
+  process.once('exit', () => ending.abort());
 
-  async function show<Answer>(plan: DialogPlan<Answer>, window?: AppWindow | null, signal?: AbortSignal) {
+  async function show<Answer>(plan: DialogPlan<Answer>, window?: AppWindow | null, closing?: AbortSignal) {
+    const signal = closing ? AbortSignal.any([closing, ending.signal]) : ending.signal;
     const release = window && hold?.(window);
     try {
       const ended = await run(plan.command, plan.args, { environment: plan.environment, signal });

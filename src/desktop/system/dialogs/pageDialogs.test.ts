@@ -2,9 +2,9 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { prepareBrowserProfile } from '../../browser/browserProfile.ts';
 import type { AppWindow, Dialogs, MessageBox } from '../../contract.ts';
 import { createDesktop } from '../../index.ts';
+import { browserFolders } from '../../testFolders.ts';
 import { createPageDialogs } from './pageDialogs.ts';
 
 // A browser takes its time on a busy computer.
@@ -33,8 +33,8 @@ afterAll(async () => {
   });
   desktop.application.quit();
   await ended;
-  const profile = prepareBrowserProfile(join(folder, 'data', 'browser'));
-  for (const used of [folder, profile.folder]) await rm(used, { recursive: true, force: true, maxRetries: 5 });
+  for (const used of [folder, ...browserFolders(join(folder, 'data'))])
+    await rm(used, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** Waits until the newest dialog shows this text, then does something in it. */
