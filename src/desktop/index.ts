@@ -99,7 +99,14 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     schemes,
   });
   const scripted = testing ? { dialogs: createScriptedDialogs(), shell: createRecordingShell() } : null;
-  const control = scripted && serveTestControl({ ...scripted, windows, quit: () => application.quit() });
+  const control =
+    scripted &&
+    serveTestControl({
+      ...scripted,
+      windows,
+      quit: () => application.quit(),
+      exit: () => application.exit(1),
+    });
   const fallback = createPageDialogs({ windows, schemes, locale: application.locale });
 
   function addressOf(path: string, query: Record<string, string> = {}, origin = PAGES_ORIGIN): string {

@@ -23,12 +23,14 @@ export function serveTestControl({
   shell,
   windows,
   quit,
+  exit,
   channel = process,
 }: {
   dialogs: ScriptedDialogs;
   shell: { readonly opened: readonly OpenedThing[] };
   windows: Pick<Windows, 'all'>;
   quit(): void;
+  exit(): void;
   channel?: Pick<NodeJS.Process, 'on' | 'off' | 'send'>;
 }): { tellStarted(debuggingPortFile: string): void; stop: Off } {
   const tell = (message: ControlMessage) => channel.send?.(message);
@@ -52,8 +54,13 @@ export function serveTestControl({
 
   const receive = (request: ControlRequest) => tell({ id: request.id, answer: answer(request) });
   channel.on('message', receive);
+  // Nobody would ever end a program whose test run was broken off.
+  channel.on('disconnect', exit);
   return {
     tellStarted: (debuggingPortFile) => tell({ kind: 'started', debuggingPortFile }),
-    stop: () => channel.off('message', receive),
+    stop() {
+      channel.off('message', receive);
+      channel.off('disconnect', exit);
+    },
   };
 }
