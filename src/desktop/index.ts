@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { createApplication } from './application/application.ts';
 import { createBridgeServer } from './bridge/bridgeServer.ts';
 import { createChannels } from './bridge/channels.ts';
+import { openWebPage } from './browser/openWebPage.ts';
 import { type StartedBrowser, startBrowser } from './browser/startBrowser.ts';
 import type { AppWindow, Desktop, Updater } from './contract.ts';
 import { type PageServer, startPageServer } from './pages/pageServer.ts';
@@ -131,6 +132,10 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     });
   }
 
+  function openAsOtherUser(address: string) {
+    return openWebPage(address, join(String(application.userDataFolder), 'links'), env);
+  }
+
   async function start() {
     server = await startPageServer({
       pagesFolder: options.pagesFolder,
@@ -167,7 +172,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     stop,
     sessionOf: windows.sessionOf,
     dialogs: scripted?.dialogs ?? createDialogs({ fallback, hold: windows.hold }),
-    shell: scripted?.shell ?? createShell(),
+    shell: scripted?.shell ?? createShell({ browse: process.getuid?.() === 0 ? openAsOtherUser : null }),
     get updater() {
       updater ??= createUpdater({
         feed: options.updates?.feed ?? null,

@@ -91,7 +91,7 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
 }
 
 /** The unprivileged user has no home of its own to write to. */
-function privateFolders(folder: string) {
+export function privateFolders(folder: string) {
   return { HOME: folder, XDG_CONFIG_HOME: folder, XDG_CACHE_HOME: folder, XDG_RUNTIME_DIR: folder };
 }
 

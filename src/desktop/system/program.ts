@@ -36,10 +36,12 @@ export function launchProgram(
   command: string,
   args: readonly string[],
   environment?: Record<string, string>,
+  user?: { uid: number; gid: number } | null,
 ): Promise<string> {
   return new Promise((resolve) => {
     const launched = spawn(command, args, {
       env: { ...process.env, ...environment },
+      ...user,
       detached: true,
       stdio: 'ignore',
       windowsHide: true,

@@ -54,6 +54,15 @@ describe.runIf(process.platform === 'linux')("the system's opener", () => {
     expect(await readFile(join(folder, 'asked'), 'utf8')).toBe(`1|${path}|`);
   });
 
+  it('is helped out for web addresses alone', async () => {
+    await standIn('exit 3');
+    const browse = vi.fn(async () => '');
+    const shell = createShell({ browse });
+    await shell.openExternal('https://example.com');
+    expect(browse).toHaveBeenCalledExactlyOnceWith('https://example.com/');
+    await expect(shell.openExternal('mailto:a@example.com')).rejects.toMatchObject({ message: 'external_open_failed' });
+  });
+
   it('has its failure told', async () => {
     await standIn('exit 3');
     expect(await createShell().openPath(folder)).toBe('xdg-open ended with code 3');

@@ -14,12 +14,20 @@ export type SystemOpener = (thing: OpenedThing) => Promise<string>;
 
 const OPENED_SCHEMES = ['http:', 'https:', 'mailto:'];
 
-export function createShell({ open = systemOpener(process.platform) }: { open?: SystemOpener } = {}): Shell {
+export function createShell({
+  open = systemOpener(process.platform),
+  browse = null,
+}: {
+  open?: SystemOpener;
+  /** Opens a web address where the system could not. Answers as the system does. */
+  browse?: ((address: string) => Promise<string>) | null;
+} = {}): Shell {
   return {
     async openExternal(url) {
       const address = URL.parse(url);
       if (!address || !OPENED_SCHEMES.includes(address.protocol)) throw shellError('external_address_refused');
-      const failure = await open({ kind: 'address', target: address.href });
+      let failure = await open({ kind: 'address', target: address.href });
+      if (failure && browse && address.protocol !== 'mailto:') failure = await browse(address.href);
       if (failure) throw shellError('external_open_failed', failure);
     },
     async openPath(path) {
