@@ -4,6 +4,7 @@ import { type BoardAssets, SMALLEST_PICTURE } from '../../assets/boardAssets.ts'
 const AT_ONCE = 6;
 /** Whoever listens draws a whole board anew. */
 const TOLD_EVERY_MS = 200;
+const ASK_AGAIN_MS = 30_000;
 
 export type FarPictures = ReturnType<typeof createFarPictures>;
 
@@ -32,11 +33,17 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset'>) {
         .catch(() => null)
         .then((picture) => {
           pictures.set(assetId, picture);
+          if (!picture) setTimeout(forgetMissing, ASK_AGAIN_MS, assetId);
           loading -= 1;
           loadNext();
           tell();
         });
     }
+  }
+
+  /** Another computer may still be on its way to store it. */
+  function forgetMissing(assetId: string): void {
+    if (pictures.get(assetId) === null) pictures.delete(assetId);
   }
 
   /** Once for all that came in the same moment. */

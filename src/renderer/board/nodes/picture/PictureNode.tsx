@@ -40,6 +40,9 @@ function PictureNode({ node, size }: NodeViewProps) {
   );
 }
 
+const PATIENCE_MS = 5_000;
+const LONGEST_PATIENCE_MS = 300_000;
+
 interface StoredPictureProps {
   assetId: string;
   detail: PictureSize;
@@ -71,20 +74,30 @@ function StoredPicture({ assetId, detail, style, name }: StoredPictureProps) {
     // The small form is all that a picture of this size needs.
     if (detail === SMALLEST_PICTURE && place.current?.firstChild) return;
     let isCurrent = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const show = async () => {
       const src = await assets.loadAsset(assetId, detail);
       // Small ones first: a board fills faster, and the eye waits for the rest more gladly.
       const image = src && isCurrent && (await requestImage({ src, priority: detail, isCurrent: () => isCurrent }));
       if (!isCurrent) return;
-      setMissing(!src);
+      if (!src) throw new Error('picture_missing');
+      setMissing(false);
       if (!image) return;
       image.alt = name;
       image.draggable = false;
       place.current?.replaceChildren(image);
     };
-    show().catch(() => isCurrent && setMissing(true));
+    // Another computer may still be on its way to store it.
+    const attempt = (patience: number) =>
+      void show().catch(() => {
+        if (!isCurrent) return;
+        setMissing(true);
+        timer = setTimeout(attempt, patience, Math.min(patience * 2, LONGEST_PATIENCE_MS));
+      });
+    attempt(PATIENCE_MS);
     return () => {
       isCurrent = false;
+      clearTimeout(timer);
     };
   }, [assets, assetId, detail, name]);
 
