@@ -1,21 +1,12 @@
 /** Where a window stands on the screen and whether it is seen. */
-import type { Rect, WindowOptions } from '../contract.ts';
+import type { AppWindow, Rect, WindowOptions } from '../contract.ts';
 import { type CommandParameters, dismiss, type Protocol } from '../protocol.ts';
 import type { NativeWindow } from './nativeWindows.ts';
 import { placeExpression } from './placement.ts';
 
-export interface WindowFrame {
-  readonly visible: boolean;
-  readonly minimized: boolean;
-  readonly maximized: boolean;
-  show(): void;
-  hide(): void;
-  focus(): void;
-  minimize(): void;
-  maximize(): void;
-  restore(): void;
-  bounds(): Promise<Rect>;
-  setBounds(bounds: Partial<Rect>): void;
+export interface WindowFrame
+  extends Pick<AppWindow, 'visible' | 'minimized' | 'maximized'>,
+    Pick<AppWindow, 'show' | 'hide' | 'focus' | 'minimize' | 'maximize' | 'restore' | 'bounds' | 'setBounds'> {
   /** Takes a window that has just opened off the screen. */
   conceal(native: NativeWindow): Promise<void>;
   /** Gives a window that has just opened its size and its place. */
