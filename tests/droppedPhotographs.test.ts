@@ -1,23 +1,35 @@
 /**
- * A designer drops forty photographs, and the computer dies before they are in the cloud, again and again. Every picture
- * that the board has shown once must be found on the designer's other computer.
+ * A designer drops forty photographs on a board, the network is gone, and the computer dies as soon as they are seen
+ * there. The next day they stand on the board, here and on the designer's other computer.
  */
-import { createHash } from 'node:crypto';
-import { afterAll, expect, test, vi } from 'vitest';
+import { randomBytes } from 'node:crypto';
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { crc32, deflateSync } from 'node:zlib';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
-import { seededRandom } from './support/seededRandom.ts';
 
 const PHOTOGRAPHS = 40;
-const KILLS = 2;
-const BOARD = 'board_photographs';
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
-const random = seededRandom(process.env.TEST_SEED ?? 'photographs');
+const PATIENCE = { timeout: 60_000, interval: 250 };
 
 const programs: Program[] = [];
 let cloud: LocalCloud;
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-photographs-'));
+  // The browser may run as another user.
+  await chmod(folder, 0o755);
+  // Whatever the laptop held on the server has run out by the next day.
+  cloud = await startLocalCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
+});
 afterAll(async () => {
   for (const program of programs) await program.kill();
   await cloud?.stop();
+  await rm(folder, { recursive: true });
 });
 
 async function start(profile?: string): Promise<Program> {
@@ -26,86 +38,150 @@ async function start(profile?: string): Promise<Program> {
   return program;
 }
 
-/** As the board does with a drop: all at once, and whatever is answered is on the screen. */
-async function drop(program: Program, userId: string, count: number, shown: Set<string>): Promise<void> {
+async function enter(program: Program): Promise<Page> {
   const page = await program.page('main');
-  page.on('console', (message) => {
-    const [mark, assetId = ''] = message.text().split(' ');
-    if (mark === 'shown') shown.add(assetId);
-  });
-  await page.evaluate(async (wanted) => {
-    const canvas = new OffscreenCanvas(1200, 900);
-    const drawing = canvas.getContext('2d');
-    const photographs: Uint8Array[] = [];
-    for (let taken = 0; taken < wanted; taken += 1) {
-      const picture = new ImageData(1200, 900);
-      const pixels = new Uint32Array(picture.data.buffer);
-      for (let index = 0; index < pixels.length; index += 1) pixels[index] = 0xff000000 | (Math.random() * 0xffffff);
-      drawing?.putImageData(picture, 0, 0);
-      const file = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.8 });
-      photographs.push(new Uint8Array(await file.arrayBuffer()));
-    }
-    Object.assign(globalThis, { photographs });
-  }, count);
-  const dropped = page.evaluate(
-    async ([expectedUserId, boardId]) => {
-      const { photographs } = globalThis as unknown as { photographs: Uint8Array[] };
-      const place = { expectedUserId, boardId, geometry: { x: 0, y: 0, width: 400, height: 300 } };
-      const starts = photographs.map(async (bytes) => {
-        const id = crypto.randomUUID();
-        const picture = { transferId: id, nodeId: id, bytes, mimeType: 'image/jpeg', storageFormatRole: 'import' };
-        const answer = await globalThis.tarvexbrdBridge?.invoke('asset:save-local-first-start', {
-          ...place,
-          ...picture,
-        });
-        console.log('shown', (answer as { assetId: string }).assetId);
-      });
-      await Promise.all(starts);
-    },
-    [userId, BOARD] as [string, string],
-  );
-  dropped.catch(() => {}); // The computer dies meanwhile.
+  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
+  await page.reload();
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return page;
 }
 
-test('photographs that were dropped right before a crash are on the other computer', async () => {
-  // Whatever the laptop held on the server has run out by the next day.
-  cloud = await startLocalCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
-  const shown = new Set<string>();
-  let laptop = await start();
-  const { userId } = await signUp(laptop, ACCOUNT);
-  const { profile } = laptop;
-  for (let kill = 0; kill < KILLS; kill += 1) {
-    const missing = PHOTOGRAPHS - shown.size;
-    const enough = shown.size + Math.floor(random() * missing);
-    await drop(laptop, userId, missing, shown);
-    await vi.waitFor(() => expect(shown.size).toBeGreaterThanOrEqual(enough), { timeout: 30_000, interval: 5 });
-    await laptop.kill();
-    laptop = await start(profile);
-  }
-  await drop(laptop, userId, PHOTOGRAPHS - shown.size, shown);
-  await vi.waitFor(() => expect(shown.size).toBe(PHOTOGRAPHS), { timeout: 30_000 });
-  await laptop.kill();
+async function newBoard(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'New project' }).first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  await page.getByText('Saved').waitFor();
+}
 
-  // The next day the laptop is opened, and nobody touches it.
-  laptop = await start(profile);
-  await vi.waitFor(
-    async () => {
-      const { records } = await laptop.invoke('asset:local-first-list', { expectedUserId: userId, boardId: BOARD });
-      const unfinished = records.filter(({ state }) => state !== 'succeeded_unacked');
-      expect(unfinished.filter(({ assetId }) => shown.has(assetId))).toEqual([]);
-      // The computer died before the picture itself was on its disk, and so before it could be shown.
-      expect(unfinished.filter(({ errorCode }) => errorCode !== 'asset_local_first_local_file_unavailable')).toEqual(
-        [],
-      );
-    },
-    { timeout: 90_000, interval: 500 },
+async function drop(page: Page, contents: Record<string, Uint8Array>): Promise<void> {
+  const files = await Promise.all(
+    Object.entries(contents).map(async ([name, bytes]) => {
+      const path = join(folder, name);
+      await writeFile(path, bytes);
+      return path;
+    }),
   );
+  const session = await page.context().newCDPSession(page);
+  const place = { x: 700, y: 450, data: { items: [], files, dragOperationsMask: 1 } };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, ...place });
+  }
+}
+
+interface SavedNode {
+  style: { width: number; height: number };
+  data: { assetId: string; mimeType: string; fileName: string };
+}
+
+async function savedNodes(name: string): Promise<SavedNode[]> {
+  const rows = await cloud.sql<{ nodes_json: SavedNode[] }>(
+    'select nodes_json from board_canvases order by created_at',
+  );
+  return rows.flatMap(({ nodes_json }) => nodes_json).filter(({ data }) => data.fileName?.startsWith(name));
+}
+
+async function unfinished(program: Program, expectedUserId: string): Promise<string[]> {
+  const boards = await cloud.sql<{ id: string }>('select id from board_canvases');
+  const lists = boards.map(({ id: boardId }) => program.invoke('asset:local-first-list', { expectedUserId, boardId }));
+  return (await Promise.all(lists)).flatMap(({ records }) =>
+    records.map(({ state, errorCode }) => `${state} ${errorCode}`),
+  );
+}
+
+const paint = (background: string, width = 60, height = 40) =>
+  sharp({ create: { width, height, channels: 3, background } });
+
+/** How many pictures the board shows, when all of it is in view. */
+async function picturesOn(page: Page): Promise<number> {
+  await page.keyboard.press('Shift+1');
+  return page.locator('.react-flow__node :is(img, canvas)').count();
+}
+
+test('photographs that were seen on the board outlive a dead network and a crash', async () => {
+  const laptop = await start();
+  const { userId } = await signUp(laptop, ACCOUNT);
+  const page = await enter(laptop);
+  await newBoard(page);
+  const photographs = await Promise.all(
+    Array.from({ length: PHOTOGRAPHS }, async (_, index) => {
+      const bytes = await paint(`hsl(${index * 9}, 60%, 50%)`)
+        .jpeg()
+        .toBuffer();
+      return [`photograph-${index}.jpg`, bytes] as const;
+    }),
+  );
+  await cloud.fault({ path: '/', effect: 'refuse', times: 100_000 });
+  await drop(page, Object.fromEntries(photographs));
+  await vi.waitFor(async () => expect(await picturesOn(page)).toBe(PHOTOGRAPHS), PATIENCE);
+  await laptop.kill();
+  await cloud.clearFaults();
+
+  const nextDay = await start(laptop.profile);
+  const board = await nextDay.page('main');
+  await board.getByRole('tab', { name: 'New project' }).click();
+  await vi.waitFor(async () => expect(await savedNodes('photograph')).toHaveLength(PHOTOGRAPHS), PATIENCE);
+  // Once picture and board are on the server, nothing of the uploads is left over.
+  await vi.waitFor(async () => expect(await unfinished(nextDay, userId)).toEqual([]), PATIENCE);
 
   const otherComputer = await start();
   await otherComputer.invoke('auth:signin', ACCOUNT);
-  for (const assetId of shown) {
-    const loaded = await otherComputer.invoke('asset:load', { assetId });
-    const bytes = Buffer.from('dataUrl' in loaded ? (loaded.dataUrl.split(',')[1] ?? '') : '', 'base64');
-    expect(createHash('sha256').update(bytes).digest('hex')).toBe(assetId);
-  }
+  const elsewhere = await enter(otherComputer);
+  await elsewhere.getByRole('link', { name: 'New project', exact: true }).click();
+  await elsewhere.getByRole('link', { name: 'Board 1' }).click();
+  await vi.waitFor(async () => expect(await picturesOn(elsewhere)).toBe(PHOTOGRAPHS), PATIENCE);
 }, 300_000);
+
+test('each strange file ends upright on the board or is told of, and none keeps the others out', async () => {
+  const program = await start();
+  await signUp(program, { ...ACCOUNT, email: 'joon@example.com' });
+  const page = await enter(program);
+  await newBoard(page);
+  const frames = { width: 40, height: 80, channels: 3, pageHeight: 40 } as const;
+  const script = '<script>document.title = "taken over"</script>';
+  await drop(page, {
+    'odd rotated.jpg': await paint('teal', 80, 40).withMetadata({ orientation: 6 }).jpeg().toBuffer(),
+    'odd mislabelled.png': await paint('teal').jpeg().toBuffer(),
+    'odd animated.gif': await sharp(randomBytes(40 * 80 * 3), { raw: frames })
+      .gif()
+      .toBuffer(),
+    'odd drawing.svg': Buffer.from(
+      `<svg xmlns="http://www.w3.org/2000/svg" width="80" height="40">${script}<rect width="80" height="40"/></svg>`,
+    ),
+    'odd plan.tif': await paint('teal').tiff().toBuffer(),
+    'damaged.jpg': randomBytes(5_000),
+    'contract.pdf': Buffer.from('%PDF-1.7'),
+    'bomb.png': emptyPng(60_000),
+  });
+  await page.getByText('Files that could not be read as images: 3').waitFor();
+  await vi.waitFor(async () => expect(await savedNodes('odd')).toHaveLength(5), PATIENCE);
+
+  const saved = new Map((await savedNodes('odd')).map((node) => [node.data.fileName, node]));
+  const shapeOf = (name: string) => {
+    const { width = 0, height = 0 } = saved.get(name)?.style ?? {};
+    return `${saved.get(name)?.data.mimeType} ${width}x${height}`;
+  };
+  expect([...saved.keys()].sort().map(shapeOf)).toEqual([
+    'image/png 40x40',
+    'image/png 80x40',
+    'image/jpeg 60x40',
+    'image/png 60x40',
+    'image/jpeg 40x80',
+  ]);
+  expect(await page.title()).not.toContain('taken over');
+}, 300_000);
+
+/** A few bytes that unfold to gigabytes. */
+function emptyPng(side: number): Buffer {
+  const chunk = (type: string, data: Buffer) => {
+    const named = Buffer.concat([Buffer.from(type), data]);
+    const [length, check] = [Buffer.alloc(4), Buffer.alloc(4)];
+    length.writeUInt32BE(data.length);
+    check.writeUInt32BE(crc32(named));
+    return Buffer.concat([length, named, check]);
+  };
+  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0]);
+  header.writeUInt32BE(side, 0);
+  header.writeUInt32BE(side, 4);
+  const pixels = deflateSync(Buffer.alloc((side / 8 + 1) * side));
+  const parts = [chunk('IHDR', header), chunk('IDAT', pixels), chunk('IEND', Buffer.alloc(0))];
+  return Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), ...parts]);
+}

@@ -11,45 +11,45 @@ export interface ReadPicture {
   fileName: string;
 }
 
-export interface ReadPictures {
-  pictures: ReadPicture[];
-  /** Nobody could read these as pictures. */
-  unreadable: number;
-}
-
 const MOST_BYTES = 20 * 1024 * 1024;
 /** Beyond this no window could draw it; a small file can unfold to that. */
 const MOST_PIXELS = 16_383 * 16_383;
 const AT_ONCE = 4;
 
-export async function readPictures(assets: BoardAssets, files: readonly Blob[]): Promise<ReadPictures> {
-  const large = files.filter(isTooLarge).length;
-  const mayShrink = large > 0 && assets.prepareImage !== undefined && (await askToShrink(large));
-  const wanted = files.filter((file) => mayShrink || !isTooLarge(file));
+/** Those that a board takes as they are, and the rest, which needs work or is no picture at all. */
+export async function readPictures(files: readonly Blob[]): Promise<{ pictures: ReadPicture[]; others: Blob[] }> {
   const permits = createPermits(AT_ONCE);
-  const read = await Promise.all(wanted.map((file) => permits.run(() => readPicture(assets, file).catch(() => null))));
-  const pictures = read.filter((picture) => picture !== null);
+  const sizes = await Promise.all(files.map((file) => permits.run(async () => !isTooLarge(file) && measure(file))));
+  const pictures = files.flatMap((file, index) => asPicture(file, sizes[index] || null, file) ?? []);
+  return { pictures, others: files.filter((_, index) => !sizes[index]) };
+}
+
+/** May take a while. Asks before a picture is made smaller; what nobody can read is counted. */
+export async function preparePictures(
+  assets: BoardAssets,
+  files: readonly Blob[],
+): Promise<{ pictures: ReadPicture[]; unreadable: number }> {
+  const large = files.filter(isTooLarge).length;
+  const mayShrink = large > 0 && (await askToShrink(large));
+  const wanted = files.filter((file) => mayShrink || !isTooLarge(file));
+  const prepared = await Promise.all(wanted.map((file) => prepare(assets, file).catch(() => null)));
+  const pictures = prepared.filter((picture) => picture !== null);
   return { pictures, unreadable: wanted.length - pictures.length };
 }
 
-async function readPicture(assets: BoardAssets, file: Blob): Promise<ReadPicture | null> {
-  const fileName = file instanceof File ? file.name : '';
-  const image = isTooLarge(file) ? await assets.prepareImage?.(file, 'shrink') : file;
-  const natural = image && (await measure(image));
-  if (natural) return isDrawable(natural) ? { image, natural, fileName } : null;
+async function prepare(assets: BoardAssets, file: Blob): Promise<ReadPicture | null> {
   // Other programs know formats that a window doesn't.
   const mayBePicture = !file.type || file.type.startsWith('image/');
-  const converted = mayBePicture && image === file ? await assets.prepareImage?.(file, 'convert') : null;
-  const size = converted && (await measure(converted));
-  return size && isDrawable(size) ? { image: converted, natural: size, fileName } : null;
+  const image = mayBePicture ? await assets.prepareImage?.(file, isTooLarge(file) ? 'shrink' : 'convert') : null;
+  return image ? asPicture(image, await measure(image), file) : null;
+}
+
+function asPicture(image: Blob, natural: Size | null, file: Blob): ReadPicture | null {
+  return natural && { image, natural, fileName: file instanceof File ? file.name : '' };
 }
 
 function isTooLarge({ size }: Blob): boolean {
   return size > MOST_BYTES;
-}
-
-function isDrawable({ width, height }: Size): boolean {
-  return width * height <= MOST_PIXELS;
 }
 
 /** Upright, and without unfolding the picture, which for a dropped folder would take gigabytes. */
@@ -62,7 +62,8 @@ async function measure(image: Blob): Promise<Size | null> {
     element.onerror = () => resolve(null);
     element.src = src;
     const size = await promise;
-    return size && size.width > 0 && size.height > 0 ? size : null;
+    const pixels = size ? size.width * size.height : 0;
+    return pixels > 0 && pixels <= MOST_PIXELS ? size : null;
   } finally {
     URL.revokeObjectURL(src);
   }

@@ -6,7 +6,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { newPicture } from '../nodes/picture/newPicture.ts';
 import { inTheirFrames } from './copies.ts';
-import { type ReadPicture, readPictures } from './importPictures.ts';
+import { preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
 
@@ -26,22 +26,36 @@ interface PlacedImage extends ArrivingPicture, ReadPicture {}
 const SAVED_TOGETHER = 8;
 
 /**
- * In rows about this point, as one step of undo; seen there while they are saved. True when one arrived. What cannot be
- * read or saved is told and keeps nothing else out.
+ * In rows about this point, as one step of undo; seen there while they are saved. True when one arrived. What has to be
+ * made fit for a board first comes below the others, and what cannot be read is told: neither holds the rest up.
  */
 export async function addPictures(canvas: BoardCanvasCore, files: readonly Blob[], at: Point): Promise<boolean> {
-  const { pictures, unreadable } = await readPictures(canvas.assets, files);
-  if (unreadable) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count: unreadable });
-  if (!pictures.length) return false;
-  const placed = placeImages(pictures, at);
-  const arrived: string[] = [];
   const merge = `pictures ${crypto.randomUUID()}`;
+  const { pictures, others } = await readPictures(files);
+  const first = placeImages(pictures, at);
+  const arrived = await savePictures(canvas, first, merge);
+  let expected = first.length;
+  if (others.length) {
+    const prepared = await preparePictures(canvas.assets, others);
+    const next = placeImages(prepared.pictures, at, first.length ? bottomOf(first) + GAP : undefined);
+    arrived.push(...(await savePictures(canvas, next, merge)));
+    expected += next.length;
+    const count = prepared.unreadable;
+    if (count) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
+  }
+  if (arrived.length < expected) tellBoard('canvas:notices.pictureFailed', { type: 'error' });
+  if (arrived.length) canvas.select({ nodes: arrived });
+  return arrived.length > 0;
+}
+
+/** Answers the ids of the nodes that are on the board now. */
+async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], merge: string): Promise<string[]> {
+  const arrived: string[] = [];
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
-  while (placed.length) {
-    const together = placed.splice(0, SAVED_TOGETHER);
-    const nodes = (await Promise.all(together.map((picture) => savedNode(canvas, picture)))).filter(
-      (node) => node !== null,
-    );
+  for (let start = 0; start < placed.length; start += SAVED_TOGETHER) {
+    const together = placed.slice(start, start + SAVED_TOGETHER);
+    const saved = await Promise.all(together.map((picture) => savedNode(canvas, picture)));
+    const nodes = saved.filter((node) => node !== null);
     if (nodes.length && canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, nodes) }], { merge }).ok) {
       arrived.push(...nodes.map(({ id }) => id));
     }
@@ -49,13 +63,15 @@ export async function addPictures(canvas: BoardCanvasCore, files: readonly Blob[
     canvas.state.setState(({ arriving }) => ({ arriving: arriving.filter(({ item }) => !ids.has(item.id)) }));
     for (const { pictureUrl } of together) if (pictureUrl) URL.revokeObjectURL(pictureUrl);
   }
-  if (arrived.length < pictures.length) tellBoard('canvas:notices.pictureFailed', { type: 'error' });
-  if (arrived.length) canvas.select({ nodes: arrived });
-  return arrived.length > 0;
+  return arrived;
+}
+
+function bottomOf(placed: readonly PlacedImage[]): number {
+  return Math.max(...placed.map(({ item }) => item.y + item.height));
 }
 
 /** A few side by side, many in rows that together are about as wide as a window. */
-function placeImages(read: readonly ReadPicture[], about: Point): PlacedImage[] {
+function placeImages(read: readonly ReadPicture[], about: Point, from?: number): PlacedImage[] {
   const pictures = read.map((picture) => ({ picture, ...fittedSize(picture.natural, LONGEST_SIDE) }));
   const columns = Math.max(LONGEST_ROW, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
   const rows = Array.from({ length: Math.ceil(pictures.length / columns) }, (_, row) =>
@@ -64,7 +80,7 @@ function placeImages(read: readonly ReadPicture[], about: Point): PlacedImage[] 
   const heights = rows.map((row) => Math.max(...row.map(({ height }) => height)));
   const lengthOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size + GAP, -GAP);
   const left = about.x - Math.max(...rows.map((row) => lengthOf(row.map(({ width }) => width)))) / 2;
-  let top = about.y - lengthOf(heights) / 2;
+  let top = from ?? about.y - lengthOf(heights) / 2;
   return rows.flatMap((row, index) => {
     let x = Math.round(left);
     const middle = top + (heights[index] ?? 0) / 2;
