@@ -1,0 +1,151 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import type { AssetLocalFirstResult, LocalFirstRecord } from '../../../shared/channels/assetLocalFirst.ts';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
+import type { SavingState } from '../saving/privateBody.ts';
+import { createBoardPictures } from './boardPictures.ts';
+import { createPlacedPictures } from './placedPictures.ts';
+
+const NODE = { id: 'picture', x: 10, y: 20, width: 300, height: 200 };
+const IMAGE = new Blob(['bytes'], { type: 'image/png' });
+
+beforeEach(() => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+/** A main process with an outbox, and the windows that open the board one after the other. */
+function createComputer() {
+  const records = new Map<string, LocalFirstRecord>();
+  const refusals: string[] = [];
+  const calls: string[] = [];
+  const stored = new Map<string, string>();
+  const placed = createPlacedPictures(() => ({
+    getItem: (key) => stored.get(key) ?? null,
+    setItem: (key, value) => void stored.set(key, value),
+  }));
+  let tell: (result: AssetLocalFirstResult) => void = () => {};
+  const onEvent = ((_channel: string, listener: (event: object, result: AssetLocalFirstResult) => void) => {
+    tell = (result) => listener({}, result);
+    return () => {};
+  }) as OnMainEvent;
+
+  const invoke = (async (channel: string, request: LocalFirstRecord) => {
+    const name = channel.replace('asset:local-first-', '');
+    if (name === 'list') return { records: [...records.values()], maintenance: [], issues: [] };
+    calls.push(name);
+    const refusal = refusals.shift();
+    if (refusal) throw new Error(refusal);
+    if (name === 'asset:save-local-first-start') {
+      const { transferId, nodeId, geometry } = request;
+      const operationId = `operation-${records.size}`;
+      const record = { ...{ operationId, transferId, nodeId, geometry, assetId: 'asset', mimeType: 'image/png' } };
+      records.set(operationId, { ...record, state: 'uploading', errorCode: null } as LocalFirstRecord);
+      return record;
+    }
+    if (name === 'ack' || name === 'remove') records.delete(request.operationId);
+    return { ok: true };
+  }) as unknown as InvokeMain;
+
+  return {
+    calls,
+    refusals,
+    records,
+    placed,
+    result(status: 'succeeded' | 'failed', errorCode?: string) {
+      for (const { operationId, transferId, assetId } of records.values()) {
+        tell({ operationId, transferId, assetId, status, errorCode } as AssetLocalFirstResult);
+      }
+    },
+    async open(nodes: object[] = []) {
+      const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes } });
+      const board = createOpenBoard({ boardId: 'b', backEnd });
+      const saving = createStore<SavingState>(() => ({ status: 'saved' }));
+      const place = { userId: 'u', canvasId: 'cv1_b' };
+      const wait = async () => {};
+      const keepHere = async () => true;
+      const pictures = createBoardPictures({ place, board, saving, keepHere, placed, invoke, onEvent, wait });
+      await pictures.following;
+      const show = () => board.edit([{ type: 'nodes.add', nodes: [pictureNode] }]);
+      return { board, saving, show, ...pictures, uploads: pictures.assets.uploads };
+    },
+  };
+}
+
+const pictureNode = {
+  id: NODE.id,
+  type: 'referenceNode',
+  position: { x: NODE.x, y: NODE.y },
+  data: { assetId: 'asset' },
+};
+
+it('lets go of an upload only when the server has the picture and the board with it', async () => {
+  const computer = createComputer();
+  const { assets, saving, show } = await computer.open();
+  saving.setState({ status: 'saving' });
+  await assets.saveImage(IMAGE, NODE);
+  show();
+  computer.result('succeeded');
+  await vi.waitFor(() => expect(computer.records.size).toBe(1));
+  saving.setState({ status: 'saved' });
+  await vi.waitFor(() => expect(computer.records.size).toBe(0));
+  expect(computer.calls.slice(-2)).toEqual(['promotion-intent', 'ack']);
+});
+
+it('keeps the upload of a deleted picture as long as the deletion can be undone, and no longer', async () => {
+  const computer = createComputer();
+  const { assets, board, show, close } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  show();
+  await vi.waitFor(() => expect(computer.placed.has('operation-0')).toBe(true));
+  board.undo();
+  computer.result('succeeded');
+  expect(computer.records.size).toBe(1);
+  close();
+
+  const next = await computer.open();
+  expect(computer.calls.at(-1)).toBe('remove');
+  expect(next.board.store.getState().content.nodes).toEqual([]);
+});
+
+it('puts back a picture whose board was lost with the window', async () => {
+  const computer = createComputer();
+  const { assets, close } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  close();
+  const { board } = await computer.open();
+  expect(board.store.getState().content.nodes).toMatchObject([{ id: NODE.id, data: { assetId: 'asset' } }]);
+  expect(computer.calls.at(-1)).toBe('resume');
+});
+
+it.each([
+  ['asset_local_first_remote_uncertain', 'waiting'],
+  ['asset_local_first_remote_failed', 'failed'],
+])('shows %s as %s, and tries again when asked', async (errorCode, state) => {
+  const computer = createComputer();
+  const { assets, uploads, show } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  show();
+  computer.result('failed', errorCode);
+  expect(uploads?.store.getState().get('asset')).toBe(state);
+  uploads?.retry('asset');
+  expect(uploads?.store.getState().get('asset')).toBe('uploading');
+  await vi.waitFor(() => expect(computer.calls).toContain('retry'));
+  computer.result('succeeded');
+  await vi.waitFor(() => expect(computer.records.size).toBe(0));
+});
+
+it('waits for a place in a full outbox, unless nothing in it moves', async () => {
+  const computer = createComputer();
+  const { assets } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  computer.refusals.push('asset_local_first_backpressure', 'asset_local_first_outbox_backpressure');
+  await expect(assets.saveImage(IMAGE, { ...NODE, id: 'second' })).resolves.toMatchObject({ assetId: 'asset' });
+  computer.result('failed', 'asset_local_first_remote_uncertain');
+  computer.refusals.push('asset_local_first_backpressure');
+  await expect(assets.saveImage(IMAGE, NODE)).rejects.toThrow('asset_local_first_backpressure');
+});
