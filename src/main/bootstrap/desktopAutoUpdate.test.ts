@@ -1,8 +1,6 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Application, Power, Updater } from '../../desktop/contract.ts';
+import { makeTestFolder } from '../../desktop/testFolders.ts';
 import { createFakeWindow } from '../services/window/fakeWindow.ts';
 import { createDesktopAutoUpdate, type LaunchOptions } from './desktopAutoUpdate.ts';
 import { createPendingUpdateStore } from './pendingUpdate.ts';
@@ -33,7 +31,7 @@ function setUp({ check, download }: Partial<Pick<Updater, 'check' | 'download'>>
       for (const listener of quitListeners) listener();
     },
   } as unknown as Application;
-  const folder = mkdtempSync(join(tmpdir(), 'update-'));
+  const folder = makeTestFolder('update');
   const pending = createPendingUpdateStore(() => folder);
   const update = createDesktopAutoUpdate({
     updater,

@@ -1,10 +1,10 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { createServer as createHttpServer, type IncomingMessage } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '../../desktop/testFolders.ts';
 import { createConnectionPool, httpFetch } from './http.ts';
 
 /** Signs itself, for "assets.account.objects.example" alone. */
@@ -44,7 +44,7 @@ async function readBody(request: IncomingMessage): Promise<string> {
 }
 
 function mapObjects() {
-  const authority = join(mkdtempSync(join(tmpdir(), 'http-')), 'authority.pem');
+  const authority = join(makeTestFolder('http'), 'authority.pem');
   writeFileSync(authority, CERTIFICATE);
   vi.stubEnv('TARVEXBRD_HOST_AUTHORITY', authority);
   vi.stubEnv(
