@@ -57,7 +57,9 @@ function createComputer() {
     records,
     placed,
     result(status: 'succeeded' | 'failed', errorCode?: string) {
-      for (const { operationId, transferId, assetId } of records.values()) {
+      for (const record of records.values()) {
+        const { operationId, transferId, assetId } = record;
+        record.state = status === 'succeeded' ? 'succeeded_unacked' : 'failed';
         tell({ operationId, transferId, assetId, status, errorCode } as AssetLocalFirstResult);
       }
     },
@@ -112,14 +114,30 @@ it('keeps the upload of a deleted picture as long as the deletion can be undone,
   expect(next.board.store.getState().content.nodes).toEqual([]);
 });
 
-it('puts back a picture whose board was lost with the window', async () => {
+it('goes on with the upload of a deleted picture, of which another board may show a copy', async () => {
+  const computer = createComputer();
+  const { assets, board, show, close } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  show();
+  await vi.waitFor(() => expect(computer.placed.has('operation-0')).toBe(true));
+  board.undo();
+  close();
+  await computer.open();
+  expect(computer.records.size).toBe(1);
+});
+
+it.each([
+  ['puts back a picture whose board was lost with the window', [], [{ id: NODE.id, data: { assetId: 'asset' } }]],
+  ['leaves out a picture that never came to the disk', ['asset_local_first_local_file_unavailable'], []],
+])('%s', async (_case, refusals, nodes) => {
   const computer = createComputer();
   const { assets, close } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
   close();
+  computer.refusals.push(...refusals);
   const { board } = await computer.open();
-  expect(board.store.getState().content.nodes).toMatchObject([{ id: NODE.id, data: { assetId: 'asset' } }]);
-  expect(computer.calls.at(-1)).toBe('resume');
+  expect(board.store.getState().content.nodes).toMatchObject(nodes);
+  expect(computer.records.size).toBe(nodes.length);
 });
 
 it.each([

@@ -37,6 +37,7 @@ interface Upload {
 }
 
 const BACKPRESSURE = ['asset_local_first_backpressure', 'asset_local_first_outbox_backpressure'];
+const FILE_MISSING = 'asset_local_first_local_file_unavailable';
 const FULL_WAIT_MS = 1_000;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 
@@ -169,21 +170,42 @@ export function createBoardPictures(options: BoardPicturesOptions) {
 
   /** What an earlier window left: put back, followed to its end, or let go of. */
   async function followUp(): Promise<void> {
-    const records = await calls.list();
-    if (isClosed) return;
-    const lost = records.filter((record) => !isNodeThere(record.nodeId) && !placed.has(record.operationId));
-    const back = lost.map(({ nodeId: id, geometry, assetId, mimeType }) =>
+    const back: LocalFirstRecord[] = [];
+    for (const record of await calls.list()) {
+      if (isClosed) return;
+      if (uploads.has(record.transferId)) continue;
+      const isPlaced = placed.has(record.operationId);
+      if (isPlaced ? isShown(record) : isNodeThere(record.nodeId)) await follow(record);
+      else if (isPlaced) await letGo(record);
+      else if (await isStillHere(record)) back.push(record);
+    }
+    if (isClosed || !back.length) return;
+    const nodes = back.map(({ nodeId: id, geometry, assetId, mimeType }) =>
       newPicture({ id, rect: geometry, saved: { assetId, mimeType }, natural: geometry }),
     );
-    if (back.length) board.edit([{ type: 'nodes.add', nodes: back }], 'none');
-    for (const record of records) {
-      if (uploads.has(record.transferId)) continue;
-      if (isShown(record)) await follow(record);
-      // Deleted, here or elsewhere, in a window whose steps of undo are gone.
-      else if (placed.has(record.operationId)) {
-        await calls.remove(record).catch((error) => console.warn('[board] picture not removed:', messageOf(error)));
-        placed.forget(record.operationId);
-      }
+    if (board.edit([{ type: 'nodes.add', nodes }], 'none').ok) for (const record of back) await follow(record);
+  }
+
+  /**
+   * The picture was deleted, here or elsewhere, in a window whose steps of undo are gone. What is not uploaded yet goes on:
+   * a copy may stand on another board.
+   */
+  async function letGo(record: LocalFirstRecord): Promise<void> {
+    const { state, errorCode, operationId } = record;
+    const isEnded = state === 'succeeded_unacked' || (state === 'failed' && failureState(errorCode) === 'failed');
+    if (!isEnded) return;
+    await calls.remove(record).catch((error) => console.warn('[board] picture not removed:', messageOf(error)));
+    placed.forget(operationId);
+  }
+
+  /** The computer may have died before the picture itself was on its disk, and so before anybody saw it on the board. */
+  async function isStillHere(record: LocalFirstRecord): Promise<boolean> {
+    try {
+      await calls.resume(record);
+      return true;
+    } catch (error) {
+      if (messageOf(error) === FILE_MISSING) await calls.remove(record).catch(() => {});
+      return false;
     }
   }
 
@@ -206,7 +228,12 @@ export function createBoardPictures(options: BoardPicturesOptions) {
 
   const releases = [
     onEvent('asset:local-first-result', (_event, result) => takeResult(result)),
-    saving.subscribe(() => void finish()),
+    saving.subscribe(({ status }) => {
+      if (status !== 'saved') return;
+      // So there is a network again.
+      retryWaiting();
+      void finish();
+    }),
     board.store.subscribe(({ content }, before) => {
       if (content.nodes !== before.content.nodes) void notePlaced();
     }),
