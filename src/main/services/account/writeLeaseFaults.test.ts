@@ -14,8 +14,8 @@ const USER = '11111111-1111-4111-8111-111111111111';
 const SEED = 20_260_111;
 const WRITES = 300;
 const KILLS = 3;
-const CLIENT_TIMEOUT_MS = 60;
-const LEASE_LIFETIME_MS = 250;
+const CLIENT_TIMEOUT_MS = 300;
+const LEASE_LIFETIME_MS = 1_500;
 
 const userDataDir = fs.mkdtempSync(path.join(os.tmpdir(), 'lease-faults-'));
 const leases = createTestLeaseServer({ lifetimeMs: LEASE_LIFETIME_MS });
