@@ -144,7 +144,10 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
     return;
   }
   const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
-  if (!textHtml) return;
+  if (!textHtml) {
+    if (pictureUrl) tellBoard('canvas:notices.pictureNotFetched', { type: 'warning' });
+    return;
+  }
   const { node } = newText(at);
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, false, merge);

@@ -163,6 +163,7 @@ const canvas: typeof korean = {
   },
   notices: {
     pictureUnreadable: 'Files that could not be read as images: {{count}}. Everything else is added.',
+    pictureNotFetched: 'The image could not be fetched from its website. Save it as a file and drop that here.',
     pictureFailed: 'The image could not be saved. Check the file and add it again.',
     team_clipboard_unsupported: 'Images cannot be pasted on team boards. Add them as files instead.',
     clipboardClosed: 'The clipboard could not be read. Please paste with Ctrl+V.',
