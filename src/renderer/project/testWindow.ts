@@ -14,7 +14,7 @@ import { createOwnedProjectSync } from './sync/projectSync.ts';
 type Answers = { [Name in keyof Calls]?: (argument: never) => unknown };
 
 export function createTestWindow(folders: ProjectRecord[] = []) {
-  vi.stubGlobal('tarvexbrdBridge', { flags: {} });
+  vi.stubGlobal('tarvexbrdBridge', { flags: {}, on: () => () => {}, invoke: () => new Promise(() => {}) });
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const server = { folders };
   const answers: Answers = {

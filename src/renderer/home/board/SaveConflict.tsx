@@ -40,7 +40,7 @@ export function SaveConflict({ session }: { session: BoardSession }) {
         {isNewer && choice(t('conflict.keepMine'), () => session.resolveConflict('mine'))}
         {isNewer
           ? choice(t('conflict.takeTheirs'), () => session.resolveConflict('theirs'))
-          : choice(t('conflict.discard'), () => removeFromComputer(session.boardId))}
+          : choice(t('conflict.discard'), () => removeFromComputer(session.boardId, session.canvasId))}
       </div>
     </section>
   );

@@ -37,26 +37,26 @@ export async function trashBoard(boardId: string, canvasId: string): Promise<voi
 
 /** Neither version is lost: the own one becomes a project of its own. */
 export async function keepAsNewProject(session: BoardSession): Promise<void> {
-  const { boardId, saving, board } = session;
+  const { boardId, canvasId, saving, board } = session;
   const place = findBoard(projects.store.getState().projects, boardId);
   await attempt(async () => {
     const id = await projectActions.createProject({
-      name: i18n.t('project:conflict.copyName', { name: place?.board.name ?? '' }),
+      name: i18n.t('project:conflict.copyName', { name: session.projectName() }),
       folderId: place?.project.id ?? null,
       content: board.store.getState().content,
       recoveryCopy: true,
       open: true,
     });
     if (saving.getState().status === 'newer-elsewhere') await session.resolveConflict('theirs');
-    else await projectActions.removeLocalCopy(boardId);
+    else await projectActions.removeLocalCopy(boardId, canvasId);
     openPage('board', { id });
   });
 }
 
-/** For a project that only this computer still has. */
-export async function removeFromComputer(boardId: string): Promise<void> {
+/** For a project, or one board of it, that only this computer still has. */
+export async function removeFromComputer(boardId: string, canvasId?: string): Promise<void> {
   await attempt(async () => {
-    const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId));
+    const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
     if (notice) addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
     if (notice?.type !== 'warning') await closeBoardTab(boardId);
   });

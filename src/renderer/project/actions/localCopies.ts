@@ -1,5 +1,7 @@
 /** What this computer keeps of projects that the server may not have any more. */
+import { openBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
+import type { KeptBodyMark } from '../saving/keptBodies.ts';
 import { askServer } from '../session/askServer.ts';
 import { findBoard } from '../state/projectsState.ts';
 import type { ActionParts } from './actionParts.ts';
@@ -17,16 +19,28 @@ export function createLocalCopies({ projects, openBoards, kept, invoke }: Action
   return {
     /** For projects that are deleted for good. */
     dropKept,
-    /** Only what the server does not hold is this computer's alone to remove. */
-    async removeLocalCopy(boardId: string): Promise<{ removed: boolean; reason?: string }> {
-      const answer = await askServer(invoke, boardId, { scope: captureAccountScope() });
-      if (answer.kind === 'board') return { removed: false, reason: 'board_live_on_server' };
+    /**
+     * Only what the server does not hold is this computer's alone to remove: a whole project, or one board of it. Edits
+     * in its other boards stay.
+     */
+    async removeLocalCopy(
+      boardId: string,
+      canvasId: string | null = null,
+    ): Promise<{ removed: boolean; reason?: string }> {
+      const scope = captureAccountScope();
+      const answer = await askServer(invoke, boardId, { scope, canvasId });
       if (answer.kind === 'unreachable') return { removed: false, reason: 'server_unreachable' };
+      // Where only this board is deleted, the server answers with another one of the project.
+      const isLive = answer.kind === 'board' && (!canvasId || openBoardCanvasId(answer.board) === canvasId);
+      if (isLive) return { removed: false, reason: 'board_live_on_server' };
       const isListed = findBoard(projects.store.getState().projects, boardId) !== null;
       openBoards.drop(boardId);
-      const dropped = await dropKept([boardId]);
-      projects.removeBoard(boardId);
-      return isListed || dropped > 0 ? { removed: true } : { removed: false, reason: 'board_already_absent' };
+      const marks = (await kept.marks(scope.userId ?? '')).filter((mark) => mark.boardId === boardId);
+      const isMeant = (mark: KeptBodyMark) => !canvasId || mark.canvasId === canvasId;
+      await Promise.all(marks.filter(isMeant).map(kept.drop));
+      const isOwed = marks.some((mark) => mark.unsaved && !isMeant(mark));
+      if (answer.kind === 'gone' && !isOwed) projects.removeBoard(boardId);
+      return isListed || marks.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };
     },
   };
 }

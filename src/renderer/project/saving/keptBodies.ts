@@ -16,6 +16,8 @@ export interface KeptBodyMark extends BodyKey {
   /** What the row was called and which folder it lay in, for a row that no list names any more. */
   name: string;
   projectId: string;
+  /** What the board is called within its project. */
+  canvasName?: string;
   /** The server's revision that the body grew out of; null when the server never had it. */
   revision: number | null;
   lifecycleVersion: number | null;

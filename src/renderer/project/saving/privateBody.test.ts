@@ -72,6 +72,22 @@ describe('saving', () => {
     expect([row.saves, body.state.getState().status]).toEqual([1, 'saved']);
   });
 
+  it('finds out that its row is deleted, also when the list has dropped the row before', async () => {
+    const row = createTestRow();
+    const kept = createTestKeeper();
+    const { body } = await openTestBody(row, kept, {
+      mayWrite: () => false,
+      isListed: () => false,
+      read: async () => ({ kind: 'gone' }),
+    });
+    body.change(textBoard('a'));
+    await soon();
+    expect([body.state.getState().status, [...kept.held.values()].map(({ mark }) => mark.unsaved)]).toEqual([
+      'deleted-elsewhere',
+      [true],
+    ]);
+  });
+
   it('stops asking when the answers of the server contradict each other', async () => {
     const row = createTestRow();
     const { body } = await openTestBody(row, createTestKeeper(), {

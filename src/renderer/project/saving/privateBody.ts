@@ -42,7 +42,9 @@ export interface PrivateBodyOptions {
   rows: BoardRows;
   kept: KeptBodies;
   /** What the row is called now, and where it lies. */
-  row: () => { name: string; projectId: string };
+  row: () => Pick<KeptBodyMark, 'name' | 'projectId' | 'canvasName'>;
+  /** False when no list names the row, which may then be deleted. */
+  isListed: () => boolean;
   /** False while nobody can say whether the row may be written. */
   mayWrite: () => boolean;
   /** The row waits for its sharing state to be read again. */
@@ -62,6 +64,7 @@ const LONGEST_RETRY_MS = 60_000;
 const MOST_ANCESTORS = 24;
 /** More than this in one go means that the server's words contradict each other. */
 const MOST_STEPS = 5;
+const ROW_GONE = { code: 'board_not_found', serverRevision: null };
 
 export function createPrivateBody(options: PrivateBodyOptions) {
   const { place, rows, kept } = options;
@@ -129,7 +132,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     if (content === savedContent || isStopped()) return false;
     if (!options.mayWrite()) {
       options.onHeld();
-      return waitFor('sharing');
+      return options.isListed() ? waitFor('sharing') : lookForRow();
     }
     if (base.revision === null) return reconcile();
     const waiting = savedThere.take();
@@ -192,11 +195,18 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     }
   }
 
+  /** A row that left the list would be waited for in vain when it is deleted, which only the server can tell. */
+  async function lookForRow(): Promise<false> {
+    const { kind } = await options.read();
+    if (closed) return false;
+    return kind === 'gone' ? stop('deleted-elsewhere', ROW_GONE) : waitFor('sharing');
+  }
+
   async function reconcile(): Promise<boolean> {
     const read = await options.read();
     if (closed) return false;
     if (read.kind === 'unreachable') return waitFor('offline');
-    if (read.kind === 'gone') return stop('deleted-elsewhere', { code: 'board_not_found', serverRevision: null });
+    if (read.kind === 'gone') return stop('deleted-elsewhere', ROW_GONE);
     const { body } = read;
     const reconciled = reconcileBody({ boardId, mine: content, theirs: body.content, ancestors });
     if (reconciled.kind === 'conflict') {

@@ -72,6 +72,7 @@ export async function openTestBody(row: TestRow, kept: KeptBodies, options: Part
     rows,
     kept,
     row: () => ({ name: 'Kitchen', projectId: 'proj_1' }),
+    isListed: () => true,
     mayWrite: () => true,
     onHeld: () => {},
     save: row.save,

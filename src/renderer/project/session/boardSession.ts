@@ -14,6 +14,8 @@ import type { Opening } from './opening.ts';
 export interface BoardSession {
   readonly boardId: string;
   readonly canvasId: string;
+  /** As it was called last, also when the project has left the lists. */
+  projectName(): string;
   /** What the canvas shows and edits. */
   readonly board: OpenBoard;
   /** The pictures on it, and the way for new ones. */
@@ -42,7 +44,7 @@ export function createBoardSession(
   saving: Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'>,
 ): BoardSession {
   return opening.kind === 'view'
-    ? createViewSession(saving.place, opening)
+    ? createViewSession(saving, opening)
     : createEditSession({ ...saving, opened: opening.body });
 }
 
@@ -69,6 +71,7 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
   return {
     boardId,
     canvasId,
+    projectName: () => options.row().name,
     board,
     assets: pictures.assets,
     saving: body.state,
@@ -91,7 +94,7 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
 
 /** Boards of others, until the window can edit them together with their people. */
 function createViewSession(
-  { boardId, canvasId }: PrivateBodyOptions['place'],
+  { place: { boardId, canvasId }, row }: Pick<PrivateBodyOptions, 'place' | 'row'>,
   { content, reason }: { content: BoardContent; reason: 'shared' | 'newer-format' },
 ): BoardSession {
   const backEnd = createMemoryBackEnd({ boardId, body: content });
@@ -101,6 +104,7 @@ function createViewSession(
   return {
     boardId,
     canvasId,
+    projectName: () => row().name,
     board,
     assets: { loadAsset, saveImage: () => Promise.reject(codedError('board_read_only')) },
     saving: createStore<SavingState>(() => ({ status: 'saved' })),

@@ -21,7 +21,7 @@ import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
 import { createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
 import type { BoardMirrorResult } from '../saving/projectMirror.ts';
 import { decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
-import { noteCanvases } from '../state/canvasLists.ts';
+import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { askServer } from './askServer.ts';
@@ -76,8 +76,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const place = placeOf(boardId);
     const { ownership } = resolveBoardAuthority(place ?? {});
     const answer = await askServer(invoke, boardId, { scope, canvasId: wantedCanvas, ownership });
+    const [lastKept] = answer.kind === 'board' ? [] : await keptCanvases(boardId);
     const canvasId =
-      answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wantedCanvas ?? primaryBoardCanvasId(boardId));
+      answer.kind === 'board'
+        ? openBoardCanvasId(answer.board)
+        : (wantedCanvas ?? lastKept?.canvasId ?? primaryBoardCanvasId(boardId));
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
     const keptBody = own && (await kept.read(own).catch(() => null));
     if (!isAccountScopeCurrent(scope)) return { ok: false, reason: 'account-changed' };
@@ -102,15 +105,21 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     boardId: string,
   ): Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'> {
     const place = { userId: scope.userId ?? '', boardId, canvasId };
+    let row: ReturnType<PrivateBodyOptions['row']> = { name: '', projectId: '' };
+    /** A row that has left the lists keeps the name that it had there. */
     const rowNow = () => {
-      const row = placeOf(boardId);
-      return { name: row?.board.name ?? '', projectId: row?.project.id ?? '' };
+      const listed = placeOf(boardId);
+      const canvasName = canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name;
+      if (listed) row = { name: listed.board.name, projectId: listed.project.id, ...(canvasName && { canvasName }) };
+      return row;
     };
+    rowNow();
     return {
       place,
       rows,
       kept,
       row: rowNow,
+      isListed: () => placeOf(boardId) !== null,
       mayWrite: () => {
         const row = placeOf(boardId);
         return isAccountScopeCurrent(scope) && row !== null && !decideBoardShareBlocked(row.board).blocked;
@@ -179,12 +188,34 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
   }
 
-  /** Brings the list of a project's boards up to date. False when it could not be read. */
+  /** The boards of a project that can be opened without the server, the one that was worked on last first. */
+  async function keptCanvases(boardId: string): Promise<KeptBodyMark[]> {
+    const { userId } = captureAccountScope();
+    const marks = userId ? await kept.marks(userId).catch(() => []) : [];
+    return marks.filter((mark) => mark.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
+  }
+
+  /**
+   * Brings the list of a project's boards up to date. Without the server it names those that this computer keeps; false
+   * when there are none.
+   */
   async function readCanvases(boardId: string): Promise<boolean> {
     const { ownership } = resolveBoardAuthority(placeOf(boardId) ?? {});
     const answer = await askServer(invoke, boardId, { scope: captureAccountScope(), ownership });
-    if (answer.kind === 'board') noteCanvases(boardId, canvasesOf(answer.board));
-    return answer.kind === 'board';
+    if (answer.kind === 'board') {
+      noteCanvases(boardId, canvasesOf(answer.board));
+      return true;
+    }
+    if (canvasLists.getState()[boardId]) return true;
+    const marks = await keptCanvases(boardId);
+    const entries = marks.map(({ canvasId, canvasName, name }, position) => ({
+      id: canvasId,
+      name: canvasName || name,
+      position,
+      backupOfCanvasId: null,
+    }));
+    if (entries.length > 0) noteCanvases(boardId, entries);
+    return entries.length > 0;
   }
 
   /** The account has left, or the row is deleted: nothing more is saved. */

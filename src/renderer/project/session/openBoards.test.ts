@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { createLocalCopies } from '../actions/localCopies.ts';
+import { textBoard } from '../saving/testRow.ts';
+import { canvasLists, forgetCanvases } from '../state/canvasLists.ts';
+import { findBoard } from '../state/projectsState.ts';
+import { createTestWindow } from '../testWindow.ts';
+import { createOpenBoards } from './openBoards.ts';
+
+beforeEach(forgetCanvases);
+afterEach(() => void vi.unstubAllGlobals());
+
+/** A project with two boards that were edited here, the second one last. */
+async function setUp() {
+  const window = createTestWindow([{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'House', revision: 4 }] }]);
+  await window.sync.syncSupabaseProjects();
+  const mark = { userId: 'u', boardId: 'b', name: 'House', projectId: 'p', revision: 4, lifecycleVersion: 0 };
+  for (const [keptAt, canvasName] of ['Kitchen', 'Bath'].entries()) {
+    const board = { ...mark, canvasId: canvasName, canvasName, ancestors: [], unsaved: true, keptAt };
+    await window.kept.keep(board, textBoard(canvasName));
+  }
+  const parts = {
+    projects: window.projects,
+    rows: window.rows,
+    kept: window.kept,
+    invoke: window.invoke as unknown as InvokeMain,
+  };
+  const openBoards = createOpenBoards({
+    ...parts,
+    client: {} as never,
+    registry: { open: () => ({ close() {} }) as never },
+    freeze: { freezeExactBoardSession: vi.fn(), registerForcePreserve: vi.fn() },
+    readListAgain: () => {},
+  });
+  return { ...window, parts, openBoards };
+}
+
+it('without a connection the boards that this computer keeps are listed, and the last one opens', async () => {
+  const { openBoards, answers } = await setUp();
+  answers['project:list-deleted-board-ids'] = () => ({ success: false, error: 'offline' });
+  expect(await openBoards.readCanvases('b')).toBe(true);
+  expect(canvasLists.getState().b?.map(({ name }) => name)).toEqual(['Bath', 'Kitchen']);
+  const opened = await openBoards.open('b');
+  expect(opened.ok && [opened.session.canvasId, opened.session.projectName()]).toEqual(['Bath', 'House']);
+});
+
+it('removing one board of a deleted project leaves the edits in its other boards', async () => {
+  const { parts, openBoards, kept, projects } = await setUp();
+  const { removeLocalCopy } = createLocalCopies({ ...parts, openBoards } as never);
+  const left = async () => (await kept.marks('u')).map(({ canvasId }) => canvasId);
+  const isListed = () => findBoard(projects.store.getState().projects, 'b') !== null;
+  expect([await removeLocalCopy('b', 'Bath'), await left(), isListed()]).toEqual([
+    { removed: true },
+    ['Kitchen'],
+    true,
+  ]);
+  expect([await removeLocalCopy('b'), await left(), isListed()]).toEqual([{ removed: true }, [], false]);
+});
