@@ -25,17 +25,19 @@ export function createDialogs({
 }): Dialogs {
   // A name without a folder opens where the user last chose something.
   let lastFolder = homedir();
-  // A dialog that nobody waits for any more must not stay on the screen.
-  const ending = new AbortController();
-  process.once('exit', () => ending.abort());
 
   async function show<Answer>(plan: DialogPlan<Answer>, window?: AppWindow | null, closing?: AbortSignal) {
+    // A dialog that nobody waits for any more must not stay on the screen.
+    const ending = new AbortController();
+    const end = () => ending.abort();
+    process.once('exit', end);
     const signal = closing ? AbortSignal.any([closing, ending.signal]) : ending.signal;
     const release = window && hold?.(window);
     try {
       const ended = await run(plan.command, plan.args, { environment: plan.environment, signal });
       return ended ? plan.read(ended) : undefined;
     } finally {
+      process.off('exit', end);
       release?.();
     }
   }
