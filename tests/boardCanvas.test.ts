@@ -96,9 +96,11 @@ test('words are written as they are typed, as one step of undo', async () => {
   await page.keyboard.type('- Oak');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Linen');
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('grey');
   await page.keyboard.press('Escape');
   const [text] = (await content()).nodes;
-  expect(text?.data.textHtml).toBe('<ul><li>Oak</li><li>Linen</li></ul>');
+  expect(text?.data.textHtml).toBe('<ul><li>Oak</li><li>Linen<br>grey</li></ul>');
   expect(Number(text?.style?.height)).toBeGreaterThan(40);
   await page.keyboard.press('Control+z');
   expect((await content()).nodes).toEqual([]);

@@ -50,10 +50,25 @@ function keyHandler(element: HTMLElement, { key, shiftKey }: KeyboardEvent): boo
   if (key === 'Tab') return caretBlock(element, 'li') !== null && run(element, shiftKey ? 'outdent' : 'indent');
   if (key !== 'Enter') return false;
   if (shiftKey) {
-    insertHtmlAtCaret(element, '<br>');
+    breakLine(element);
     return true;
   }
   return caretBlock(element, 'li') !== null && run(element, 'insertParagraph');
+}
+
+function breakLine(element: HTMLElement): void {
+  insertHtmlAtCaret(element, '<br>');
+  const selection = getSelection();
+  if (!selection?.rangeCount || !element.contains(selection.anchorNode)) return;
+  const caret = selection.getRangeAt(0);
+  const rest = caret.cloneRange();
+  rest.setEndAfter((caretBlock(element, 'li, p, div') ?? element).lastChild ?? element);
+  const behind = rest.cloneContents();
+  if (behind.textContent || behind.querySelector('br')) return;
+  // The last break of a block begins no line that could be written in; the one before it does.
+  caret.insertNode(document.createElement('br'));
+  caret.collapse(true);
+  notifyChange(element);
 }
 
 export function run(element: HTMLElement, command: string): boolean {
