@@ -87,28 +87,32 @@ function Tips({ controller, surface }: { controller: HelpGuideController; surfac
 
 /** Dialogs open, lists load and windows change their size, so where the target is has to be looked up now and then. */
 function useShownTip(controller: HelpGuideController, surface: Surface, shownCount: number): Shown | null {
-  const { state } = useStore(controller.store);
+  const { state, leadsOnTo } = useStore(controller.store);
   const [shown, setShown] = useState<Shown | null>(null);
 
   useEffect(() => {
     if (!state?.on) return setShown(null);
     const look = () => {
-      const next = chooseTip(state, surface, shownCount);
+      const next = chooseTip(state, { surface, shownCount, leadsOnTo });
       setShown((held) => (isSameValue(held, next) ? held : next));
     };
     look();
     const timer = setInterval(look, LOOK_AGAIN_MS);
     return () => clearInterval(timer);
-  }, [state, surface, shownCount]);
+  }, [state, surface, shownCount, leadsOnTo]);
 
   return shown;
 }
 
-function chooseTip(state: HelpGuideState, surface: Surface, shownCount: number): Shown | null {
+function chooseTip(
+  state: HelpGuideState,
+  { surface, shownCount, leadsOnTo }: { surface: Surface; shownCount: number; leadsOnTo: number | null },
+): Shown | null {
   const rules = { targetState: (target: string) => measureTipTarget(target).state, platform: platformOf(navigator) };
   const { startStep, seen } = state;
   const isSurfaceActive = (other: Surface) => other === surface;
-  const step = resolveTourStep({ ...rules, tour: FIRST_TOUR, startStep, isSurfaceActive });
+  const found = resolveTourStep({ ...rules, tour: FIRST_TOUR, startStep, isSurfaceActive });
+  const step = found?.fallback && leadsOnTo === startStep ? null : found;
   const tip = step
     ? FIRST_TOUR.tips[step.index]
     : pickNextTip({ ...rules, bundles: BUNDLES, surface, seen, shownCount })?.tip;

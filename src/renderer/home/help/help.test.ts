@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { createHelpGuide } from './helpGuide.ts';
 import {
   normalizeHelpGuideState,
   pickNextTip,
@@ -49,4 +51,14 @@ it('reads progress that anybody may have written', () => {
     updatedAt: 0,
     seen: { folders: '2026-12-26T00:00:00.000Z' },
   });
+});
+
+it('a step that is shown again can be understood again', async () => {
+  const invoke = async () => ({ success: true, helpGuide: { startStep: 1 } });
+  const guide = createHelpGuide('u', { invoke: invoke as unknown as InvokeMain });
+  await guide.load();
+  guide.finishStep(0);
+  expect(guide.store.getState()).toMatchObject({ state: { startStep: 1 }, leadsOnTo: 1 });
+  guide.finishStep(1);
+  expect(guide.store.getState().state?.startStep).toBe(2);
 });

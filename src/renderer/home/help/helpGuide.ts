@@ -8,11 +8,17 @@ import { type HelpGuideState, normalizeHelpGuideState } from './helpRules.ts';
 const SAVE_TIMES = { delayMs: 1_000, longestMs: 5_000 };
 const FRESH: HelpGuideState = { on: true, seen: {}, startStep: 0, updatedAt: 0 };
 
+interface HelpGuideProgress {
+  /** Null until the progress is known: nobody is shown a tip twice because an answer is slow. */
+  state: HelpGuideState | null;
+  /** The step whose way there was shown a second time and understood; it is not shown a third time. */
+  leadsOnTo: number | null;
+}
+
 export type HelpGuideController = ReturnType<typeof createHelpGuide>;
 
 export function createHelpGuide(userId: string, { invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
-  /** Null until the progress is known: nobody is shown a tip twice because an answer is slow. */
-  const store = createStore<{ state: HelpGuideState | null }>(() => ({ state: null }));
+  const store = createStore<HelpGuideProgress>(() => ({ state: null, leadsOnTo: null }));
   const saving = createGatheredRun(() => void save(), SAVE_TIMES);
 
   async function save(): Promise<void> {
@@ -38,7 +44,11 @@ export function createHelpGuide(userId: string, { invoke = invokeMain }: { invok
     },
     setOn: (on: boolean) => change({ on }),
     restart: () => change({ ...FRESH }),
-    finishStep: (index: number) => change({ startStep: index + 1 }),
+    finishStep(index: number): void {
+      const next = index + 1;
+      if (next === store.getState().state?.startStep) store.setState({ leadsOnTo: next });
+      else change({ startStep: next });
+    },
     markSeen(tipId: string): void {
       const seen = store.getState().state?.seen ?? {};
       change({ seen: { ...seen, [tipId]: new Date().toISOString() } });
