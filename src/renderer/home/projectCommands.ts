@@ -1,7 +1,7 @@
 /** What people do with projects from lists and menus, with the words that tell how it went. */
 import { primaryBoardCanvasId } from '../../shared/board/boardCanvasIds.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
-import { openPage } from '../app/pages/navigation.ts';
+import { openPage, openPageFromHere } from '../app/pages/navigation.ts';
 import { i18n } from '../locales/index.ts';
 import { projectActions, projects } from '../project/index.ts';
 import { findBoard } from '../project/state/projectsState.ts';
@@ -14,9 +14,10 @@ export function openProject(boardId: string): void {
 export async function createProject(folderId: string | null): Promise<void> {
   const taken = projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ name }) => name));
   const name = freeName(i18n.t('common:boardList.newName'), taken);
+  const openNext = openPageFromHere();
   await tellFailure(i18n.t('common:boardList.createFailed'), async () => {
     const id = await projectActions.createProject({ name, folderId, open: true });
-    openPage('board', { id });
+    openNext('board', { id });
     await nameFirstBoard(id);
   });
 }

@@ -23,6 +23,14 @@ export function openPage(route: PageRoute, params?: Record<string, string>): voi
   location.hash = pageLink(route, params);
 }
 
+/** For a page that has to be made first: it opens only for somebody who is still where the waiting began. */
+export function openPageFromHere(): typeof openPage {
+  const { hash } = location;
+  return (route, params) => {
+    if (location.hash === hash) openPage(route, params);
+  };
+}
+
 export function placeOf(hash: string): Place {
   const [route = '', query = ''] = hash.replace(/^#\/?/, '').split('?');
   return { route: route || HOME, params: Object.fromEntries(new URLSearchParams(query)) };

@@ -1,5 +1,5 @@
 /** What people do with the boards of one project, with the words that tell how it went. */
-import { openPage } from '../../app/pages/navigation.ts';
+import { openPage, openPageFromHere } from '../../app/pages/navigation.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { projectActions, projects } from '../../project/index.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
@@ -13,9 +13,10 @@ import { addToast } from '../../ui/index.ts';
 export async function createBoard(boardId: string): Promise<void> {
   const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;
   const name = i18n.t('project:boards.newName', { number });
+  const openNext = openPageFromHere();
   await attempt(async () => {
     const canvas = await projectActions.createBoard(boardId, name);
-    openPage('board', { id: boardId, ...(canvas && { canvas }) });
+    openNext('board', { id: boardId, ...(canvas && { canvas }) });
   });
 }
 
