@@ -54,7 +54,7 @@ async function dropPictures(page: Page, x: number, y: number): Promise<void> {
   folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-pictures-'));
   // The browser may run as another user.
   await chmod(folder, 0o755);
-  const files = PICTURES.map((_, index) => join(folder, `picture-${index}.jpg`));
+  const files = PICTURES.map((_, index) => join(folder, `사진-${index}.jpg`));
   await Promise.all(
     PICTURES.map(({ colour, width, height }, index) =>
       sharp({ create: { width, height, channels: 3, background: colour } }).toFile(files[index] as string),
