@@ -175,6 +175,19 @@ test('a spreadsheet pastes its cells into the chosen one, and the keys walk on f
   ]);
 });
 
+test('a note takes what is typed at once, also on a board that is drawn from afar', async () => {
+  board = await lab.open('large');
+  const { page, content } = board;
+  await page.keyboard.press('Shift+1');
+  await page.waitForFunction(() => !globalThis.boardLab.state.getState().isMoving);
+  await page.keyboard.press('s');
+  await page.mouse.click(700, 400);
+  await page.keyboard.type('Slate');
+  expect((await content()).nodes.at(-1)?.data.textHtml).toBe('Slate');
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(() => globalThis.boardLab.state.getState().mounted.size === 0);
+});
+
 test('a new table takes what is typed, letters that are tools and composed Hangul alike', async () => {
   board = await lab.open('empty');
   const { page, content } = board;

@@ -131,6 +131,12 @@ export function createCanvas({
     });
   });
 
+  /** A node that is written in is drawn whole at once: letters typed before its editor is there would choose tools. */
+  function mountedWith(nodeId: string): ReadonlySet<string> {
+    const { mounted } = state.getState();
+    return mounted.has(nodeId) ? mounted : new Set([...mounted, nodeId]);
+  }
+
   function hideToolbar(reason: ToolbarHideReason): void {
     if (state.getState().toolbarHidden.has(reason)) return;
     state.setState(({ toolbarHidden }) => ({ toolbarHidden: new Set([...toolbarHidden, reason]) }));
@@ -173,7 +179,9 @@ export function createCanvas({
     selectCells(nodeId: string, wanted: Partial<TableSelection>): void {
       const item = state.getState().scene.byId.get(nodeId);
       const table = item && tableOfNode(item.node);
-      if (table) state.setState({ cells: { nodeId, selection: normalizeTableSelection(wanted, table) } });
+      if (!table) return;
+      const cells = { nodeId, selection: normalizeTableSelection(wanted, table) };
+      state.setState({ cells, mounted: mountedWith(nodeId) });
     },
     setDraft(draft: Draft | null): void {
       state.setState({ draft });
@@ -185,7 +193,7 @@ export function createCanvas({
     write(nodeId: string | null): void {
       const isLocked = nodeId !== null && state.getState().scene.byId.get(nodeId)?.node.data.locked === true;
       if (nodeId !== null && (isLocked || !board.store.getState().editable)) return;
-      state.setState({ editing: nodeId });
+      state.setState({ editing: nodeId, ...(nodeId !== null && { mounted: mountedWith(nodeId) }) });
     },
     showMenu(kind: MenuKind, place: Point | null): void {
       state.setState({ menus: { contextMenu: null, canvasMenu: null, [kind]: place } });

@@ -30,8 +30,8 @@ export function followView({ state, viewport }: View): () => void {
 
   function mountNext(): void {
     frame = 0;
-    const { scene, mounted } = state.getState();
-    const next = nextMounted(scene, viewport.visible(), mounted);
+    const { scene, mounted, editing, cells } = state.getState();
+    const next = nextMounted({ scene, visible: viewport.visible(), mounted, written: editing ?? cells?.nodeId });
     if (next === mounted) return;
     state.setState({ mounted: next });
     schedule();
@@ -51,8 +51,8 @@ export function followView({ state, viewport }: View): () => void {
     clearTimeout(resting);
     resting = setTimeout(rest, REST_MS);
   });
-  const releaseScene = state.subscribe(({ scene }, before) => {
-    if (scene !== before.scene) schedule();
+  const releaseScene = state.subscribe(({ scene, editing, cells }, before) => {
+    if (scene !== before.scene || editing !== before.editing || cells !== before.cells) schedule();
   });
   schedule();
 
@@ -64,9 +64,19 @@ export function followView({ state, viewport }: View): () => void {
   };
 }
 
+interface Mounting {
+  scene: Scene;
+  visible: Rect;
+  mounted: ReadonlySet<string>;
+  /** The node that somebody writes in is drawn whole wherever it is. */
+  written: string | undefined;
+}
+
 /** One step towards what should be drawn whole; the very same set when nothing is left to do. */
-export function nextMounted(scene: Scene, visible: Rect, mounted: ReadonlySet<string>): ReadonlySet<string> {
-  const wanted = wantedNodes(scene, visible, mounted.size ? MOST_KEPT : MOST_MOUNTED);
+function nextMounted({ scene, visible, mounted, written }: Mounting): ReadonlySet<string> {
+  const isNear = [...mounted].some((id) => id !== written);
+  const wanted = new Set(wantedNodes(scene, visible, isNear ? MOST_KEPT : MOST_MOUNTED));
+  if (written && scene.byId.has(written)) wanted.add(written);
   const staying = [...mounted].filter((id) => wanted.has(id));
   const missing = [...wanted].filter((id) => !mounted.has(id)).slice(0, MOUNTED_A_FRAME);
   if (!missing.length && staying.length === mounted.size) return mounted;
