@@ -11,7 +11,7 @@ import { folderNameOf } from './folderNames.ts';
 import { HelpTip } from './help/HelpTip.tsx';
 import { InlineName } from './InlineName.tsx';
 import styles from './ProjectPanel.module.css';
-import { contextMenuHandlers } from './rowControls.tsx';
+import { contextMenuHandlers, MoreButton } from './rowControls.tsx';
 
 export interface ProjectPanelProps {
   folders: readonly ProjectRecord[];
@@ -56,7 +56,8 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
         count={folder.boards.length}
         link={folder.id}
         isCurrent={place === folder.id}
-        {...(isOwn && { onMenu: (anchor: MenuAnchor) => setMenu({ folder, anchor }) })}
+        menuIsOpen={menu?.folder.id === folder.id}
+        {...(isOwn && { onMenu: (anchor: MenuAnchor | null) => setMenu(anchor && { folder, anchor }) })}
       />
     );
 
@@ -153,12 +154,14 @@ interface EntryProps {
   count?: number;
   link: string;
   isCurrent: boolean;
-  onMenu?: (anchor: MenuAnchor) => void;
+  menuIsOpen?: boolean;
+  onMenu?: (anchor: MenuAnchor | null) => void;
 }
 
-function Entry({ icon, label, count, link, isCurrent, onMenu }: EntryProps) {
+function Entry({ icon, label, count, link, isCurrent, menuIsOpen = false, onMenu }: EntryProps) {
+  const { t } = useTranslation('tools');
   return (
-    <li {...(onMenu && contextMenuHandlers(onMenu))}>
+    <li className={styles.place} data-menu={menuIsOpen || undefined} {...(onMenu && contextMenuHandlers(onMenu))}>
       <a
         className={styles.entry}
         href={pageLink('home', { in: link })}
@@ -171,6 +174,16 @@ function Entry({ icon, label, count, link, isCurrent, onMenu }: EntryProps) {
         </span>
         {count !== undefined && count > 0 && <span className={styles.count}>{count}</span>}
       </a>
+      {onMenu && (
+        <span className={styles.more}>
+          <MoreButton
+            label={t('project.folderMenu', { name: label })}
+            isOpen={menuIsOpen}
+            onOpen={onMenu}
+            onClose={() => onMenu(null)}
+          />
+        </span>
+      )}
     </li>
   );
 }
