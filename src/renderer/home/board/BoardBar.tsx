@@ -17,7 +17,10 @@ export function BoardBar({ session }: { session: BoardSession }) {
   const { t } = useTranslation(['common', 'project']);
   const { boardId, canvasId } = session;
   const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
-  const name = useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board.name ?? '');
+  const name = useStore(
+    projects.store,
+    (state) => findBoard(state.projects, boardId)?.board.name ?? session.projectName(),
+  );
   const isInConflict = useStore(session.saving, ({ status }) => CONFLICTS.includes(status));
   const current = canvases.find(({ id }) => id === canvasId);
 

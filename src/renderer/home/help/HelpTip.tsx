@@ -98,7 +98,15 @@ function useShownTip(controller: HelpGuideController, surface: Surface, shownCou
     };
     look();
     const timer = setInterval(look, LOOK_AGAIN_MS);
-    return () => clearInterval(timer);
+    // A ring around the wrong thing is seen at once.
+    const lookSoon = () => requestAnimationFrame(look);
+    addEventListener('hashchange', lookSoon);
+    addEventListener('resize', lookSoon);
+    return () => {
+      clearInterval(timer);
+      removeEventListener('hashchange', lookSoon);
+      removeEventListener('resize', lookSoon);
+    };
   }, [state, surface, shownCount, leadsOnTo]);
 
   return shown;
