@@ -1,0 +1,111 @@
+/**
+ * The uploads beneath a drop: the computer dies again and again while pictures are taken in. Every one that was answered
+ * must be found on the account's other computer, without its board being opened again.
+ */
+import { createHash } from 'node:crypto';
+import { afterAll, expect, test, vi } from 'vitest';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { seededRandom } from './support/seededRandom.ts';
+
+const PHOTOGRAPHS = 40;
+const KILLS = 2;
+const BOARD = 'board_photographs';
+const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
+const random = seededRandom(process.env.TEST_SEED ?? 'photographs');
+
+const programs: Program[] = [];
+let cloud: LocalCloud;
+afterAll(async () => {
+  for (const program of programs) await program.kill();
+  await cloud?.stop();
+});
+
+async function start(profile?: string): Promise<Program> {
+  const program = await startProgram({ cloud, ...(profile && { profile }) });
+  programs.push(program);
+  return program;
+}
+
+/** As the board does with a drop: all at once, and whatever is answered is on the screen. */
+async function drop(program: Program, userId: string, count: number, shown: Set<string>): Promise<void> {
+  const page = await program.page('main');
+  page.on('console', (message) => {
+    const [mark, assetId = ''] = message.text().split(' ');
+    if (mark === 'shown') shown.add(assetId);
+  });
+  await page.evaluate(async (wanted) => {
+    const canvas = new OffscreenCanvas(1200, 900);
+    const drawing = canvas.getContext('2d');
+    const photographs: Uint8Array[] = [];
+    for (let taken = 0; taken < wanted; taken += 1) {
+      const picture = new ImageData(1200, 900);
+      const pixels = new Uint32Array(picture.data.buffer);
+      for (let index = 0; index < pixels.length; index += 1) pixels[index] = 0xff000000 | (Math.random() * 0xffffff);
+      drawing?.putImageData(picture, 0, 0);
+      const file = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.8 });
+      photographs.push(new Uint8Array(await file.arrayBuffer()));
+    }
+    Object.assign(globalThis, { photographs });
+  }, count);
+  const dropped = page.evaluate(
+    async ([expectedUserId, boardId]) => {
+      const { photographs } = globalThis as unknown as { photographs: Uint8Array[] };
+      const place = { expectedUserId, boardId, geometry: { x: 0, y: 0, width: 400, height: 300 } };
+      const starts = photographs.map(async (bytes) => {
+        const id = crypto.randomUUID();
+        const picture = { transferId: id, nodeId: id, bytes, mimeType: 'image/jpeg', storageFormatRole: 'import' };
+        const answer = await globalThis.tarvexbrdBridge?.invoke('asset:save-local-first-start', {
+          ...place,
+          ...picture,
+        });
+        console.log('shown', (answer as { assetId: string }).assetId);
+      });
+      await Promise.all(starts);
+    },
+    [userId, BOARD] as [string, string],
+  );
+  dropped.catch(() => {}); // The computer dies meanwhile.
+}
+
+test('photographs that were dropped right before a crash are on the other computer', async () => {
+  // Whatever the laptop held on the server has run out by the next day.
+  cloud = await startLocalCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
+  const shown = new Set<string>();
+  let laptop = await start();
+  const { userId } = await signUp(laptop, ACCOUNT);
+  const { profile } = laptop;
+  for (let kill = 0; kill < KILLS; kill += 1) {
+    const missing = PHOTOGRAPHS - shown.size;
+    const enough = shown.size + Math.floor(random() * missing);
+    await drop(laptop, userId, missing, shown);
+    await vi.waitFor(() => expect(shown.size).toBeGreaterThanOrEqual(enough), { timeout: 30_000, interval: 5 });
+    await laptop.kill();
+    laptop = await start(profile);
+  }
+  await drop(laptop, userId, PHOTOGRAPHS - shown.size, shown);
+  await vi.waitFor(() => expect(shown.size).toBe(PHOTOGRAPHS), { timeout: 30_000 });
+  await laptop.kill();
+
+  // The next day the laptop is opened, and nobody touches it.
+  laptop = await start(profile);
+  await vi.waitFor(
+    async () => {
+      const { records } = await laptop.invoke('asset:local-first-list', { expectedUserId: userId, boardId: BOARD });
+      const unfinished = records.filter(({ state }) => state !== 'succeeded_unacked');
+      expect(unfinished.filter(({ assetId }) => shown.has(assetId))).toEqual([]);
+      // The computer died before the picture itself was on its disk, and so before it could be shown.
+      expect(unfinished.filter(({ errorCode }) => errorCode !== 'asset_local_first_local_file_unavailable')).toEqual(
+        [],
+      );
+    },
+    { timeout: 90_000, interval: 500 },
+  );
+
+  const otherComputer = await start();
+  await otherComputer.invoke('auth:signin', ACCOUNT);
+  for (const assetId of shown) {
+    const loaded = await otherComputer.invoke('asset:load', { assetId });
+    const bytes = Buffer.from('dataUrl' in loaded ? (loaded.dataUrl.split(',')[1] ?? '') : '', 'base64');
+    expect(createHash('sha256').update(bytes).digest('hex')).toBe(assetId);
+  }
+}, 300_000);
