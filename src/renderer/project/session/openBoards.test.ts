@@ -8,7 +8,10 @@ import { createTestWindow } from '../testWindow.ts';
 import { createOpenBoards } from './openBoards.ts';
 
 beforeEach(forgetCanvases);
-afterEach(() => void vi.unstubAllGlobals());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 /** A project with two boards that were edited here, the second one last. */
 async function setUp() {
@@ -37,10 +40,15 @@ async function setUp() {
 
 it('without a connection the boards that this computer keeps are listed, and the last one opens', async () => {
   const { openBoards, answers } = await setUp();
-  answers['project:list-deleted-board-ids'] = () => ({ success: false, error: 'offline' });
-  expect(await openBoards.readCanvases('b')).toBe(true);
+  vi.useFakeTimers();
+  answers['project:get-board-detail'] = () => new Promise(() => {});
+  const read = openBoards.readCanvases('b');
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(await read).toBe(true);
   expect(canvasLists.getState().b?.map(({ name }) => name)).toEqual(['Bath', 'Kitchen']);
-  const opened = await openBoards.open('b');
+  const opening = openBoards.open('b');
+  await vi.advanceTimersByTimeAsync(2_000);
+  const opened = await opening;
   expect(opened.ok && [opened.session.canvasId, opened.session.projectName()]).toEqual(['Bath', 'House']);
 });
 

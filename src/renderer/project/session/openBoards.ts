@@ -24,9 +24,11 @@ import { decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
 import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
-import { askServer } from './askServer.ts';
+import { askServer, type BoardQuestion } from './askServer.ts';
 import { type BoardSession, createBoardSession } from './boardSession.ts';
-import { canvasesOf, contentOf, planOpening } from './opening.ts';
+import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
+
+const SERVER_PATIENCE_MS = 2_000;
 
 export type OpenAnswer =
   { ok: true; session: BoardSession } | { ok: false; reason: 'gone' | 'unreachable' | 'account-changed' };
@@ -75,7 +77,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const { userId } = scope;
     const place = placeOf(boardId);
     const { ownership } = resolveBoardAuthority(place ?? {});
-    const answer = await askServer(invoke, boardId, { scope, canvasId: wantedCanvas, ownership });
+    const answer = await askPatiently(boardId, { scope, canvasId: wantedCanvas, ownership });
     const [lastKept] = answer.kind === 'board' ? [] : await keptCanvases(boardId);
     const canvasId =
       answer.kind === 'board'
@@ -188,6 +190,31 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
   }
 
+  /**
+   * A line that is down is noticed only after many seconds. Where this computer keeps a board that was asked for, it is
+   * shown before that; an answer that comes after all brings it up to date.
+   */
+  async function askPatiently(boardId: string, question: BoardQuestion): Promise<ServerAnswer> {
+    const asked = askServer(invoke, boardId, question);
+    const { canvasId } = question;
+    const isKept = (await keptCanvases(boardId)).some((mark) => !canvasId || mark.canvasId === canvasId);
+    if (!isKept) return asked;
+    let isLate = false;
+    const patience = new Promise<ServerAnswer>((resolve) => {
+      setTimeout(() => {
+        isLate = true;
+        resolve({ kind: 'unreachable' });
+      }, SERVER_PATIENCE_MS);
+    });
+    void asked.then((answer) => {
+      if (!isLate || answer.kind !== 'board' || !isAccountScopeCurrent(question.scope)) return;
+      rows.hearOf(boardId, answer.board.revision);
+      noteCanvases(boardId, canvasesOf(answer.board));
+      void held.get(boardId)?.session.followRow();
+    });
+    return Promise.race([asked, patience]);
+  }
+
   /** The boards of a project that can be opened without the server, the one that was worked on last first. */
   async function keptCanvases(boardId: string): Promise<KeptBodyMark[]> {
     const { userId } = captureAccountScope();
@@ -201,7 +228,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
    */
   async function readCanvases(boardId: string): Promise<boolean> {
     const { ownership } = resolveBoardAuthority(placeOf(boardId) ?? {});
-    const answer = await askServer(invoke, boardId, { scope: captureAccountScope(), ownership });
+    const answer = await askPatiently(boardId, { scope: captureAccountScope(), ownership });
     if (answer.kind === 'board') {
       noteCanvases(boardId, canvasesOf(answer.board));
       return true;
