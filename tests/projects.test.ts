@@ -90,12 +90,16 @@ it(
     await putSticker(page, 'Oak floor', 500);
     await page.getByText('Offline').waitFor();
     await first.kill();
-    await cloud.clearFaults();
 
     const again = await start({ profile: first.profile, cloud });
     page = await again.page('main');
-    await page.getByRole('tab', { name: 'New project' }).click();
+    await page.getByRole('button', { name: 'Go home' }).click();
+    await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
+    await page.reload();
+    await projectOf(page, 'New project').getByRole('link').click();
+    await page.getByRole('link', { name: 'Board 1' }).click();
     await page.getByText('Oak floor').waitFor();
+    await cloud.clearFaults();
     await page.getByText('Saved').waitFor();
     await putSticker(page, 'Linen', 900);
     expect(await again.quit()).toBe(0);
