@@ -8,7 +8,7 @@ import type { TopFrame } from './topFrame.ts';
 
 /** The page stays as it was. */
 const STOPPED = 'net::ERR_ABORTED';
-const ERROR_PAGE_PATIENCE_MS = 1_000;
+const ERROR_PAGE_PATIENCE_MS = 5_000;
 
 export interface PageLoads {
   load(address: string): Promise<void>;
