@@ -43,7 +43,7 @@ export interface PrivateBodyOptions {
   kept: KeptBodies;
   /** What the row is called now, and where it lies. */
   row: () => Pick<KeptBodyMark, 'name' | 'projectId' | 'canvasName'>;
-  /** False when no list names the row, which may then be deleted. */
+  /** False when the server's lists do not name the row, which may then be deleted. */
   isListed: () => boolean;
   /** False while nobody can say whether the row may be written. */
   mayWrite: () => boolean;

@@ -30,7 +30,7 @@ async function setUp() {
   };
   const openBoards = createOpenBoards({
     ...parts,
-    client: {} as never,
+    client: { rpc: async () => ({ data: { status: 'not_found' }, error: null }) },
     registry: { open: () => ({ close() {} }) as never },
     freeze: { freezeExactBoardSession: vi.fn(), registerForcePreserve: vi.fn() },
     readListAgain: () => {},
@@ -63,4 +63,15 @@ it('removing one board of a deleted project leaves the edits in its other boards
     true,
   ]);
   expect([await removeLocalCopy('b'), await left(), isListed()]).toEqual([{ removed: true }, [], false]);
+});
+
+it('a project that only this computer still has opens, and asks what should become of it', async () => {
+  const { openBoards, server, sync, kept } = await setUp();
+  for (const mark of await kept.marks('u')) await kept.mark({ ...mark, unsaved: false });
+  server.folders = [{ id: 'p', name: 'P', boards: [] }];
+  await sync.syncSupabaseProjects();
+  const opened = await openBoards.open('b');
+  await vi.waitFor(() =>
+    expect(opened.ok && opened.session.saving.getState()).toEqual({ status: 'deleted-elsewhere' }),
+  );
 });

@@ -61,6 +61,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   let epoch = 0;
 
   const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
+  const isOnlyHere = (boardId: string) => placeOf(boardId)?.board.isOnlyHere === true;
 
   /** Another board of the same project takes the place of the open one. */
   function open(boardId: string, canvasId: string | null = null): Promise<OpenAnswer> {
@@ -87,7 +88,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const keptBody = own && (await kept.read(own).catch(() => null));
     if (!isAccountScopeCurrent(scope)) return { ok: false, reason: 'account-changed' };
 
-    const plan = planOpening({ answer, kept: keptBody, isOwn: own !== null });
+    const plan = planOpening({ answer, kept: keptBody, isOwn: own !== null, isOnlyHere: isOnlyHere(boardId) });
     if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
     if (answer.kind === 'board') {
       rows.adoptBoardRevision(answer.board);
@@ -121,7 +122,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       rows,
       kept,
       row: rowNow,
-      isListed: () => placeOf(boardId) !== null,
+      isListed: () => placeOf(boardId) !== null && !isOnlyHere(boardId),
       mayWrite: () => {
         const row = placeOf(boardId);
         return isAccountScopeCurrent(scope) && row !== null && !decideBoardShareBlocked(row.board).blocked;

@@ -21,13 +21,18 @@ export function planOpening({
   answer,
   kept,
   isOwn,
+  isOnlyHere,
 }: {
   answer: ServerAnswer;
   kept: { mark: KeptBodyMark; content: BoardContent } | null;
   isOwn: boolean;
+  /** The lists show the row for the sake of this computer's copy. */
+  isOnlyHere: boolean;
 }): Opening {
-  if (isOwn && kept?.mark.unsaved)
-    return { kind: 'edit', body: { ...kept.mark, content: toBoardContent(kept.content) } };
+  const isOwed = kept?.mark.unsaved || (isOnlyHere && answer.kind === 'gone');
+  if (isOwn && kept && isOwed) {
+    return { kind: 'edit', body: { ...kept.mark, unsaved: true, content: toBoardContent(kept.content) } };
+  }
   if (answer.kind === 'board') return openServerBoard(answer.board, isOwn);
   // What this computer kept can be worked on. Whether the server has another one by now, the next save finds out.
   if (isOwn && kept && answer.kind === 'unreachable') {
