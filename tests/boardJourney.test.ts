@@ -65,6 +65,8 @@ async function dropPictures(page: Page, x: number, y: number): Promise<void> {
     await session.send('Input.dispatchDragEvent', { type, x, y, data: { items: [], files, dragOperationsMask: 1 } });
 }
 
+const PATIENT = { timeout: 60_000 };
+
 /** What stands where on the board, as it is drawn. */
 async function standing(page: Page): Promise<unknown[]> {
   await page.keyboard.press('Shift+1');
@@ -159,7 +161,8 @@ test('boards stand as they were left, after a restart and on a second computer',
 /** The window shows the second board. */
 async function expectBoards(page: Page, plan: unknown[], copy: unknown[]): Promise<void> {
   await button(page, '이 프로젝트의 보드').filter({ hasText: '보드 2' }).waitFor();
-  expect(await standing(page)).toEqual(copy);
+  // Pictures come from the server, and the last of them may take its time.
+  await vi.waitFor(async () => expect(await standing(page)).toEqual(copy), PATIENT);
   await showBoard(page, 'menuitemradio', '보드 1');
-  expect(await standing(page)).toEqual(plan);
+  await vi.waitFor(async () => expect(await standing(page)).toEqual(plan), PATIENT);
 }
