@@ -18,7 +18,7 @@ const PICTURES = [
   { colour: '#d8cfc0', width: 900, height: 1200 },
 ] as const;
 
-const PATIENCE = { timeout: 30_000 };
+const PATIENCE = { timeout: 60_000 };
 const programs: Program[] = [];
 let cloud: LocalCloud;
 let folder: string;
@@ -64,8 +64,6 @@ async function dropPictures(page: Page, x: number, y: number): Promise<void> {
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await session.send('Input.dispatchDragEvent', { type, x, y, data: { items: [], files, dragOperationsMask: 1 } });
 }
-
-const PATIENT = { timeout: 60_000 };
 
 /** What stands where on the board, as it is drawn. */
 async function standing(page: Page): Promise<unknown[]> {
@@ -162,7 +160,7 @@ test('boards stand as they were left, after a restart and on a second computer',
 async function expectBoards(page: Page, plan: unknown[], copy: unknown[]): Promise<void> {
   await button(page, '이 프로젝트의 보드').filter({ hasText: '보드 2' }).waitFor();
   // Pictures come from the server, and the last of them may take its time.
-  await vi.waitFor(async () => expect(await standing(page)).toEqual(copy), PATIENT);
+  await vi.waitFor(async () => expect(await standing(page)).toEqual(copy), PATIENCE);
   await showBoard(page, 'menuitemradio', '보드 1');
-  await vi.waitFor(async () => expect(await standing(page)).toEqual(plan), PATIENT);
+  await vi.waitFor(async () => expect(await standing(page)).toEqual(plan), PATIENCE);
 }
