@@ -56,8 +56,10 @@ export const referenceRoutes: RouteFamily['routes'] = {
         [request.idempotencyKey, boardId],
       );
       const replayed = written.length === 0;
+      // Held until the references stand: a save in between would have its own revision marked by this request.
       const [board] = await database.sql(
-        'select 1 from public.boards where id = $1 and user_id = $2 and revision = $3 and updated_at = $4::timestamptz',
+        `select 1 from public.boards
+           where id = $1 and user_id = $2 and revision = $3 and updated_at = $4::timestamptz for update`,
         [boardId, user.id, revision, request.expectedUpdatedAt],
       );
       if (!board) throw new Refusal(409, 'board_reference_writer_v2_conflict');

@@ -29,8 +29,10 @@ export async function addLocalDbAssetIdsToUsedSet(
     ['source_asset_id', 'result_asset_id', 'connected_nodes', 'options', 'edges'],
     (row) => {
       add(row.source_asset_id, row.result_asset_id);
-      const bodies = [listFrom(row.connected_nodes), recordFrom(row.options), listFrom(row.edges)];
-      for (const body of bodies) collectAssetIdsDeep(body, usedSet);
+      // Whichever form a body has: what is passed over here counts as unused.
+      for (const body of [row.connected_nodes, row.options, row.edges]) {
+        collectAssetIdsDeep([listFrom(body), recordFrom(body)], usedSet);
+      }
     },
   );
   let unsynced = 0;

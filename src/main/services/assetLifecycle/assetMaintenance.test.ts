@@ -64,9 +64,10 @@ describe('the clean-up of the asset folder', () => {
     insert('history', {
       ...{ id: 'h', type: 't', status: 's', created_at: '', user_id: 'another' },
       options: '{"passes":[{"maskAssetId":"deep-in-history"}]}',
+      edges: '{"first":{"assetId":"on-edge"}}',
     });
     insert('library_items', { id: 'l', name: '', asset_type: '', created_at: '', asset_id: 'in-library' });
-    for (const used of ['on-board', 'deep-in-history', 'in-library']) addFile(`${used}.png`);
+    for (const used of ['on-board', 'deep-in-history', 'on-edge', 'in-library']) addFile(`${used}.png`);
     addFile('young.png', DAY - 1);
     addFile('orphan.png.part', DAY);
     for (let index = 0; index < 60; index += 1) addFile(`${index}.png`);
@@ -78,7 +79,7 @@ describe('the clean-up of the asset folder', () => {
     expect(snapshot).toMatchObject({
       ...{ ok: true, skipped: true, reason: 'supabase_admin_unavailable' },
       ...{ candidateCount: 61, protectedCount: 61, deleted: 0, rowsTruncated: true },
-      localProtectionCounts: { boards: { scanned: 1, added: 1, unsynced: 1 }, history: { added: 1 } },
+      localProtectionCounts: { boards: { scanned: 1, added: 1, unsynced: 1 }, history: { added: 2 } },
     });
     expect(snapshot.rows).toHaveLength(50);
     expect(fs.readdirSync(images)).toEqual(before);

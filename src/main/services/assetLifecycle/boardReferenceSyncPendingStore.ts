@@ -140,7 +140,7 @@ export function createBoardReferenceSyncPendingStore({
         if (known && known.revision > record.revision) return refusal('pending_record_older_revision');
         if (known) held[position] = record;
         else held.push(record);
-        if (held.length > MAX_RECORDS) held.shift();
+        while (held.length > MAX_RECORDS) held.shift();
         await write(held);
         return { ok: true as const, record };
       });
