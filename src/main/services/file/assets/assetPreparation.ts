@@ -34,6 +34,7 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
   const assetId = await sha256Of(buffer);
   const dimensions =
     options.includeImageDimensions && mimeType.startsWith('image/') ? await measure(buffer, mimeType) : {};
+  const isChanged = buffer !== source || mimeType !== declaredType;
   accountGuard.assertCurrent();
   const folder = await ensureAssetDir();
   accountGuard.assertCurrent();
@@ -48,6 +49,7 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
     userId: accountGuard.expectedUserId ?? signedInUserId,
     localPrepareMs: Math.max(performance.now() - startedAt, 0),
     ...dimensions,
+    ...(isChanged && !options.includeImageDimensions && { dataUrl: dataUrlOf(buffer, mimeType) }),
   };
 }
 

@@ -83,6 +83,12 @@ it('answers the stored form of an imported picture', async () => {
     dataUrl: expect.stringMatching(/^data:image\/png;base64,iVBOR/),
   });
   expect(fs.readdirSync(at())).toEqual([`${saved.assetId}.png`]);
+  const [converted, kept] = await Promise.all(
+    ['import', null].map((storageFormatRole) =>
+      prepareAssetLocally({ sourceBytes: gif, mimeType: 'image/gif', storageFormatRole }),
+    ),
+  );
+  expect([converted?.dataUrl, kept?.dataUrl]).toEqual([saved.dataUrl, undefined]);
 });
 
 describe('refuses', () => {
