@@ -137,8 +137,9 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   }
 
   async function removeStagingFiles(folder: string): Promise<void> {
-    const leftovers = (await storage.readDir(folder)).filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
-    // Readers skip what can't be removed.
+    // Readers skip what can't be removed, and a folder that can't be read now may well be later.
+    const names = await storage.readDir(folder).catch(() => []);
+    const leftovers = names.filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
     await Promise.allSettled(leftovers.map((name) => storage.removeFile(storage.join(folder, name))));
   }
 

@@ -82,7 +82,7 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
       await run.release(record, record.releaseReason, context.scope);
       return null;
     }
-    const acquired = record.state === 'acquired' ? record : await reacquire(record, context.scope);
+    const acquired = record.state === 'acquired' ? record : await reacquire(record, context);
     if (!acquired) return null;
     if (!isLeaseExpired(acquired, parts.now())) return run.execute(acquired, context);
     await run.release(acquired, 'failed', context.scope);
@@ -90,7 +90,8 @@ export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
   }
 
   /** Null: the lease of this write was closed already. */
-  async function reacquire(prepared: PreparedUpload, scope: UploadScope): Promise<AcquiredUpload | null> {
+  async function reacquire(prepared: PreparedUpload, { scope, clock }: RunContext): Promise<AcquiredUpload | null> {
+    clock.start('leaseSession');
     let grant: WriteLeaseGrant;
     try {
       grant = await run.acquireLease(prepared, scope);
