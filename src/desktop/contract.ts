@@ -203,7 +203,8 @@ export interface Page {
   setWindowOpenHandler(handler: (url: string) => void): void;
   /** PDF of what the page shows. */
   printToPdf(options?: PdfOptions): Promise<Uint8Array>;
-  print(): Promise<void>;
+  /** What the page shows, or whatever the expression prints in it. */
+  print(expression?: string): Promise<void>;
   on<E extends keyof PageEvents>(event: E, listener: PageEvents[E]): Off;
   once<E extends keyof PageEvents>(event: E, listener: PageEvents[E]): Off;
 }

@@ -57,10 +57,10 @@ export function createPage(parts: PageParts): Page {
     openDevTools: () => dismiss(native().then(parts.openDevTools)),
     setWindowOpenHandler: parts.setWindowOpenHandler,
     printToPdf: async (options) => printToPdf((await native()).session, options),
-    async print() {
+    async print(expression = 'print()') {
       // The page stands still until the user has printed.
       parts.watchdog.stop();
-      await evaluate('print()').finally(parts.watchdog.start);
+      await evaluate(expression).finally(parts.watchdog.start);
     },
     on: events.on,
     once: events.once,

@@ -37,13 +37,13 @@ export async function saveDownloadInteractive(
   { sender }: Pick<ChannelEvent, 'sender'>,
   { dialogs, windows }: DialogHost,
 ): Promise<DownloadAnswer> {
-  const given: Partial<DownloadRequest> = 'source' in request ? request : {};
+  // A name and a type also come beside the fields of a bare source.
+  const { defaultName, mimeType, ...given } = request as Partial<DownloadRequest>;
   const source = given.source ?? (request as DownloadSource);
-  const { mimeType } = given;
   /** Fetched files that must not stay behind. */
   const temporary: string[] = [];
   try {
-    let name = maskEngineNamesInFileName(given.defaultName || `download_${Date.now()}`);
+    let name = maskEngineNamesInFileName(defaultName || `download_${Date.now()}`);
     const stored = await storedFileOf(source);
     if (stored) name = replaceFileExt(name, extensionOf(stored) ?? '');
     let resolved: ResolvedDownload | null = null;
@@ -96,7 +96,10 @@ async function resolveAsset(source: DownloadSource): Promise<ResolvedDownload> {
 }
 
 async function storedFileOf({ assetId }: DownloadSource): Promise<string | null> {
-  return assetId ? findAssetFile(await ensureAssetDir(), assetId).catch(() => null) : null;
+  if (!assetId) return null;
+  return ensureAssetDir()
+    .then((folder) => findAssetFile(folder, assetId))
+    .catch(() => null);
 }
 
 function bytesOf(value: unknown): Uint8Array {

@@ -5,13 +5,15 @@ import os from 'node:os';
 import path from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { withHiddenPage } from '../../../desktop/system/hiddenPage.ts';
+import { launchTestBrowser } from '../../../desktop/system/testBrowser.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { bindAppPaths } from '../../utils/appPaths.ts';
 import { writeImageUrlToClipboard } from './clipboardHandlers.ts';
 import { prepareImageDownload } from './downloadImageFormat.ts';
 import { saveDownloadInteractive } from './downloadSaveService.ts';
 import { openFilesDialog } from './fileDialogHandlers.ts';
-import { normalizePrintScale, printHtmlToPdf } from './htmlToPdfService.ts';
+import { normalizePrintScale, printHtmlToPdf, printHtmlToPrinter } from './htmlToPdfService.ts';
 import { noteChosenFiles, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
 
 const EVENT = { sender: {} as never };
@@ -50,6 +52,11 @@ describe('a picture leaves as one that every program opens:', () => {
       fileName: name,
     });
     expect((await sharp(at(name)).metadata()).format).toBe(format);
+  });
+
+  it('also when the source comes without a frame around it', async () => {
+    const bare = { buffer: await webp(1), defaultName: 'chair.png' };
+    expect(await saveDownloadInteractive(bare, EVENT, host)).toMatchObject({ success: true, fileName: 'chair.jpg' });
   });
 
   it('a moving WebP as GIF', async () => {
@@ -170,6 +177,27 @@ it('prints nothing for an empty document, and tells of a failure', async () => {
   expect(print).not.toHaveBeenCalled();
   const failed = await printHtmlToPdf({ html: '<p>x' }, { print });
   expect(failed).toEqual({ success: false, error: 'page_pdf_ready_timeout' });
+});
+
+it('prints a document on paper without the picture that never comes', async () => {
+  const server = createServer(() => {}).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const { port } = server.address() as AddressInfo;
+  const browser = await launchTestBrowser();
+  try {
+    const answer = await withHiddenPage(browser.protocol, async (session) => {
+      const print = async (expression = '') => {
+        const { exceptionDetails } = await session.send('Runtime.evaluate', { expression, awaitPromise: true });
+        expect(exceptionDetails).toBeUndefined();
+      };
+      return printHtmlToPrinter({ html: `<p>x<img src="http://127.0.0.1:${port}/endless.png">` }, { print }, 500);
+    });
+    expect(answer).toEqual({ success: true });
+  } finally {
+    await browser.close();
+    server.closeAllConnections();
+    server.close();
+  }
 });
 
 it('puts a picture of the web on the clipboard as PNG, unless it is too large', async () => {

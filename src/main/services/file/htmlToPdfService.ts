@@ -9,6 +9,8 @@ type PrintCall = Calls['export:page-print'];
 
 const PDF_MIN_SCALE = 0.1;
 const PDF_MAX_SCALE = 2;
+/** For fonts and pictures. A document with a picture that never comes is printed without it. */
+const READY_LIMIT_MS = 15_000;
 
 export function normalizePrintScale(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value) || value <= 0) return 1;
@@ -43,15 +45,17 @@ export async function printHtmlToPdf(
 /** Over the window that asked, since a page that nobody sees can't open a print dialog. */
 export async function printHtmlToPrinter(
   { html, scale, landscape }: PrintCall['argument'],
-  page: Pick<Page, 'evaluate'>,
+  page: Pick<Page, 'print'>,
+  readyLimitMs = READY_LIMIT_MS,
 ): Promise<PrintCall['answer']> {
   if (!html?.trim()) return { success: false, error: 'html_required' };
   const percent = Math.round(normalizePrintScale(scale) * 100);
   const side = landscape === true ? 'landscape' : 'portrait';
   // Before the document's own rules, which win.
   const defaults = `<style>@page{size:A4 ${side}}:root{zoom:${percent}%;print-color-adjust:exact}</style>`;
+  const script = `<script>${pageCall(printWhenReady, readyLimitMs)}</script>`;
   try {
-    await page.evaluate(pageCall(printInFrame, withInHead(html, defaults)));
+    await page.print(pageCall(printInFrame, withInHead(html, defaults + script)));
     return { success: true };
   } catch (error) {
     console.warn('[htmlToPdfService] printer print failed:', messageOf(error));
@@ -65,18 +69,23 @@ function withInHead(html: string, element: string): string {
   return html.slice(0, position) + element + html.slice(position);
 }
 
+/** Runs in the document itself. */
+async function printWhenReady(limitMs: number): Promise<void> {
+  const loaded = new Promise((resolve) => addEventListener('load', resolve));
+  const ready = loaded
+    .then(() => document.fonts.ready)
+    .then(() => Promise.all([...document.images].map((image) => image.decode().catch(() => {}))));
+  await Promise.race([ready, new Promise((resolve) => setTimeout(resolve, limitMs))]);
+  print(); // Returns when the dialog is closed.
+  parent.postMessage('printed', '*');
+}
+
 /** The document is somebody's content: its frame has an origin of its own and reaches neither the page nor its bridge. */
 async function printInFrame(html: string): Promise<null> {
-  async function printWhenReady() {
-    await document.fonts.ready;
-    await Promise.all([...document.images].map((image) => image.decode().catch(() => {})));
-    print(); // Returns when the dialog is closed.
-    parent.postMessage('printed', '*');
-  }
   const frame = document.createElement('iframe');
   frame.setAttribute('sandbox', 'allow-scripts allow-modals');
   frame.style.cssText = 'position:fixed;left:-10000px;width:794px;height:1123px;border:0';
-  frame.srcdoc = `${html}<script>addEventListener('load', ${printWhenReady})</script>`;
+  frame.srcdoc = html;
   const printed = new Promise<void>((resolve) => {
     addEventListener('message', function done({ source }) {
       if (source !== frame.contentWindow) return;
