@@ -171,8 +171,13 @@ test('tells whether a node is the only one that uses an asset', async () => {
     currentReferenceCount: 2,
     otherReferenceCount: 0,
   });
-  await saveBoard(owner, { 'node-1': [picture] });
+  const shared = await saveBoard(guest, { 'node-1': [picture] });
+  expect(await usage(first.id, 'node-1')).toMatchObject({ canReplaceCurrent: true });
+  await share(shared.id, owner);
+  expect(await usage(shared.id, 'node-1')).toMatchObject({ currentReferenceCount: 1, otherReferenceCount: 2 });
   expect(await usage(first.id, 'node-1')).toMatchObject({ canReplaceCurrent: false, otherReferenceCount: 1 });
+  await saveBoard(owner, { 'node-1': [picture] });
+  expect(await usage(first.id, 'node-1')).toMatchObject({ canReplaceCurrent: false, otherReferenceCount: 2 });
 });
 
 test('settles the references of exactly the revision that was saved', async () => {

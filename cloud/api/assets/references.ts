@@ -22,15 +22,17 @@ export const referenceRoutes: RouteFamily['routes'] = {
     const found = (await findAsset(cloud.database, user.id, request.assetId)) !== undefined;
     await cloud.database.sql(
       `select api.settle_board_references(id) from public.boards
-         where user_id = $1 and deleted_at is null and references_synced_revision is distinct from revision`,
-      [user.id],
+         where (user_id = $1 or id = $2) and deleted_at is null
+           and references_synced_revision is distinct from revision`,
+      [user.id, request.boardId],
     );
     const [uses] = await cloud.database.sql<{ here: number; elsewhere: number }>(
       `select coalesce(sum(uses) filter (where here), 0)::int as here,
            coalesce(sum(uses) filter (where not here), 0)::int as elsewhere
          from (
            select uses, board_id is not distinct from $3 and node_id is not distinct from $4 as here
-           from api.asset_references where asset_id = $2 and user_id = $1
+           from api.asset_references
+           where asset_id = $2 and (user_id = $1 or $1 in (select api.board_people(board_id)))
          ) as reference`,
       [user.id, request.assetId, request.boardId, request.nodeId],
     );
