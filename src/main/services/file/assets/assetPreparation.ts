@@ -34,7 +34,6 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
   const assetId = await sha256Of(buffer);
   const dimensions =
     options.includeImageDimensions && mimeType.startsWith('image/') ? await measure(buffer, mimeType) : {};
-  const isChanged = buffer !== source || mimeType !== declaredType;
   accountGuard.assertCurrent();
   const folder = await ensureAssetDir();
   accountGuard.assertCurrent();
@@ -44,12 +43,20 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
   await publishLocalAssetAtomically({ filePath, buffer, expectedAssetId: assetId, expectedParentPath: folder });
   accountGuard.assertCurrent();
 
-  return {
+  const prepared = {
     ...{ accountGuard, assetId, buffer, sizeBytes: buffer.length, ext, mimeType, expectedAccountScope },
     userId: accountGuard.expectedUserId ?? signedInUserId,
     localPrepareMs: Math.max(performance.now() - startedAt, 0),
     ...dimensions,
-    ...(isChanged && !options.includeImageDimensions && { dataUrl: dataUrlOf(buffer, mimeType) }),
+  };
+  const isChanged = buffer !== source || mimeType !== declaredType;
+  if (!isChanged || options.includeImageDimensions) return prepared;
+  return {
+    ...prepared,
+    // Made when somebody asks: for a large picture it takes a while, and most callers go on with the bytes.
+    get dataUrl() {
+      return dataUrlOf(buffer, mimeType);
+    },
   };
 }
 

@@ -117,8 +117,7 @@ function saveResult(
 ): AssetSaveResult {
   const { assetId, mimeType, buffer, width, height, imageDimensionsDataUrl, localPrepareMs } = prepared;
   const { leaseSession = 0, r2Put = 0, finalize = 0 } = remote?.timingsMs ?? {};
-  const dataUrl =
-    imageDimensionsDataUrl ?? (returnResult ? (prepared.dataUrl ?? dataUrlOf(buffer, mimeType)) : undefined);
+  const dataUrl = imageDimensionsDataUrl ?? (returnResult ? dataUrlOf(buffer, mimeType) : undefined);
   return {
     ...{ assetId, mimeType, timingsMs: { localPrepare: localPrepareMs, leaseSession, r2Put, finalize } },
     ...(dataUrl && { dataUrl }),
