@@ -48,7 +48,8 @@ function createComputer() {
       return record;
     }
     if (name === 'ack' || name === 'remove') records.delete(request.operationId);
-    return { ok: true };
+    const isStored = records.get(request.operationId)?.state === 'succeeded_unacked';
+    return { ok: true, ...(isStored && { terminal: { status: 'succeeded', assetId: 'asset' } }) };
   }) as unknown as InvokeMain;
 
   return {
@@ -96,6 +97,17 @@ it('lets go of an upload only when the server has the picture and the board with
   saving.setState({ status: 'saved' });
   await vi.waitFor(() => expect(computer.records.size).toBe(0));
   expect(computer.calls.slice(-2)).toEqual(['promotion-intent', 'ack']);
+});
+
+it('learns of a success that came while the board was closed', async () => {
+  const computer = createComputer();
+  const { assets, close } = await computer.open();
+  await assets.saveImage(IMAGE, NODE);
+  close();
+  computer.result('succeeded');
+  const { uploads } = await computer.open([pictureNode]);
+  await vi.waitFor(() => expect(computer.records.size).toBe(0));
+  expect(uploads?.store.getState().size).toBe(0);
 });
 
 it('keeps the upload of a deleted picture as long as the deletion can be undone, and no longer', async () => {

@@ -3,7 +3,11 @@
  * Whatever was dropped is followed up the next time the board is opened, also after a crash.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { AssetLocalFirstResult, LocalFirstRecord } from '../../../shared/channels/assetLocalFirst.ts';
+import type {
+  AssetLocalFirstResult,
+  AssetLocalFirstStartResult,
+  LocalFirstRecord,
+} from '../../../shared/channels/assetLocalFirst.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureUploadState } from '../../board/assets/boardAssets.ts';
 import { newPicture } from '../../board/nodes/picture/newPicture.ts';
@@ -107,14 +111,26 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   function takeResult(result: AssetLocalFirstResult): void {
     const upload = uploads.get(result.transferId);
     if (!upload || (upload.operationId && upload.operationId !== result.operationId)) return;
-    upload.state = result.status === 'succeeded' ? 'stored' : failureState(result.errorCode);
+    if (result.status === 'succeeded') takeSuccess(upload, result.assetId);
+    else {
+      upload.state = failureState(result.errorCode);
+      show();
+    }
+  }
+
+  function takeSuccess(upload: Upload, assetId: string): void {
+    upload.state = 'stored';
     show();
-    if (upload.state !== 'stored') return;
     // The same picture twice at once: the second was refused while the first was on its way.
     for (const twin of uploads.values()) {
-      if (twin.assetId === result.assetId && twin.state === 'failed') void goOn(twin, calls.retry);
+      if (twin.assetId === assetId && twin.state === 'failed') void goOn(twin, calls.retry);
     }
     void finish();
+  }
+
+  /** What this window was told while the board was closed is in the answer alone. */
+  function takeAnswer(upload: Upload, { terminal }: AssetLocalFirstStartResult): void {
+    if (terminal && upload.state === 'uploading') takeSuccess(upload, terminal.assetId);
   }
 
   /** Lets the outbox go of what the server has, picture and board. */
@@ -157,12 +173,16 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     upload.state = 'uploading';
     show();
     try {
-      await call(upload);
+      takeAnswer(upload, await call(upload));
     } catch (error) {
       const code = messageOf(error);
       console.warn('[board] a picture could not be uploaded again:', code);
       // The program went on with it by itself, and has told so or will.
-      if (code === 'asset_local_first_retry_invalid') return void (await calls.resume(upload).catch(() => {}));
+      if (code === 'asset_local_first_retry_invalid') {
+        const answer = await calls.resume(upload).catch(() => null);
+        if (answer) takeAnswer(upload, answer);
+        return;
+      }
       if (upload.state === 'uploading') upload.state = failureState(code);
       show();
     }
