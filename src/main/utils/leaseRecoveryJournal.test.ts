@@ -1,9 +1,10 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { z } from 'zod';
 import { canonicalTime, uuid } from '../../shared/records/shapes.ts';
+import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import { createLeaseRecoveryJournal, type LeaseJournalCodes } from './leaseRecoveryJournal.ts';
 
 const USER = '11111111-1111-4111-8111-111111111111';
@@ -120,6 +121,15 @@ describe('a folder that somebody else touched', () => {
     touch();
     await expect(journal().list(USER)).rejects.toMatchObject({ code });
   });
+});
+
+it('goes on after a moment in which its folder could not be read', async () => {
+  const readDir = vi.fn(localFileStorageService.readDir).mockRejectedValueOnce(new Error('EMFILE'));
+  const storage = { ...localFileStorageService, readDir: readDir as never };
+  const { createPrepared, list } = createLeaseRecoveryJournal(kind, { userDataDir, storage });
+  await createPrepared(prepared);
+  expect(await list(USER)).toEqual([prepared]);
+  expect(readDir).toHaveBeenCalledTimes(2);
 });
 
 it('stands on one absolute, resolved folder only', () => {
