@@ -9,6 +9,8 @@ export interface BoardAssets {
    * stays cheap. Null when the picture is not there.
    */
   loadAsset(assetId: string, size: PictureSize): Promise<string | null>;
+  /** For a small copy that can't be decoded: the next one is made anew. */
+  discardPreview?(assetId: string): void;
   /** For the node that will show it. Once this answers, the picture is safe on this computer; its upload follows. */
   saveImage(image: Blob, node: PictureNodePlace): Promise<SavedImage>;
   /** A picture that was copied from a web page; pages themselves cannot read other sites. */

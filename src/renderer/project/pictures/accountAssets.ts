@@ -21,7 +21,7 @@ const MOST_ADDRESSES = 400;
 export function createAccountAssets({
   sharedBoardId = null,
   invoke = invokeMain,
-}: AccountAssetsOptions = {}): Pick<BoardAssets, 'loadAsset'> {
+}: AccountAssetsOptions = {}): Pick<BoardAssets, 'loadAsset' | 'discardPreview'> {
   const addresses = createPromiseCache<string>({ maxEntries: MOST_ADDRESSES });
   const permits = createPermits(LOADS_AT_ONCE);
 
@@ -30,8 +30,11 @@ export function createAccountAssets({
     return 'dataUrl' in answer ? (await fetch(answer.dataUrl)).blob() : null;
   }
 
+  const previewOf = (assetId: string) => ({ assetId, level: PREVIEW_LEVEL, sharedBoardId });
+  const keyOf = (assetId: string, size: number) => `${assetId} ${Math.max(size, PREVIEW_SIDE)}`;
+
   async function readPreview(assetId: string): Promise<Blob | null> {
-    const wish = { assetId, level: PREVIEW_LEVEL, sharedBoardId };
+    const wish = previewOf(assetId);
     const kept = await invoke('asset:thumbnail-read', wish);
     if (kept.hit) return new Blob([Uint8Array.from(kept.bytes)], { type: kept.mimeType });
     const whole = await readWhole(assetId);
@@ -53,8 +56,11 @@ export function createAccountAssets({
   }
 
   return {
-    loadAsset: (assetId, size) =>
-      addresses.resolve(`${assetId} ${Math.max(size, PREVIEW_SIDE)}`, () => permits.run(() => load(assetId, size))),
+    loadAsset: (assetId, size) => addresses.resolve(keyOf(assetId, size), () => permits.run(() => load(assetId, size))),
+    discardPreview(assetId) {
+      addresses.delete(keyOf(assetId, PREVIEW_SIDE));
+      invoke('asset:thumbnail-discard', previewOf(assetId)).catch(() => {}); // The next failure asks again.
+    },
   };
 }
 

@@ -8,7 +8,7 @@ const ASK_AGAIN_MS = 30_000;
 
 export type FarPictures = ReturnType<typeof createFarPictures>;
 
-export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset'>) {
+export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'discardPreview'>) {
   const pictures = new Map<string, ImageBitmap | null>();
   const waiting: string[] = [];
   const listeners = new Set<() => void>();
@@ -21,7 +21,12 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset'>) {
     // Decoded beside the page, so these need not wait in the queue of the large ones. What the store gives may be
     // larger than it was asked for, and a board keeps hundreds of these.
     const picture = await (await fetch(address)).blob();
-    return createImageBitmap(picture, { resizeWidth: SMALLEST_PICTURE, resizeQuality: 'medium' });
+    try {
+      return await createImageBitmap(picture, { resizeWidth: SMALLEST_PICTURE, resizeQuality: 'medium' });
+    } catch (error) {
+      assets.discardPreview?.(assetId);
+      throw error;
+    }
   }
 
   function loadNext(): void {

@@ -1,0 +1,12 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { createFarPictures } from './farPictures.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+it('has a small copy that is damaged made anew', async () => {
+  vi.stubGlobal('createImageBitmap', vi.fn().mockRejectedValue(new Error('damaged')));
+  const discardPreview = vi.fn();
+  const pictures = createFarPictures({ loadAsset: async () => 'data:image/webp;base64,AAAA', discardPreview });
+  expect(pictures.get('asset')).toBeNull();
+  await vi.waitFor(() => expect(discardPreview).toHaveBeenCalledExactlyOnceWith('asset'));
+});
