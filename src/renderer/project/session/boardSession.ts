@@ -100,13 +100,13 @@ function createViewSession(
   const backEnd = createMemoryBackEnd({ boardId, body: content });
   const board = createOpenBoard({ boardId, backEnd, readOnly: true });
   const nothing = async () => {};
-  const { loadAsset } = reason === 'shared' ? createAccountAssets({ sharedBoardId: boardId }) : accountAssets;
+  const stored = reason === 'shared' ? createAccountAssets({ sharedBoardId: boardId }) : accountAssets;
   return {
     boardId,
     canvasId,
     projectName: () => row().name,
     board,
-    assets: { loadAsset, saveImage: () => Promise.reject(codedError('board_read_only')) },
+    assets: { ...stored, saveImage: () => Promise.reject(codedError('board_read_only')) },
     saving: createStore<SavingState>(() => ({ status: 'saved' })),
     viewOnly: reason,
     resolveConflict: nothing,
