@@ -88,6 +88,14 @@ describe('saving a file', () => {
     expect(await download(request)).toEqual({ success: false, error: 'local_file_access_denied' });
   });
 
+  it.skipIf(process.platform === 'win32')('gives it to whoever may read the folder', async () => {
+    const stored = at('data', 'assets', 'images', 'a.png');
+    fs.writeFileSync(stored, 'picture', { mode: 0o600 });
+    fs.writeFileSync(at('usual'), '');
+    expect(await download({ source: { localPath: stored }, defaultName: 'a.png' })).toMatchObject({ size: 7 });
+    expect(fs.statSync(at('a.png')).mode).toBe(fs.statSync(at('usual')).mode);
+  });
+
   it('leaves the old file alone when the new one fails', async () => {
     fs.writeFileSync(at('notes.txt'), 'old');
     const source = { dataUrl: 'data:text/plain;charset=utf-8,new' };
