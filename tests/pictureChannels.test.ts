@@ -116,4 +116,5 @@ test('files leave through the dialogs, and documents as PDF', async () => {
   if (!printed.success) throw new Error(printed.error);
   expect(printed).toMatchObject({ defaultName: 'plan', readiness: { timedOut: false, textLength: 4 } });
   expect(Buffer.from(printed.base64, 'base64').subarray(0, 5).toString()).toBe('%PDF-');
+  expect(await program.invoke('export:page-print', { html })).toEqual({ success: true });
 });
