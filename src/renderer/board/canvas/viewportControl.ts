@@ -41,9 +41,10 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
   }
 
   function set(next: Viewport, options: MoveOptions = {}): void {
-    const zoom = clampZoom(next.zoom);
-    if (mover) mover.setViewport({ ...next, zoom }, options);
-    else follow({ ...next, zoom });
+    // On whole pixels letters stay sharp, and a push costs less.
+    const placed = { x: Math.round(next.x), y: Math.round(next.y), zoom: clampZoom(next.zoom) };
+    if (mover) mover.setViewport(placed, options);
+    else follow(placed);
   }
 
   function follow(next: Viewport): void {
