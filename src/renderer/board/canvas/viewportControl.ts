@@ -41,10 +41,9 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
   }
 
   function set(next: Viewport, options: MoveOptions = {}): void {
-    // On whole pixels letters stay sharp, and a push costs less.
-    const placed = { x: Math.round(next.x), y: Math.round(next.y), zoom: clampZoom(next.zoom) };
-    if (mover) mover.setViewport(placed, options);
-    else follow(placed);
+    const zoom = clampZoom(next.zoom);
+    if (mover) mover.setViewport({ ...next, zoom }, options);
+    else follow({ ...next, zoom });
   }
 
   function follow(next: Viewport): void {
