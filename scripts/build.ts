@@ -1,8 +1,8 @@
 /** Builds the pages and the main process into one folder, unless they are there already and nothing has changed since. */
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { mkdir, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
 import { build } from 'vite';
 import { writeThirdPartyNotices } from './notices.ts';
 
@@ -10,6 +10,8 @@ export const root = resolve(import.meta.dirname, '..');
 const SOURCES = ['src', 'server', 'package-lock.json', 'vite.config.ts', 'scripts/build.ts'];
 /** They bring binaries of their own. */
 export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
+/** What the program looks for in the folders around it. */
+const SURROUNDINGS = ['package.json', 'node_modules'];
 /** Read at run time from the bundle's folder, so they must stay files of their own. */
 const ENTRIES = {
   main: join(root, 'src/main/index.ts'),
@@ -30,6 +32,7 @@ export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?
         writeThirdPartyNotices(join(staging, 'THIRD_PARTY_NOTICES.txt')),
       ]),
     );
+    if (!folder.startsWith(root + sep)) await linkSurroundings(staging);
     await writeFile(join(staging, 'built-from'), sources);
     await rm(folder, { recursive: true, force: true });
     await rename(staging, folder);
@@ -37,6 +40,11 @@ export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?
     await rm(staging, { recursive: true, force: true });
   }
   return folder;
+}
+
+/** For a build that lies outside of the checkout. */
+async function linkSurroundings(folder: string): Promise<void> {
+  for (const name of SURROUNDINGS) await symlink(join(root, name), join(folder, name));
 }
 
 /** A test run has an environment of its own, which would put the development form of every library into the pages. */

@@ -21,7 +21,7 @@ export async function startProgram(): Promise<void> {
     version: PROGRAM.version,
     packaged: PROGRAM.packaged,
     resourcesPath: PROJECT_ROOT,
-    pagesFolder: join(PROJECT_ROOT, 'dist', 'pages'),
+    pagesFolder: join(import.meta.dirname, '..', 'pages'),
     developmentServer,
     headers: { 'Content-Security-Policy': CONTENT_POLICY },
     headless: env.TARVEXBRD_HEADLESS === '1',
