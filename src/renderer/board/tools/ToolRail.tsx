@@ -32,42 +32,44 @@ export function ToolRail() {
   const tools = bundleAppOnlyTools(BOARD_TOOLS, 'common:appOnly.bundle');
   const press = (tool: BoardTool) => (tool.run ? tool.run(canvas) : canvas.setTool(tool.id));
   return (
-    <nav
-      ref={rail}
-      className={styles.rail}
-      aria-label={t('tools.label')}
-      data-compact={isCompact || undefined}
-      data-own-pointer
-      data-tool-rail
-    >
-      <div className={styles.tools}>
-        {tools
-          .filter((tool) => isEditable || tool.readOnly)
-          .map((tool) => {
-            const { id, icon: Icon, label, shortcut } = tool;
-            if (id === APP_ONLY_BUNDLE) return <AppOnlyBundleButton key={id} compact={isCompact} />;
-            return (
-              <Tip key={id} label={textOf(label)} shortcut={shortcut} side="right">
-                <button
-                  type="button"
-                  className={`board-global-tool ${styles.tool}`}
-                  data-cell={id}
-                  aria-label={textOf(label)}
-                  aria-pressed={tool.run ? undefined : id === chosen}
-                  onClick={() => press(tool)}
-                >
-                  <Icon size={18} strokeWidth={1.6} aria-hidden />
-                  {!isCompact && <span className="board-global-tool-label">{textOf(label)}</span>}
-                </button>
-              </Tip>
-            );
-          })}
-      </div>
+    <>
+      <nav
+        ref={rail}
+        className={styles.rail}
+        aria-label={t('tools.label')}
+        data-compact={isCompact || undefined}
+        data-own-pointer
+        data-tool-rail
+      >
+        <div className={styles.tools}>
+          {tools
+            .filter((tool) => isEditable || tool.readOnly)
+            .map((tool) => {
+              const { id, icon: Icon, label, shortcut } = tool;
+              if (id === APP_ONLY_BUNDLE) return <AppOnlyBundleButton key={id} compact={isCompact} />;
+              return (
+                <Tip key={id} label={textOf(label)} shortcut={shortcut} side="right">
+                  <button
+                    type="button"
+                    className={`board-global-tool ${styles.tool}`}
+                    data-cell={id}
+                    aria-label={textOf(label)}
+                    aria-pressed={tool.run ? undefined : id === chosen}
+                    onClick={() => press(tool)}
+                  >
+                    <Icon size={18} strokeWidth={1.6} aria-hidden />
+                    {!isCompact && <span className="board-global-tool-label">{textOf(label)}</span>}
+                  </button>
+                </Tip>
+              );
+            })}
+        </div>
+      </nav>
       {Options && isEditable && (
-        <div className={styles.options}>
+        <div className={styles.options} data-own-pointer>
           <Options />
         </div>
       )}
-    </nav>
+    </>
   );
 }
