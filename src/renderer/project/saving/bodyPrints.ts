@@ -22,7 +22,7 @@ export function printOf(boardId: string, content: BoardContent): BodyPrint {
   return { canvas: boardBodyFingerprint(boardId, content), planning: valueFingerprint(content.planning) };
 }
 
-/** The first ancestor is what the server is known to have held; later ones were kept or sent since. */
+/** The first ancestor is what the server is known to have held; later ones were sent since. */
 export function reconcileBody(input: {
   boardId: string;
   mine: BoardContent;

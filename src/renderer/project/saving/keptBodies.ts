@@ -21,7 +21,7 @@ export interface KeptBodyMark extends BodyKey {
   /** The server's revision that the body grew out of; null when the server never had it. */
   revision: number | null;
   lifecycleVersion: number | null;
-  /** What the server held then, and everything that this body has been since. */
+  /** What the server held then, and whatever was sent since without an answer. */
   ancestors: readonly BodyPrint[];
   /** The server has not taken it yet. */
   unsaved: boolean;

@@ -199,3 +199,19 @@ it('never loses the newest edit', async () => {
     { numRuns: 300 },
   );
 });
+
+it('recognises its own body after a lost answer, however long the work went on without a connection', async () => {
+  const row = createTestRow();
+  const { body } = await openTestBody(row, createTestKeeper());
+  row.line = 'lost';
+  body.change(textBoard('sent'));
+  await vi.advanceTimersByTimeAsync(1_600);
+  row.line = 'down';
+  for (let edit = 0; edit < 60; edit += 1) {
+    body.change(textBoard(`edit ${edit}`));
+    await vi.advanceTimersByTimeAsync(5_000);
+  }
+  row.line = 'up';
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect([body.state.getState(), labelsOf(row.held.content)]).toEqual([{ status: 'saved' }, ['edit 59']]);
+});

@@ -72,10 +72,10 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   const state: StoreApi<SavingState> = createStore(() => ({ status: options.opened.unsaved ? 'saving' : 'saved' }));
   const base = rows.stand(boardId, options.opened.revision);
   let { content, lifecycleVersion, ancestors } = options.opened;
-  let keptContent: BoardContent | null = options.opened.unsaved ? content : null;
-  let savedContent: BoardContent | null = options.opened.unsaved ? null : content;
-  /** False while a save may have arrived that was never answered. */
-  let isFirstAncestorCurrent = !options.opened.unsaved;
+  let keptContent: BoardContent | null = null;
+  let savedContent: BoardContent | null = null;
+  /** Whether it holds the first ancestor. Unknown while a save may have arrived that was never answered. */
+  let isServerKnown = !options.opened.unsaved;
   let foreign: ServerBody | null = null;
   let retries = 0;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -103,10 +103,9 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     keeping.cancel();
     const waiting = keptHere.take();
     const wanted = content;
-    if (wanted !== keptContent && wanted !== savedContent) {
-      ancestors = withAncestor(ancestors, printOf(boardId, wanted));
+    if (wanted !== keptContent) {
       try {
-        await kept.keep(markOf(true), wanted);
+        await kept.keep(markOf(wanted !== savedContent), wanted);
       } catch (error) {
         console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
         waiting.missed();
@@ -121,6 +120,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   async function save(): Promise<void> {
     saving.cancel();
     clearTimeout(retryTimer);
+    await keepHere();
     await rows.turn(boardId, async () => {
       for (let step = 0; step < MOST_STEPS; step += 1) if (!(await takeStep())) return;
       waitFor('offline');
@@ -134,18 +134,19 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       options.onHeld();
       return options.isListed() ? waitFor('sharing') : lookForRow();
     }
-    if (base.revision === null) return reconcile();
+    // One body at most is out without an answer, so that it can still be told from a foreign one after days of edits.
+    if (base.revision === null || !isServerKnown) return reconcile();
     const waiting = savedThere.take();
-    // When the answer is lost, only what was kept before tells the own body from a foreign one.
     const sent = await keepHere();
     const print = printOf(boardId, sent);
-    if (isFirstAncestorCurrent && isSamePrint(print, ancestors[0])) {
+    if (isSamePrint(print, ancestors[0])) {
       waiting.reached({ revision: base.revision, acceptedSequence: null });
       return settle(sent);
     }
 
     show({ status: 'saving' });
-    isFirstAncestorCurrent = false;
+    isServerKnown = false;
+    ancestors = withAncestor(ancestors, print);
     const outcome = await options.save({ content: sent, revision: base.revision, lifecycleVersion });
     if (outcome.kind !== 'saved') {
       waiting.missed();
@@ -156,7 +157,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     waiting.reached({ revision, acceptedSequence: null });
     if (closed) return false;
     ancestors = [print];
-    isFirstAncestorCurrent = true;
+    isServerKnown = true;
     options.onSaved({ content: sent, revision, updatedAt });
     return settle(sent);
   }
@@ -170,9 +171,11 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       return false;
     }
     show({ status: 'saved' });
-    const mark = markOf(false);
-    const noted = held === keptContent ? kept.mark(mark) : kept.keep(mark, held);
-    await noted.catch((error) => console.warn('[board:autosave] a saved body stays marked:', messageOf(error)));
+    if (held !== keptContent) await keepHere();
+    else {
+      const marking = kept.mark(markOf(false));
+      await marking.catch((error) => console.warn('[board:autosave] a saved body stays marked:', messageOf(error)));
+    }
     return false;
   }
 
@@ -219,10 +222,12 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   }
 
   function standOn(body: ServerBody): void {
+    // At the same revision a save that was not answered may still arrive.
+    const underWay = body.revision === base.revision ? ancestors.slice(1) : [];
+    ancestors = [printOf(boardId, body.content), ...underWay];
     base.revision = body.revision;
     lifecycleVersion = body.lifecycleVersion;
-    ancestors = [printOf(boardId, body.content)];
-    isFirstAncestorCurrent = true;
+    isServerKnown = true;
     rows.hearOf(boardId, body.revision);
   }
 
@@ -258,6 +263,15 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       showForeign(theirs.content);
       await settle(theirs.content);
     } else await save();
+  }
+
+  if (options.opened.unsaved) {
+    keptContent = content;
+    // It may have been sent in the last moment of an earlier window.
+    ancestors = withAncestor(ancestors, printOf(boardId, content));
+  } else {
+    savedContent = content;
+    keeping.ask();
   }
 
   return {
@@ -301,10 +315,9 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   };
 }
 
-/** The first one says what the server held and always stays. */
-function withAncestor(ancestors: readonly BodyPrint[], print: BodyPrint): BodyPrint[] {
-  const [first = print, ...later] = ancestors;
-  return [first, ...later.slice(1 - MOST_ANCESTORS), print];
+/** The first one says what the server held and always stays; without it nothing may pass for the server's. */
+function withAncestor([first, ...later]: readonly BodyPrint[], print: BodyPrint): BodyPrint[] {
+  return first ? [first, ...later.slice(1 - MOST_ANCESTORS), print] : [];
 }
 
 function isSamePrint(print: BodyPrint, other: BodyPrint | undefined): boolean {
