@@ -6,8 +6,6 @@ const tools: typeof korean = {
     folders: 'Folders',
     newFolder: 'New folder',
     folderName: 'Folder name',
-    createFolder: 'Create',
-    folderFailed: 'The folder could not be changed.',
     folderMenu: 'Menu of the folder {{name}}',
     deleteFolder: 'Delete folder',
     deleteFolderQuestion: 'Delete the folder “{{name}}”?',

@@ -28,7 +28,7 @@ const auth = {
   providers: { google: 'Google', kakao: '카카오', apple: 'Apple', any: '소셜' },
   emailSent: {
     title: '이메일을 확인해 주세요',
-    body: '{{email}}(으)로 확인 메일을 보냈어요. 메일의 링크를 누르면 바로 시작할 수 있어요.',
+    body: '{{email}} 주소로 확인 메일을 보냈어요. 메일의 링크를 누르면 바로 시작할 수 있어요.',
   },
   localOutbox: {
     body: '이 컴퓨터의 서버를 쓰고 있어서 메일은 실제로 나가지 않아요.',
@@ -41,7 +41,7 @@ const auth = {
   },
   recoverySent: {
     title: '이메일을 확인해 주세요',
-    body: '{{email}}(으)로 가입한 계정이 있으면 링크가 도착해요. 메일의 링크를 누르면 새 비밀번호를 정할 수 있어요.',
+    body: '{{email}} 주소로 가입한 계정이 있으면 링크가 도착해요. 메일의 링크를 누르면 새 비밀번호를 정할 수 있어요.',
   },
   recovery: {
     title: '새 비밀번호 정하기',

@@ -4,8 +4,6 @@ const tools = {
     folders: '폴더',
     newFolder: '새 폴더',
     folderName: '폴더 이름',
-    createFolder: '만들기',
-    folderFailed: '폴더를 바꾸지 못했어요.',
     folderMenu: '{{name}} 폴더 메뉴',
     deleteFolder: '폴더 지우기',
     deleteFolderQuestion: '‘{{name}}’ 폴더를 지울까요?',
