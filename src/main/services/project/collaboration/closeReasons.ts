@@ -1,0 +1,27 @@
+/** What a window may learn of why a connection failed or ended. */
+
+const SAFE_PROVIDER_REASONS: ReadonlySet<unknown> = new Set([
+  'collaboration-access-changed',
+  'collaboration-access-denied',
+  'collaboration-board-deleted',
+  'collaboration-canvas-deleted',
+  'collaboration-canvas-documents-off',
+  'collaboration-document-invalid',
+  'collaboration-not-initialized',
+  'collaboration-protocol-invalid',
+  'collaboration-reconnect-required',
+  'collaboration-unavailable',
+  'collaboration-update-required',
+]);
+const UNTOLD = 'board_collaboration_authentication_failed';
+
+export function normalizeProviderReason(value: unknown): string {
+  return SAFE_PROVIDER_REASONS.has(value) ? (value as string) : UNTOLD;
+}
+
+export function normalizeConnectionError(value: unknown): string {
+  const isOwnCode =
+    typeof value === 'string' &&
+    (value.startsWith('board_collaboration_') || value === 'project_write_account_changed');
+  return isOwnCode ? value : normalizeProviderReason(value);
+}

@@ -1,0 +1,36 @@
+/** What one person shows the others on a shared board. */
+import { z } from 'zod';
+import { MAX_LIVE_DRAG_COORDINATE, MAX_LIVE_DRAG_NODES } from '../../../../shared/board/geometry/liveDrags.ts';
+import { isBoundedId } from '../../../../shared/board/recordRules.ts';
+import { uuid } from '../../../../shared/records/shapes.ts';
+
+export const MAX_AWARENESS_SELECTION = 200;
+
+const coordinate = z.number().min(-MAX_LIVE_DRAG_COORDINATE).max(MAX_LIVE_DRAG_COORDINATE);
+const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;
+
+export const boundedId = z.string().refine(isBoundedId);
+/** Windows and servers may write ids in capitals; here they are held in small letters. */
+export const anyCaseUuid = z.string().toLowerCase().pipe(uuid);
+
+export const presenceShapes = {
+  cursor: z
+    .strictObject({ x: coordinate, y: coordinate })
+    .nullish()
+    .transform((cursor) => cursor ?? null),
+  selection: z.array(boundedId).max(MAX_AWARENESS_SELECTION).refine(isDistinct),
+  drag: z
+    .strictObject({
+      sequence: z.int().min(1),
+      released: z.boolean(),
+      nodes: z
+        .array(
+          z.strictObject({ nodeId: boundedId, x: coordinate, y: coordinate, baseX: coordinate, baseY: coordinate }),
+        )
+        .min(1)
+        .max(MAX_LIVE_DRAG_NODES)
+        .refine((nodes) => isDistinct(nodes.map(({ nodeId }) => nodeId))),
+    })
+    .nullish(),
+  editingNodeId: boundedId.nullish(),
+};
