@@ -49,6 +49,9 @@ export function beginProjects(): () => void {
   addEventListener('online', saveAndLook);
   const releases = [
     onMainEvent('board-share:invites-changed', look),
+    onMainEvent('project:board-reference-sync-replayed', (_event, { boardId, revision, accountUserId }) => {
+      if (accountUserId === currentAccount().userId) projects.noteReferencesSynced(boardId, revision);
+    }),
     onMainEvent('auth:cleanup-local', (_event, { reason }) => {
       if (reason === 'account-deleted') void forgetDeletedAccount(captureAccountScope().userId ?? '');
     }),

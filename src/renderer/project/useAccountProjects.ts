@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { addSearchSource, matchesQuery, type SearchSource } from '../app/frame/search.ts';
 import { openPage } from '../app/pages/navigation.ts';
 import { onAccountCleanup } from '../app/session/accountCleanup.ts';
+import { folderNameOf } from '../home/folderNames.ts';
 import { i18n } from '../locales/index.ts';
 import { projects } from './index.ts';
 import { beginProjects, forgetProjects } from './lifetime.ts';
@@ -26,11 +27,20 @@ export function useAccountProjects(): void {
 function projectSource(): SearchSource {
   return {
     heading: i18n.t('common:boardList.projects'),
-    search: (query) =>
-      projects.store
+    async search(query) {
+      // The names of folders that the program made itself.
+      await i18n.loadNamespaces('tools');
+      return projects.store
         .getState()
-        .projects.flatMap(({ boards }) => boards)
+        .projects.flatMap((folder) => folder.boards.map((board) => ({ ...board, detail: folderNameOf(folder) })))
         .filter(({ name }) => matchesQuery(name, query))
-        .map(({ id, name }) => ({ id, title: name, icon: FolderOpen, open: () => openPage('project', { id }) })),
+        .map(({ id, name, detail }) => ({
+          id,
+          title: name,
+          detail,
+          icon: FolderOpen,
+          open: () => openPage('project', { id }),
+        }));
+    },
   };
 }

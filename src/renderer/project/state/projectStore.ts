@@ -23,6 +23,11 @@ export interface CommitOptions {
   scheduleSupabaseMirror?: boolean;
 }
 
+export interface SaveOptions extends CommitOptions {
+  /** The tabs as they were recorded with this state; otherwise the record stays as it was stored. */
+  tabSession?: TabSession;
+}
+
 export interface ProjectStoreOptions {
   tabSessions: TabSessions;
   storage: ProjectsStorage;
@@ -37,10 +42,13 @@ export type ProjectStore = ReturnType<typeof createProjectStore>;
 export function createProjectStore({ tabSessions, storage, mirror }: ProjectStoreOptions) {
   const store = createStore<ProjectsView>(() => NOTHING_YET);
 
-  function saveProjectsState(state: ProjectsState, { scheduleSupabaseMirror = true }: CommitOptions = {}): void {
+  function saveProjectsState(
+    state: ProjectsState,
+    { scheduleSupabaseMirror = true, tabSession }: SaveOptions = {},
+  ): void {
     try {
-      const stored = readBestLocalTabSession(storage.loadFromStorage());
-      storage.writeDeferred(storage.buildProjectStoragePayload(state, stored));
+      const session = tabSession ?? readBestLocalTabSession(storage.loadFromStorage());
+      storage.writeDeferred(storage.buildProjectStoragePayload(state, session));
     } catch (error) {
       console.error('[Storage] Save failed:', messageOf(error), '(the storage may be full)');
     }
@@ -54,7 +62,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     const { currentProjectId, currentBoardId, openTabs } = commitTabs(session);
     const committed = { ...next, currentProjectId, currentBoardId, openTabs };
     store.setState(committed);
-    saveProjectsState(committed, options);
+    saveProjectsState(committed, { ...options, tabSession: session });
     storage.flush();
     if (options.scheduleSupabaseMirror === false) return;
     void mirror.run().then(({ success, failed, error }) => {
@@ -84,6 +92,12 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     patchBoard(patch: Partial<BoardRecord> & { id: string }): void {
       const { found, projects } = replaceBoardInProjects(store.getState().projects, patch);
       if (found) setProjects(projects);
+    },
+    /** Only of the very revision: a newer one has pictures that the server has not counted yet. */
+    noteReferencesSynced(boardId: string, revision: number): void {
+      const { projects } = store.getState();
+      if (findBoard(projects, boardId)?.board.revision !== revision) return;
+      setProjects(replaceBoardInProjects(projects, { id: boardId, referencesSyncedRevision: revision }).projects);
     },
     /** What the canvas shows stands in the list, too: for the cards, and for tools that work on boards. */
     takeBody(boardId: string, content: BoardContent): void {

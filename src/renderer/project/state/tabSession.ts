@@ -49,7 +49,7 @@ export function createTabSessions({
   invokeSync?: typeof invokeMainSync;
 } = {}) {
   let highestSequence = 0;
-  let newest: TabSession | null = null;
+  let newest: { session: TabSession; userId: string | null } | null = null;
   let sending: Promise<void> | null = null;
 
   function buildTabSession(
@@ -117,11 +117,16 @@ export function createTabSessions({
 
   /** A slow write must not end up over a newer one: whatever was passed by on the way is written again behind it. */
   async function sendNewest(): Promise<void> {
-    let sent: TabSession | null;
+    let sent: typeof newest;
     do {
       sent = newest;
-      await writeTabSession(sent);
+      // The tabs of somebody who has left meanwhile are not those of the next one.
+      if (sent && sent.userId === currentExpectedUserId()) await writeTabSession(sent.session);
     } while (newest !== sent);
+  }
+
+  function note(session: TabSession): void {
+    newest = { session, userId: currentExpectedUserId() };
   }
 
   return {
@@ -131,13 +136,13 @@ export function createTabSessions({
     writeTabSession,
     /** Stands in the main process before the page goes on. */
     commitTabSessionSync(session: TabSession): TabSession {
-      newest = session;
+      note(session);
       writeTabSessionSync(session);
       return session;
     },
     /** The same record once more, by the road that also renews the sign-in. */
     persistBackendTabSession(session: TabSession): Promise<void> {
-      if (!newest || session.sequence >= newest.sequence) newest = session;
+      if (!newest || session.sequence > newest.session.sequence) note(session);
       sending ??= sendNewest().finally(() => {
         sending = null;
       });

@@ -37,7 +37,10 @@ describe('tab sessions', () => {
     expect(normalizeStoredTabSession(stored)).toMatchObject({ openTabs: [tab('a')], savedAt: 1_000, sequence: 0 });
   });
 
-  it('do not let a slow write end up over a newer one', async () => {
+  it.each([
+    ['do not let a slow write end up over a newer one', 'u', 'b'],
+    ['leave those of the next account alone', 'next', 'a'],
+  ])('%s', async (_, userId, lastWritten) => {
     let stored: unknown = null;
     const slow = Promise.withResolvers<void>();
     const invoke = vi.fn(async (_channel, { session }) => {
@@ -55,9 +58,10 @@ describe('tab sessions', () => {
     const write = (boardId: string) =>
       sessions.persistBackendTabSession(sessions.commitTabSessionSync(sessions.buildTabSession(boardId, openTabs)));
     const writes = [write('a'), write('b')];
+    setCurrentAccount({ userId, sessionIncarnation: 2 });
     slow.resolve();
     await Promise.all(writes);
-    expect(stored).toMatchObject({ currentBoardId: 'b' });
+    expect(stored).toMatchObject({ currentBoardId: lastWritten });
   });
 });
 

@@ -141,7 +141,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     if (!isAccountScopeCurrent(scope)) return false;
     preferredSession = undefined;
     store.setState({ ...NO_PROJECTS, status: 'ready', isOffline: false });
-    projects.saveProjectsState(NO_PROJECTS, { scheduleSupabaseMirror: false });
+    projects.saveProjectsState(NO_PROJECTS, { scheduleSupabaseMirror: false, tabSession: session });
     return true;
   }
 

@@ -2,6 +2,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { textBoard } from '../saving/testRow.ts';
+import { readBestLocalTabSession } from '../state/projectsPayload.ts';
 import { createTestWindow } from '../testWindow.ts';
 import { MISSING_BOARD } from './bootRecovery.ts';
 import { chooseBootSession } from './bootSession.ts';
@@ -76,6 +77,19 @@ describe('the list of projects', () => {
     expect(listed(window)).toEqual(['a']);
     window.storage.flush();
     expect([...window.stored.values()].join()).toContain('"id":"a"');
+  });
+
+  it('is stored with the tabs of its last change, whatever the clock said before', async () => {
+    vi.useFakeTimers({ now: Date.parse('2030-01-01') });
+    const window = createTestWindow([folder('p', 'a', 'b')]);
+    await window.sync.syncSupabaseProjects();
+    vi.setSystemTime(Date.parse('2026-01-01'));
+    window.projects.commitProjectState({ openTabs: [{ boardId: 'b', projId: 'p' }], currentBoardId: 'b' });
+    vi.useRealTimers();
+    expect(readBestLocalTabSession(window.storage.loadFromStorage())).toMatchObject({
+      currentBoardId: 'b',
+      savedAt: Date.parse('2026-01-01'),
+    });
   });
 
   it('is asked for again when this window changed something meanwhile', async () => {
