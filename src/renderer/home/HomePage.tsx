@@ -1,4 +1,4 @@
-import { FolderOpen, LayoutGrid, List, Plus, Star } from 'lucide-react';
+import { CloudOff, FolderOpen, LayoutGrid, List, Plus, Star } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -13,6 +13,7 @@ import styles from './HomePage.module.css';
 import { layoutSetting, orderSetting } from './listSettings.ts';
 import { ProjectList } from './ProjectList.tsx';
 import { ProjectPanel } from './ProjectPanel.tsx';
+import { ProjectPicture } from './ProjectPicture.tsx';
 import { createProject } from './projectCommands.ts';
 import { type ListPlace, listProjects, PROJECT_ORDERS, type ProjectOrder } from './projectItems.ts';
 import { RefreshButton } from './rowControls.tsx';
@@ -42,6 +43,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   const order = useStoredChoice(orderSetting);
   const layout = useStoredChoice(layoutSetting);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const [isCreating, setCreating] = useState(false);
   const items = useMemo(
     () => listProjects(folders, { place, order: order.value, language: i18n.language }),
     [folders, place, order.value, i18n.language],
@@ -54,7 +56,16 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   const folderId = folder?.id ?? null;
   const title = folder ? folderNameOf(folder) : t(place.kind === 'starred' ? 'boardList.starred' : 'boardList.all');
   const create = (
-    <Button variant="primary" icon={Plus} data-help="new-project" onClick={() => void createProject(folderId)}>
+    <Button
+      variant="primary"
+      icon={Plus}
+      busy={isCreating}
+      data-help="new-project"
+      onClick={() => {
+        setCreating(true);
+        void createProject(folderId).finally(() => setCreating(false));
+      }}
+    >
       {t('boardList.create')}
     </Button>
   );
@@ -87,6 +98,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
       </header>
       {isOffline && status === 'ready' && (
         <p className={styles.offline} role="status">
+          <CloudOff size={16} strokeWidth={1.6} aria-hidden />
           {t('boardList.offline')}
         </p>
       )}
@@ -109,10 +121,27 @@ function Nothing({ place, children }: { place: ListPlace; children: ReactNode })
   if (place.kind === 'starred') {
     return <Message icon={Star} title={t('boardList.emptyStarred')} detail={t('boardList.emptyStarredDetail')} />;
   }
-  const title = t(place.kind === 'folder' ? 'boardList.emptyFolder' : 'boardList.emptyAll');
+  if (place.kind === 'folder') {
+    return (
+      <Message icon={FolderOpen} title={t('boardList.emptyFolder')} detail={t('boardList.emptyFolderDetail')}>
+        {children}
+      </Message>
+    );
+  }
   return (
-    <Message icon={FolderOpen} title={title} detail={t('boardList.emptyAllDetail')}>
+    <Message picture={<FirstProjects />} title={t('boardList.emptyAll')} detail={t('boardList.emptyAllDetail')}>
       {children}
     </Message>
+  );
+}
+
+/** What this place will look like. */
+function FirstProjects() {
+  return (
+    <span className={styles.first} aria-hidden>
+      {['left', 'middle', 'right'].map((seed) => (
+        <ProjectPicture key={seed} seed={seed} assetId={null} />
+      ))}
+    </span>
   );
 }

@@ -67,6 +67,7 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
       <ul
         ref={list}
         className={styles.list}
+        data-layout={layout}
         aria-label={label}
         style={{
           height: drawn.height,

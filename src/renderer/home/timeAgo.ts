@@ -2,11 +2,14 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
+/** What the language itself has for it is a bare "now". */
+const JUST_NOW: Readonly<Record<string, string>> = { ko: '방금', en: 'just now' };
+
 /** "Just now", "3 hours ago", "yesterday", and after a week the day itself. */
 export function timeAgo(time: number, language: string, now: number = Date.now()): string {
   const { relative, day, dayAndYear } = formatsOf(language);
   const past = Math.max(0, now - time);
-  if (past < MINUTE) return relative.format(0, 'second');
+  if (past < MINUTE) return JUST_NOW[language] ?? relative.format(0, 'second');
   if (past < HOUR) return relative.format(-Math.floor(past / MINUTE), 'minute');
   if (past < DAY) return relative.format(-Math.floor(past / HOUR), 'hour');
   if (past < 7 * DAY) return relative.format(-Math.floor(past / DAY), 'day');

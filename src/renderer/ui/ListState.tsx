@@ -1,4 +1,4 @@
-import type { LucideIcon } from 'lucide-react';
+import { CloudAlert, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from './Button.tsx';
@@ -30,7 +30,7 @@ export function ListState({ status, children, isEmpty, empty, onRetry, failure, 
   }
   if (status === 'failed') {
     return (
-      <Message role="alert" title={failure ?? t('list.failed')}>
+      <Message role="alert" icon={CloudAlert} title={failure ?? t('list.failed')}>
         <Button onClick={onRetry}>{t('actions.retry')}</Button>
       </Message>
     );
@@ -41,6 +41,8 @@ export function ListState({ status, children, isEmpty, empty, onRetry, failure, 
 export interface MessageProps {
   title: string;
   icon?: LucideIcon;
+  /** In place of the icon. */
+  picture?: ReactNode;
   detail?: ReactNode;
   role?: 'alert' | 'status';
   /** The action that helps. */
@@ -48,9 +50,10 @@ export interface MessageProps {
 }
 
 /** A line and an action in the middle of an otherwise empty place. */
-export function Message({ title, icon: Icon, detail, role, children }: MessageProps) {
+export function Message({ title, icon: Icon, picture, detail, role, children }: MessageProps) {
   return (
     <div className={styles.message} role={role}>
+      {picture}
       {Icon && <Icon size={24} strokeWidth={1.4} aria-hidden className={styles.icon} />}
       <p className={styles.title}>{title}</p>
       {detail && <p className={styles.detail}>{detail}</p>}

@@ -21,6 +21,10 @@ export function AccountMenu({ user }: { user: SessionUser }) {
 
   const groups = (): MenuGroup[] => [
     {
+      heading: user.email ?? name,
+      entries: [{ label: t('pages.account'), icon: Settings, run: () => openPage('account') }],
+    },
+    {
       heading: t('account.theme'),
       entries: (['system', 'dark', 'light'] as const).map((choice) => ({
         label: t(`account.themes.${choice}`),
@@ -39,12 +43,6 @@ export function AccountMenu({ user }: { user: SessionUser }) {
     {
       entries: [
         { label: t('account.licences'), icon: Scale, run: () => void openLicences(t('account.licencesFailed')) },
-      ],
-    },
-    {
-      heading: user.email ?? name,
-      entries: [
-        { label: t('pages.account'), icon: Settings, run: () => openPage('account') },
         { label: t('account.signOut'), icon: LogOut, run: () => void signOut() },
       ],
     },

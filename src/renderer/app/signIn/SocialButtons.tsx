@@ -15,8 +15,13 @@ export function SocialButtons({ auth, view }: AuthViewProps) {
   return (
     <div className={styles.social}>
       {providers.map((provider) => (
-        <Button key={provider} fullWidth disabled={view.busy} onClick={() => void auth.signInWith(provider)}>
-          {t(`social.${provider}`)}
+        <Button
+          key={provider}
+          aria-label={t(`social.${provider}`)}
+          disabled={view.busy}
+          onClick={() => void auth.signInWith(provider)}
+        >
+          {t(`providers.${provider}`)}
         </Button>
       ))}
       {view.browserTrip && !view.refusal && (

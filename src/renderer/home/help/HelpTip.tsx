@@ -1,5 +1,5 @@
 import { Lightbulb } from 'lucide-react';
-import { useCallback, useContext, useEffect, useState } from 'react';
+import { type RefObject, useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -34,7 +34,8 @@ export function HelpTip({ surface }: { surface: Surface }) {
 function Tips({ controller, surface }: { controller: HelpGuideController; surface: Surface }) {
   const { t } = useTranslation('help');
   const [shownCount, setShownCount] = useState(0);
-  const shown = useShownTip(controller, surface, shownCount);
+  const words = useRef<HTMLElement>(null);
+  const shown = useShownTip(controller, words, { surface, shownCount });
 
   const finish = useCallback(() => {
     if (!shown) return;
@@ -54,7 +55,7 @@ function Tips({ controller, surface }: { controller: HelpGuideController; surfac
 
   if (!shown) return null;
   return (
-    <aside className={styles.tip} data-surface={surface} {...{ [OVERLAY_MARK]: '' }}>
+    <aside ref={words} className={styles.tip} data-surface={surface} {...{ [OVERLAY_MARK]: '' }}>
       <p>
         <Lightbulb size={14} strokeWidth={1.6} aria-hidden />
         {t(`tips.${shown.id}`)}
@@ -86,14 +87,20 @@ function Tips({ controller, surface }: { controller: HelpGuideController; surfac
 }
 
 /** Dialogs open, lists load and windows change their size, so where the target is has to be looked up now and then. */
-function useShownTip(controller: HelpGuideController, surface: Surface, shownCount: number): Shown | null {
+function useShownTip(
+  controller: HelpGuideController,
+  words: RefObject<HTMLElement | null>,
+  { surface, shownCount }: { surface: Surface; shownCount: number },
+): Shown | null {
   const { state, leadsOnTo } = useStore(controller.store);
   const [shown, setShown] = useState<Shown | null>(null);
 
   useEffect(() => {
     if (!state?.on) return setShown(null);
     const look = () => {
-      const next = chooseTip(state, { surface, shownCount, leadsOnTo });
+      const chosen = chooseTip(state, { surface, shownCount, leadsOnTo });
+      // A ring says nothing while something lies over its words.
+      const next = chosen && isCovered(words.current) ? { ...chosen, rect: null } : chosen;
       setShown((held) => (isSameValue(held, next) ? held : next));
     };
     look();
@@ -107,9 +114,15 @@ function useShownTip(controller: HelpGuideController, surface: Surface, shownCou
       removeEventListener('hashchange', lookSoon);
       removeEventListener('resize', lookSoon);
     };
-  }, [state, surface, shownCount, leadsOnTo]);
+  }, [state, words, surface, shownCount, leadsOnTo]);
 
   return shown;
+}
+
+function isCovered(words: HTMLElement | null): boolean {
+  if (!words) return true;
+  const { left, top, width, height } = words.getBoundingClientRect();
+  return !words.contains(document.elementFromPoint(left + width / 2, top + height / 2));
 }
 
 function chooseTip(

@@ -78,7 +78,7 @@ function Project({ item }: { item: ProjectItem }) {
           status={status}
           failure={t('project:boards.failed')}
           onRetry={reload}
-          skeleton={<SkeletonTiles count={Math.max(1, boards.length)} minWidth={280} />}
+          skeleton={<SkeletonTiles count={Math.max(1, boards.length)} minWidth={240} />}
           isEmpty={boards.length === 0}
           empty={<Message icon={Frame} title={t('project:board.gone')} />}
         >

@@ -43,7 +43,7 @@ const account: typeof korean = {
     open: 'Delete account…',
     title: 'Delete your account?',
     detail: 'All projects, boards and uploaded files of this account are deleted. This cannot be undone.',
-    confirm: 'Type {{phrase}} to continue.',
+    confirm: 'Type “{{phrase}}” to continue.',
     submit: 'Delete account',
     done: 'Your account is deleted.',
   },

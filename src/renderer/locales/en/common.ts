@@ -94,6 +94,7 @@ const common: typeof korean = {
     emptyStarred: 'No starred projects',
     emptyStarredDetail: 'Star the projects you open often, and they gather here.',
     emptyFolder: 'This folder is empty',
+    emptyFolderDetail: 'Create a project here, or move one here from its menu.',
     ownerTeamNoName: 'Team',
     where: { shared: 'Shared with you' },
     badge: { team: 'Team', collab: 'Invited', shared: 'Shared', local: 'Only on this computer' },

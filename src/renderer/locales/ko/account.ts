@@ -41,7 +41,7 @@ const account = {
     open: '계정 삭제…',
     title: '계정을 삭제할까요?',
     detail: '이 계정의 프로젝트, 보드, 올린 파일이 모두 지워져요. 되돌릴 수 없어요.',
-    confirm: '계속하려면 {{phrase}} 를 입력해 주세요.',
+    confirm: '계속하려면 ‘{{phrase}}’를 입력해 주세요.',
     submit: '계정 삭제',
     done: '계정을 삭제했어요.',
   },
@@ -61,7 +61,7 @@ const account = {
     category: '종류',
     categories: {
       account_access: '로그인과 계정',
-      product_issue: '사용 중 문제',
+      product_issue: '사용 중 생긴 문제',
       data_privacy: '데이터와 개인정보',
       partnership: '제휴',
       other: '그 밖에',

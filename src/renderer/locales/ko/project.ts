@@ -16,7 +16,7 @@ const project = {
   },
   board: {
     gone: '이 보드는 더 이상 없어요',
-    goneDetail: '다른 곳에서 지웠을 수 있어요. 휴지통에서 되살릴 수 있는지 확인해 보세요.',
+    goneDetail: '다른 곳에서 지웠을 수 있어요. 휴지통에 있는지 확인해 보세요.',
     unreachable: '보드를 열지 못했어요',
     unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
     viewOnly: { shared: '보기만 할 수 있어요', 'newer-format': '새 버전에서 만든 보드예요. 보기만 할 수 있어요' },
