@@ -66,7 +66,14 @@ function SaveState({ session }: { session: BoardSession }) {
   if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
   if (saving.status === 'newer-elsewhere' || saving.status === 'deleted-elsewhere') return null;
   const reason = saving.status === 'waiting' ? saving.reason : saving.status;
-  const Icon = { saved: Check, saving: null, offline: CloudOff, sharing: null, refused: TriangleAlert }[reason];
+  const Icon = {
+    saved: Check,
+    saving: null,
+    offline: CloudOff,
+    sharing: null,
+    refused: TriangleAlert,
+    'no-room': TriangleAlert,
+  }[reason];
   return (
     <Tip label={t(`project:board.savingDetail.${reason}`)}>
       <span className={styles.state} data-state={reason} data-help="board-saving" role="status">

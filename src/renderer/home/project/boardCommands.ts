@@ -40,6 +40,8 @@ export async function trashBoard(boardId: string, canvasId: string): Promise<voi
 export async function keepAsNewProject(session: BoardSession): Promise<void> {
   const { boardId, canvasId, saving, board } = session;
   const place = findBoard(projects.store.getState().projects, boardId);
+  // What was written meanwhile would be in neither version.
+  board.freeze();
   await attempt(async () => {
     const id = await projectActions.createProject({
       name: i18n.t('project:conflict.copyName', { name: session.projectName() }),
@@ -52,6 +54,7 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
     else await projectActions.removeLocalCopy(boardId, canvasId);
     openPage('board', { id });
   });
+  board.thaw();
 }
 
 /** For a project, or one board of it, that only this computer still has. */

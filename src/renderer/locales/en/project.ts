@@ -28,6 +28,7 @@ const project: typeof korean = {
       offline: 'Offline',
       sharing: 'Waiting',
       refused: 'Not saved',
+      'no-room': 'Not saved',
     },
     savingDetail: {
       saved: 'All your changes are saved.',
@@ -35,6 +36,8 @@ const project: typeof korean = {
       offline: 'Your changes are on this computer and will be saved once you are connected.',
       sharing: 'Your changes are on this computer and will be saved once the sharing state is known.',
       refused: 'The server did not take this. Your changes are on this computer and will be saved with your next edit.',
+      'no-room':
+        'This computer has no room for your changes. Free some, or leave this window open until you are online.',
     },
   },
   conflict: {

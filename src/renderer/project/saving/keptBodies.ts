@@ -54,12 +54,32 @@ export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = open
     });
   }
 
+  /** They only spare a wait for the server, and take the room of what nobody else has. */
+  const forgetSaved = () =>
+    write((marks, contents) => {
+      marks.getAll().onsuccess = ({ target }) => {
+        for (const mark of (target as IDBRequest<KeptBodyMark[]>).result) {
+          if (mark.unsaved) continue;
+          marks.delete(keyOf(mark));
+          contents.delete(keyOf(mark));
+        }
+      };
+    });
+
   return {
     async keep(mark, content) {
-      await write((marks, contents) => {
-        marks.put(mark);
-        contents.put(content, keyOf(mark));
-      });
+      const keep = () =>
+        write((marks, contents) => {
+          marks.put(mark);
+          contents.put(content, keyOf(mark));
+        });
+      try {
+        await keep();
+      } catch (error) {
+        if ((error as DOMException | null)?.name !== 'QuotaExceededError') throw error;
+        await forgetSaved();
+        await keep();
+      }
     },
     mark: (mark) =>
       write((marks, contents) => {

@@ -59,6 +59,21 @@ describe('saving', () => {
     expect(labelsOf(row.held.content)).toEqual(['a']);
   });
 
+  it('says so while neither the server nor this computer could take an edit', async () => {
+    const row = createTestRow();
+    const kept = createTestKeeper();
+    const told = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const keep = vi.spyOn(kept, 'keep').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
+    const { body } = await openTestBody(row, kept);
+    row.line = 'down';
+    body.change(textBoard('a'));
+    await soon();
+    expect([body.state.getState(), body.isSafeHere()]).toEqual([{ status: 'waiting', reason: 'no-room' }, false]);
+    for (const spy of [keep, told]) spy.mockRestore();
+    await soon();
+    expect([body.state.getState(), body.isSafeHere()]).toEqual([{ status: 'waiting', reason: 'offline' }, true]);
+  });
+
   it('waits for its own change of the name instead of losing against it', async () => {
     const row = createTestRow();
     const { body, rows } = await openTestBody(row, createTestKeeper());
@@ -138,6 +153,14 @@ describe('another version elsewhere', () => {
     expect(labelsOf(row.held.content)).toEqual(held);
     expect(labelsOf(body.content)).toEqual(held);
     expect([shown.length, body.state.getState().status, rows.latchOf(BOARD_ID)]).toEqual([shownTimes, 'saved', null]);
+  });
+
+  it('is taken as it stands when it is chosen', async () => {
+    const { row, body } = await conflict();
+    row.writeElsewhere(textBoard('theirs', 'later'));
+    await body.resolveConflict('theirs');
+    await soon();
+    expect([labelsOf(body.content), body.state.getState().status]).toEqual([['theirs', 'later'], 'saved']);
   });
 
   it('is shown at once where nothing was edited', async () => {

@@ -15,8 +15,8 @@ import { createMilestone } from './milestone.ts';
 export type SavingState =
   | { status: 'saved' }
   | { status: 'saving' }
-  /** Kept on this computer; saving goes on by itself. */
-  | { status: 'waiting'; reason: 'offline' | 'sharing' }
+  /** Saving goes on by itself. Kept on this computer, except where it has no room: then only the window holds it. */
+  | { status: 'waiting'; reason: 'offline' | 'sharing' | 'no-room' }
   /** Somebody saved another version. The person chooses; until then this one is kept here. */
   | { status: 'newer-elsewhere' }
   | { status: 'deleted-elsewhere' }
@@ -88,6 +88,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
 
   const show = (next: SavingState) => state.setState(next, true);
   const isStopped = () => closed || ['newer-elsewhere', 'deleted-elsewhere'].includes(state.getState().status);
+  /** Nothing would be lost if this computer stopped now. */
+  const isSafeHere = () => content === keptContent || content === savedContent;
   const markOf = (unsaved: boolean): KeptBodyMark => ({
     ...place,
     ...options.row(),
@@ -237,7 +239,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   }
 
   function waitFor(reason: 'offline' | 'sharing'): false {
-    show({ status: 'waiting', reason });
+    show({ status: 'waiting', reason: isSafeHere() ? reason : 'no-room' });
     const delay = Math.min(FIRST_RETRY_MS * 2 ** retries, LONGEST_RETRY_MS);
     retries += 1;
     clearTimeout(retryTimer);
@@ -262,7 +264,20 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     if (choice === 'theirs') {
       showForeign(theirs.content);
       await settle(theirs.content);
+      // It may have gone on since it was found.
+      void rows.turn(boardId, showNewest);
     } else await save();
+  }
+
+  /** Where this window has no edits of its own. */
+  async function showNewest(): Promise<void> {
+    if (content !== savedContent || isStopped()) return;
+    const read = await options.read();
+    if (read.kind !== 'body' || closed || content !== savedContent) return;
+    const isOther = !isSamePrint(printOf(boardId, read.body.content), ancestors[0]);
+    standOn(read.body);
+    if (isOther) showForeign(read.body.content);
+    await settle(content);
   }
 
   if (options.opened.unsaved) {
@@ -279,8 +294,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     get content() {
       return content;
     },
-    /** Nothing would be lost if this computer stopped now. */
-    isSafeHere: () => content === keptContent || content === savedContent,
+    isSafeHere,
     /** Takes an edit. Nothing is waited for. */
     change(next: BoardContent): CommitReceipt {
       content = next;
@@ -292,19 +306,11 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     keepHere,
     save,
     resolveConflict,
-    /** A list named another revision: shows the other body where this one has no edits of its own. */
-    async followRow(): Promise<void> {
-      await rows.turn(boardId, async () => {
-        const isBehind = (rows.revisionOf(boardId) ?? 0) > (base.revision ?? 0);
-        if (!isBehind || content !== savedContent || isStopped()) return;
-        const read = await options.read();
-        if (read.kind !== 'body' || closed || content !== savedContent) return;
-        const isOther = !isSamePrint(printOf(boardId, read.body.content), ancestors[0]);
-        standOn(read.body);
-        if (isOther) showForeign(read.body.content);
-        await settle(content);
-      });
-    },
+    /** A list may have named another revision. */
+    followRow: (): Promise<void> =>
+      rows.turn(boardId, async () => {
+        if ((rows.revisionOf(boardId) ?? 0) > (base.revision ?? 0)) await showNewest();
+      }),
     close(): void {
       closed = true;
       keeping.cancel();
