@@ -51,6 +51,22 @@ function refusePress(event: MouseEvent): void {
   event.preventDefault();
 }
 
+/** Stands in a sentence. With an address it leads out of the program. */
+export function TextButton({ href, onClick, children }: { href?: string; onClick?: () => void; children: string }) {
+  if (href) {
+    return (
+      <a className={styles.text} href={href} target="_blank" rel="noreferrer">
+        {children}
+      </a>
+    );
+  }
+  return (
+    <button type="button" className={styles.text} onClick={onClick}>
+      {children}
+    </button>
+  );
+}
+
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'aria-label'> {
   icon: LucideIcon;
   /** The accessible name, also shown as a tip. */

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { IconButton } from './Button.tsx';
 import styles from './Dialog.module.css';
 import { useEscape } from './escape.ts';
+import { useFocusReturn } from './focusReturn.ts';
 
 export interface DialogProps {
   open: boolean;
@@ -21,8 +22,9 @@ export interface DialogProps {
 export function Dialog({ open, onClose, title, actions, width = 420, insistent = false, children }: DialogProps) {
   const { t } = useTranslation();
   useEscape(open, onClose);
+  useFocusReturn(open);
   return (
-    <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={!insistent}>
+    <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={!insistent} returnFocus={false}>
       <Modal.Overlay />
       <Modal.Content classNames={{ content: styles.content }}>
         <header className={styles.header}>

@@ -14,7 +14,7 @@ export {
   Switch,
   Tabs,
 } from '@mantine/core';
-export { Button, type ButtonProps, IconButton, type IconButtonProps, Tip } from './Button.tsx';
+export { Button, type ButtonProps, IconButton, type IconButtonProps, TextButton, Tip } from './Button.tsx';
 export { confirm } from './confirm.tsx';
 export { Dialog, type DialogProps } from './Dialog.tsx';
 export { useEscape } from './escape.ts';

@@ -9,6 +9,7 @@ import { signOut } from '../session/signOut.ts';
 import { AccountSelfDeleteSection } from './AccountSelfDeleteSection.tsx';
 import styles from './account.module.css';
 import { HelpGuideRow } from './HelpGuideRow.tsx';
+import { LegalRow } from './LegalRow.tsx';
 import { NameRow } from './NameRow.tsx';
 import { PasswordRow } from './PasswordRow.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
@@ -54,6 +55,7 @@ function AccountSettings({ user }: { user: SessionUser }) {
       {ways.status === 'ready' && ways.value.ok && <PasswordRow ways={ways.value} />}
       <HelpGuideRow />
       <SurveyRow userId={user.id} />
+      <LegalRow />
       <SettingsRow
         label={t('signOut.label')}
         hint={t('signOut.hint')}

@@ -1,11 +1,10 @@
-import { LogOut, Scale, Settings } from 'lucide-react';
+import { LogOut, Settings } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
-import { invokeMain } from '../../bridge/index.ts';
 import { languageSetting } from '../../locales/language.ts';
 import { themeSetting } from '../../ui/appearance.ts';
-import { ActionMenu, Avatar, addToast, type MenuGroup } from '../../ui/index.ts';
+import { ActionMenu, Avatar, type MenuGroup } from '../../ui/index.ts';
 import { readProfileName, useAccountName } from '../account/accountName.ts';
 import { openPage } from '../pages/navigation.ts';
 import { signOut } from '../session/signOut.ts';
@@ -41,10 +40,7 @@ export function AccountMenu({ user }: { user: SessionUser }) {
       })),
     },
     {
-      entries: [
-        { label: t('account.licences'), icon: Scale, run: () => void openLicences(t('account.licencesFailed')) },
-        { label: t('account.signOut'), icon: LogOut, run: () => void signOut() },
-      ],
+      entries: [{ label: t('account.signOut'), icon: LogOut, run: () => void signOut() }],
     },
   ];
 
@@ -55,9 +51,4 @@ export function AccountMenu({ user }: { user: SessionUser }) {
       </button>
     </ActionMenu>
   );
-}
-
-async function openLicences(failure: string): Promise<void> {
-  const answer = await invokeMain('app:open-third-party-notices');
-  if (!answer.ok) addToast({ type: 'error', message: failure });
 }

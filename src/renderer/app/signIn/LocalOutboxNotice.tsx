@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { invokeMain } from '../../bridge/index.ts';
+import { TextButton } from '../../ui/index.ts';
 import styles from './AuthView.module.css';
 
 /** The main process says so in the page's address. */
@@ -21,10 +22,7 @@ export function LocalOutboxNotice({ email }: { email: string }) {
   const outbox = `${backEnd}/outbox${email && `?to=${encodeURIComponent(email)}`}`;
   return (
     <p className={styles.outbox}>
-      {t('localOutbox.body')}{' '}
-      <a className={styles.link} href={outbox} target="_blank" rel="noreferrer">
-        {t('localOutbox.open')}
-      </a>
+      {t('localOutbox.body')} <TextButton href={outbox}>{t('localOutbox.open')}</TextButton>
     </p>
   );
 }

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
-import { Button, PasswordField, TextField } from '../../ui/index.ts';
+import { Button, PasswordField, TextButton, TextField } from '../../ui/index.ts';
+import { LegalLinks } from '../legal/LegalLinks.tsx';
 import styles from './AuthView.module.css';
 import { AuthView } from './AuthView.tsx';
 import type { AuthViewProps } from './authViewModel.ts';
@@ -58,6 +59,13 @@ export function SignInForm({ auth, view }: AuthViewProps) {
       >
         {t(isNew ? 'signUp.submit' : 'signIn.submit')}
       </Button>
+      {isNew && (
+        <p className={styles.aside}>
+          {t('signUp.agreement')}
+          <br />
+          <LegalLinks />
+        </p>
+      )}
       <p className={styles.aside}>
         {!isFixed && t(isNew ? 'signUp.toSignIn' : 'signIn.toSignUp')}{' '}
         {!isFixed && (
@@ -81,13 +89,5 @@ export function SocialSignInForm({ auth, view }: AuthViewProps) {
     <AuthView title={t('again.title')} detail={view.occasion} error={view.error} onSubmit={() => {}}>
       <SocialButtons auth={auth} view={view} />
     </AuthView>
-  );
-}
-
-function TextButton({ onClick, children }: { onClick: () => void; children: string }) {
-  return (
-    <button type="button" className={styles.link} onClick={onClick}>
-      {children}
-    </button>
   );
 }

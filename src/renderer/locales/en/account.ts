@@ -32,6 +32,11 @@ const account: typeof korean = {
     clearTitle: 'Clear your survey answers?',
     clearMessage: 'What you answered when you signed up is deleted, and you will not be asked again.',
   },
+  legal: {
+    label: 'Legal',
+    licences: 'Open source licences',
+    licencesFailed: 'The licence file could not be opened.',
+  },
   signOut: {
     label: 'Sign out',
     hint: 'You stay signed in on your other computers.',

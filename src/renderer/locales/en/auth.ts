@@ -18,6 +18,7 @@ const auth: typeof korean = {
     title: 'Create an account',
     submit: 'Create account',
     passwordHint: 'At least {{count}} characters.',
+    agreement: 'By creating an account you agree to our terms.',
     toSignIn: 'Already have an account?',
     toSignInAction: 'Sign in',
   },

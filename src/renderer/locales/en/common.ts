@@ -35,12 +35,11 @@ const common: typeof korean = {
     themes: { system: 'System', dark: 'Dark', light: 'Light' },
     language: 'Language',
     systemLanguage: 'System',
-    licences: 'Open source licences',
-    licencesFailed: 'The licence file could not be opened.',
     signOut: 'Sign out',
     signOutFailed: 'You are still signed in.',
     sharedProjects: { members: 'Other people work in it, too.' },
   },
+  legal: { terms: 'Terms of use', privacy: 'Privacy policy', failed: 'The document could not be loaded.' },
   closing: 'Saving and closing…',
   session: {
     unavailable: 'Your sign-in could not be checked.',

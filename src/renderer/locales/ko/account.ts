@@ -30,6 +30,11 @@ const account = {
     clearTitle: '설문 답변을 지울까요?',
     clearMessage: '가입할 때 고른 답변이 지워지고, 다시 묻지 않아요.',
   },
+  legal: {
+    label: '약관과 정보',
+    licences: '오픈 소스 라이선스',
+    licencesFailed: '라이선스 파일을 열지 못했어요.',
+  },
   signOut: {
     label: '로그아웃',
     hint: '이 컴퓨터에서만 로그아웃돼요.',

@@ -16,6 +16,7 @@ const auth = {
     title: '계정 만들기',
     submit: '계정 만들기',
     passwordHint: '{{count}}자 이상으로 정해 주세요.',
+    agreement: '계정을 만들면 약관에 동의하게 돼요.',
     toSignIn: '이미 계정이 있나요?',
     toSignInAction: '로그인',
   },

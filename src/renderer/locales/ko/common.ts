@@ -33,12 +33,11 @@ const common = {
     themes: { system: '시스템 설정', dark: '다크', light: '라이트' },
     language: '언어',
     systemLanguage: '시스템 설정',
-    licences: '오픈 소스 라이선스',
-    licencesFailed: '라이선스 파일을 열지 못했어요.',
     signOut: '로그아웃',
     signOutFailed: '아직 로그아웃하지 못했어요.',
     sharedProjects: { members: '다른 사람이 함께 쓰고 있어요.' },
   },
+  legal: { terms: '이용약관', privacy: '개인정보 처리방침', failed: '문서를 불러오지 못했어요.' },
   closing: '저장하고 닫는 중이에요…',
   session: {
     unavailable: '로그인 상태를 확인하지 못했어요.',

@@ -1,0 +1,19 @@
+import { useTranslation } from 'react-i18next';
+import { invokeMain } from '../../bridge/index.ts';
+import { addToast, TextButton } from '../../ui/index.ts';
+import { LegalLinks } from '../legal/LegalLinks.tsx';
+import { SettingsRow } from './SettingsRow.tsx';
+
+/** What holds between the person, the service and those whose work the program uses. */
+export function LegalRow() {
+  const { t } = useTranslation('account');
+  const openLicences = async () => {
+    const answer = await invokeMain('app:open-third-party-notices');
+    if (!answer.ok) addToast({ type: 'error', message: t('legal.licencesFailed') });
+  };
+  return (
+    <SettingsRow label={t('legal.label')}>
+      <LegalLinks /> · <TextButton onClick={() => void openLicences()}>{t('legal.licences')}</TextButton>
+    </SettingsRow>
+  );
+}
