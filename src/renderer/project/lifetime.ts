@@ -28,14 +28,14 @@ export function beginProjects(): () => void {
   const leavePlace = returnToPlace();
   const stored = projectsStorage.loadFromStorage();
   projectSync.begin(stored, newerOf(readBestLocalTabSession(stored), tabSessions.readTabSessionSync()));
-  let asked = 0;
+  let asked = Number.NEGATIVE_INFINITY;
 
   function look(): void {
-    asked = Date.now();
+    asked = performance.now();
     projectSync.syncSupabaseProjects().catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
   }
   const lookAgain = () => {
-    if (document.visibilityState === 'visible' && Date.now() - asked > LOOK_AGAIN_AFTER_MS) look();
+    if (document.visibilityState === 'visible' && performance.now() - asked > LOOK_AGAIN_AFTER_MS) look();
   };
   const saveAndLook = () => {
     for (const session of openBoards.all()) void session.saveNow();

@@ -15,7 +15,7 @@ export function createGatheredRun(run: () => void, times: { delayMs: number; lon
 
   return {
     ask() {
-      const now = Date.now();
+      const now = performance.now();
       if (timer === undefined) latest = now + times.longestMs;
       clearTimeout(timer);
       timer = setTimeout(

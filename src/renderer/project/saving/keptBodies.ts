@@ -36,6 +36,8 @@ export interface KeptBodies {
   /** Everything that this computer keeps for the account. */
   marks(userId: string): Promise<KeptBodyMark[]>;
   drop(key: BodyKey): Promise<void>;
+  /** They only spare a wait for the server. */
+  forgetSaved(isMeant?: (mark: KeptBodyMark) => boolean): Promise<void>;
 }
 
 const DATABASE = 'tarvexbrd-boards';
@@ -54,12 +56,11 @@ export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = open
     });
   }
 
-  /** They only spare a wait for the server, and take the room of what nobody else has. */
-  const forgetSaved = () =>
+  const forgetSaved: KeptBodies['forgetSaved'] = (isMeant = () => true) =>
     write((marks, contents) => {
       marks.getAll().onsuccess = ({ target }) => {
         for (const mark of (target as IDBRequest<KeptBodyMark[]>).result) {
-          if (mark.unsaved) continue;
+          if (mark.unsaved || !isMeant(mark)) continue;
           marks.delete(keyOf(mark));
           contents.delete(keyOf(mark));
         }
@@ -77,6 +78,7 @@ export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = open
         await keep();
       } catch (error) {
         if ((error as DOMException | null)?.name !== 'QuotaExceededError') throw error;
+        // They take the room of what nobody else has.
         await forgetSaved();
         await keep();
       }
@@ -110,6 +112,7 @@ export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = open
         marks.delete(keyOf(key));
         contents.delete(keyOf(key));
       }),
+    forgetSaved,
   };
 }
 

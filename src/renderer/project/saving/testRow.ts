@@ -53,6 +53,9 @@ export function createTestKeeper(): KeptBodies & { held: Map<string, { mark: Kep
     read: async ({ canvasId }) => held.get(canvasId) ?? null,
     marks: async () => [...held.values()].map(({ mark }) => mark),
     drop: async ({ canvasId }) => void held.delete(canvasId),
+    async forgetSaved(isMeant = () => true) {
+      for (const [key, { mark }] of held) if (!mark.unsaved && isMeant(mark)) held.delete(key);
+    },
   };
 }
 

@@ -86,6 +86,9 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   async function applyList(scope: AccountScope, listed: readonly ProjectRecord[]): Promise<SyncResult> {
     const { plan, marks } = await planRecovery(scope, listed);
     if (!isAccountScopeCurrent(scope)) return { success: true, skipped: true };
+    // Once they have left the trash, nothing would tell these copies from a project that the server has lost.
+    const removed = plan.decisions.filter(({ action }) => action === 'remove').map(({ boardId }) => boardId);
+    if (removed.length > 0) void forgetSaved(removed);
     latchMissingBoards(plan, rows);
     const recovered = withKeptBoards(listed, plan, marks);
     releaseReturnedBoardLatches(plan, recovered, rows);
@@ -123,6 +126,12 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     const boardIds = unlistedBoardIds(listed, marks);
     const tombstones = boardIds.length > 0 ? await readTombstones(scope, boardIds) : null;
     return { marks, plan: buildBootRecoveryPlan({ listed, kept: marks, tombstones }) };
+  }
+
+  function forgetSaved(boardIds: readonly string[]): Promise<void> {
+    return kept
+      .forgetSaved(({ boardId }) => boardIds.includes(boardId))
+      .catch((error) => console.warn('[project-sync] copies of deleted projects stay:', messageOf(error)));
   }
 
   async function readTombstones({ userId }: AccountScope, boardIds: string[]): Promise<Tombstones | null> {

@@ -57,6 +57,24 @@ describe('the list of projects', () => {
     expect([listed(window), window.projects.store.getState().status]).toEqual([[], 'ready']);
   });
 
+  it('does not bring back a deleted project when it has left the trash', async () => {
+    const window = createTestWindow([folder('p', 'a')]);
+    await keep(window, 'old');
+    await keep(window, 'edited');
+    for (const mark of await window.kept.marks('u')) {
+      if (mark.boardId === 'old') await window.kept.mark({ ...mark, unsaved: false });
+    }
+    const tellDeleted = (boardIds: string[]) => {
+      window.answers['project:list-deleted-board-ids'] = () => ({ success: true, boardIds, hiddenBoardIds: [] });
+    };
+    tellDeleted(['old', 'edited']);
+    await window.sync.syncSupabaseProjects();
+    expect(listed(window)).toEqual(['a']);
+    tellDeleted([]);
+    await window.sync.syncSupabaseProjects();
+    expect(listed(window)).toEqual(['a', 'edited']);
+  });
+
   it('keeps what is in doubt, and lets a board that came back be edited again', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     await keep(window, 'mine');
