@@ -175,6 +175,30 @@ test('a spreadsheet pastes its cells into the chosen one, and the keys walk on f
   ]);
 });
 
+test('cells of a spreadsheet become a table, although a picture of them comes along, and go back as cells', async () => {
+  board = await lab.open('empty');
+  const { page, content } = board;
+  await page.mouse.move(700, 400);
+  await page.evaluate(() => {
+    const paste = new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+    const long = '오크 원목 마루 헤링본 시공과 무광 우레탄 도장, 친환경 접착제 포함';
+    const rows = `<tr><td rowspan="2">거실</td><td>${long}</td></tr><tr><td>리넨<br>커튼</td></tr>`;
+    paste.clipboardData?.setData('text/html', `<table>${rows}</table>`);
+    paste.clipboardData?.items.add(new File(['x'], 'cells.png', { type: 'image/png' }));
+    document.body.dispatchEvent(paste);
+  });
+  await expect.poll(async () => Number((await content()).nodes[0]?.style?.height)).toBeGreaterThan(90);
+  const [table, ...others] = (await content()).nodes;
+  expect([table?.type, others]).toEqual(['tableNode', []]);
+  const { x, y, width, height } = await board.rectOf(table?.id ?? '');
+  await page.mouse.click(x + width - 20, y + height - 12);
+  await page.keyboard.press('Shift+ArrowLeft');
+  await page.keyboard.press('Control+x');
+  const text = await page.evaluate(() => navigator.clipboard.readText());
+  expect(text).toMatch(/^거실\t오크 .*\n\t"리넨\n커튼"$/);
+  expect(JSON.stringify((await content()).nodes)).not.toContain('리넨');
+});
+
 test('a note takes what is typed at once, also on a board that is drawn from afar', async () => {
   board = await lab.open('large');
   const { page, content } = board;

@@ -1,9 +1,13 @@
 /** A piece of a board on its way to another place: nodes with what lies in them, the edges between them, and strokes. */
 import { recordOf } from '../../../shared/ai/looseValues.ts';
+import { escapeHtml } from '../../../shared/board/html.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import type { TableModel } from '../../../shared/board/table/tableModel.ts';
+import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { withContent } from '../canvas/selection.ts';
+import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
 import type { AssetImportScope } from './assetImportScope.ts';
 import { prepareNodeForClipboard } from './prepareNodes.ts';
@@ -44,13 +48,29 @@ const MARK = 'data-board-clip';
 /** The clipboard takes markup everywhere; other programs see the words, a board finds the whole piece. */
 export function clipToHtml(clip: BoardClip): string {
   const bytes = new TextEncoder().encode(JSON.stringify(clip));
-  const words = document.createElement('p');
-  words.textContent = clipToText(clip);
-  return `<div ${MARK}="${bytes.toBase64()}"></div>${words.outerHTML}`;
+  const words = clip.nodes.flatMap((node) => {
+    const [table, text] = [clippedTable(node), wordsOf(node)];
+    if (table) return tableToHtml(table);
+    return text ? `<p>${escapeHtml(text)}</p>` : [];
+  });
+  return `<div ${MARK}="${bytes.toBase64()}"></div>${words.join('')}`;
 }
 
 export function clipToText({ nodes }: BoardClip): string {
-  return nodes.flatMap(({ data }) => plainTextOf(data.textHtml) || plainTextOf(data.label) || []).join('\n');
+  return nodes
+    .flatMap((node) => {
+      const table = clippedTable(node);
+      return (table ? tableToText(table) : wordsOf(node)) || [];
+    })
+    .join('\n');
+}
+
+function wordsOf({ data }: BoardNode): string {
+  return plainTextOf(data.textHtml) || plainTextOf(data.label);
+}
+
+function clippedTable(node: BoardNode): TableModel | null {
+  return node.type === 'tableNode' ? tableOfNode(node) : null;
 }
 
 /** Null for markup of any other origin, and for what was changed on the way. */

@@ -1,5 +1,8 @@
 /** Copying from the board and pasting onto it, with the clipboard that all programs share. */
 import type { Point } from '../../../shared/board/model.ts';
+import { createTableNode } from '../../../shared/board/nodeFactories.ts';
+import { naturalTableSize, type TableModel } from '../../../shared/board/table/tableModel.ts';
+import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
 import { removeSelection } from '../actions/selectionEdits.ts';
 import { SMALLEST_PICTURE } from '../assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -7,7 +10,9 @@ import { tellBoard } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { isOnBoardPage, isWriting } from '../keyboard/isEditableTarget.ts';
-import { changeTable } from '../nodes/table/boardTables.ts';
+import { changeTable, chosenCells } from '../nodes/table/boardTables.ts';
+import { fitRows } from '../nodes/table/fitRows.ts';
+import { readWholeTable } from '../nodes/table/readCells.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitToWords } from '../text/fitToWords.ts';
@@ -37,12 +42,19 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   }
 
   function copyBoardSelection(event: ClipboardEvent): boolean {
-    const clip = clipSelection(canvas);
-    if (routeClipboard('copy', situation(event.target)) !== COPY_BOARD || !clip || !event.clipboardData) return false;
-    event.clipboardData.setData('text/html', clipToHtml(clip));
-    event.clipboardData.setData('text/plain', clipToText(clip));
+    const copy = copyOf(canvas);
+    if (routeClipboard('copy', situation(event.target)) !== COPY_BOARD || !copy || !event.clipboardData) return false;
+    event.clipboardData.setData('text/html', copy.html);
+    event.clipboardData.setData('text/plain', copy.text);
     event.preventDefault();
     return true;
+  }
+
+  function cutBoardSelection(event: ClipboardEvent): void {
+    if (!copyBoardSelection(event) || !canvas.isEditable()) return;
+    const { cells } = canvas.state.getState();
+    if (cells) changeTable(canvas, cells.nodeId, { action: 'clear-cells' });
+    else removeSelection(canvas, { withContent: true });
   }
 
   async function paste(event: ClipboardEvent): Promise<void> {
@@ -56,11 +68,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   const ending = new AbortController();
   const { signal } = ending;
   document.addEventListener('copy', copyBoardSelection, { signal });
-  document.addEventListener(
-    'cut',
-    (event) => copyBoardSelection(event) && removeSelection(canvas, { withContent: true }),
-    { signal },
-  );
+  document.addEventListener('cut', cutBoardSelection, { signal });
   document.addEventListener('paste', (event) => void paste(event), { signal });
   element.addEventListener(
     'pointermove',
@@ -87,6 +95,14 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     { signal },
   );
   return () => ending.abort();
+}
+
+/** The chosen cells of a table, otherwise all that is selected. */
+function copyOf(canvas: BoardCanvasCore): { html: string; text: string } | null {
+  const cells = chosenCells(canvas);
+  if (cells) return { html: tableToHtml(cells), text: tableToText(cells) };
+  const clip = clipSelection(canvas);
+  return clip && { html: clipToHtml(clip), text: clipToText(clip) };
 }
 
 /** For menus, which get no clipboard event from the browser. The place is the window's. */
@@ -127,9 +143,15 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
   const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
   const pictureUrl = readPastedImageUrl(transfer);
   const clip = clipFromHtml(html);
+  const table = clip ? null : readWholeTable(transfer);
   const reading = readClipboardItems(transfer);
   if (clip) {
     await pasteClip(canvas, clip, at);
+    return;
+  }
+  // Before the files: spreadsheets add a picture of their cells.
+  if (table) {
+    pasteTable(canvas, table, at);
     return;
   }
   // Also what claims to be no picture: many carry a wrong name or none, and the rest is told.
@@ -153,6 +175,19 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, false, merge);
   // It is drawn by then.
   setTimeout(() => fitToWords(canvas, node.id, merge), DRAWN_MS);
+}
+
+function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point): void {
+  const node = createTableNode({ table, selected: false });
+  const { width: usual, height } = naturalTableSize(table);
+  const share = table.columnWidths.reduce((sum, column) => sum + column, 0) / table.columns;
+  const width = Math.round(usual * share);
+  const position = { x: Math.round(x - width / 2), y: Math.round(y - height / 2) };
+  const merge = `pasted:${node.id}`;
+  addNode(canvas, { ...node, position, style: { width, height } }, false, merge);
+  // It is full already: what is pasted next goes beside it.
+  canvas.state.setState({ cells: null });
+  setTimeout(() => fitRows(canvas, node.id, merge), DRAWN_MS);
 }
 
 async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): Promise<void> {

@@ -29,6 +29,7 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
     move(next, keys) {
       const pixels = Math.hypot(next.x - point.x, next.y - point.y) * viewport.zoom;
       if (!gesture && pixels < CLICK_DISTANCE) return;
+      gesture ??= wasSelected && item ? dragInside(canvas, item, point) : null;
       gesture ??= canMove ? beginMove(canvas, point, item?.id) : beginArea(canvas, point, isAdding ? selection : null);
       gesture?.move(next, keys);
     },
@@ -45,9 +46,16 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
 
 /** A press on what alone is selected already can mean something inside it, for example a cell. */
 function pressAgain(canvas: BoardCanvasCore, item: SceneItem, point: Point, keys: PointerKeys): boolean {
+  return isAlone(canvas) && (nodeViewOf(item.node.type).press?.(canvas, item, point, keys) ?? false);
+}
+
+function dragInside(canvas: BoardCanvasCore, item: SceneItem, point: Point): Gesture | null {
+  return isAlone(canvas) ? (nodeViewOf(item.node.type).drag?.(canvas, item, point) ?? null) : null;
+}
+
+function isAlone(canvas: BoardCanvasCore): boolean {
   const { nodes, edges, strokes } = canvas.state.getState().selection;
-  const isAlone = nodes.size + edges.size + strokes.size === 1;
-  return isAlone && (nodeViewOf(item.node.type).press?.(canvas, item, point, keys) ?? false);
+  return nodes.size + edges.size + strokes.size === 1;
 }
 
 /** Nodes and strokes that lie in the area; frames only as a whole, because areas are often drawn up inside them. */

@@ -1,6 +1,7 @@
 /** Keys on the board. Shortcuts come from the tables of tools and actions; only what moves is told here. */
 import { readingOrderIds } from '../../../shared/board/geometry/readingOrder.ts';
 import type { Point } from '../../../shared/board/model.ts';
+import { widenedSelection } from '../../../shared/board/table/tableCommands.ts';
 import { actionContextOf, BOARD_ACTIONS, isActionPossible } from '../actions/boardActions.ts';
 import { growSelection, nudgeSelection } from '../actions/selectionEdits.ts';
 import { VIEW_ACTIONS } from '../actions/viewActions.ts';
@@ -101,6 +102,10 @@ function cellKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
     return true;
   };
   const arrow = /^Arrow(Left|Right|Up|Down)$/.exec(event.key)?.[1]?.toLowerCase();
+  if (arrow && event.shiftKey) {
+    canvas.selectCells(cells.nodeId, widenedSelection(cells.selection, arrow));
+    return true;
+  }
   if (arrow) return run({ action: arrow as 'left' });
   if (event.key === 'Tab') return run({ action: event.shiftKey ? 'previous' : 'next' });
   if (event.key === 'Enter' || event.key === 'F2') return run({ action: 'edit' });

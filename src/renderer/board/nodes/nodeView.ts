@@ -4,7 +4,7 @@ import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { Brush } from '../canvas/far/brush.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import type { PointerKeys } from '../gestures/gesture.ts';
+import type { Gesture, PointerKeys } from '../gestures/gesture.ts';
 
 export interface NodeViewProps {
   node: BoardNode;
@@ -20,6 +20,8 @@ export interface NodeView {
   isWritable?(node: BoardNode): boolean;
   /** A press on the node while it alone is selected; true when that meant something to it. */
   press?(canvas: BoardCanvasCore, item: SceneItem, point: Point, keys: PointerKeys): boolean;
+  /** A drag that begins on it while it alone is selected, where that is not moving it. */
+  drag?(canvas: BoardCanvasCore, item: SceneItem, start: Point): Gesture | null;
   /** A double press or Enter, where that is not writing. */
   open?(canvas: BoardCanvasCore, item: SceneItem): void;
 }

@@ -18,6 +18,7 @@ import {
   type TableModel,
   visibleTableCells,
 } from './tableModel.ts';
+import { tablePart, tableToHtml, tableToText, textToLines } from './tableTransfer.ts';
 
 const merge = { row: 0, column: 0, rowSpan: 2, columnSpan: 2 };
 const merged = normalizeTable({ ...createTable(3, 3), merges: [merge] });
@@ -131,6 +132,19 @@ it('keeps all texts when cells are merged', () => {
   expect(textsOf(joined?.model)).toEqual(['00\n01', '10', '11']);
   const split = run(joined!.model, joined!.selection, { action: 'split-cells' });
   expect(textsOf(split?.model)).toEqual(['00\n01', '', '10', '11']);
+});
+
+it('brings cells to a spreadsheet and back, with their breaks, tabs and quotes', () => {
+  const texts = ['Oak', 'two\nlines', 'a\tb', 'say "hi"', '"', ''];
+  const table = normalizeTable({ rows: 3, columns: 2, cells: texts.map((text) => ({ text })) });
+  expect(textToLines(tableToText(table)).flat()).toEqual(texts);
+  expect(textToLines('a "b" c\t"open\r\nlast\t\r\n')).toEqual([
+    ['a "b" c', '"open'],
+    ['last', ''],
+  ]);
+  const part = tablePart(labelled(3, 3, [merge]), { row: 0, column: 0, endRow: 1, endColumn: 2 });
+  expect([textsOf(part), part.merges]).toEqual([['00', '02', '12'], [merge]]);
+  expect(tableToHtml(part)).toContain('<td rowspan="2" colspan="2" style=');
 });
 
 it('touches no table that a newer release made', () => {

@@ -28,8 +28,14 @@ export type TableCommand =
   | { action: 'delete-rows' | 'delete-columns' }
   | { action: 'merge-cells' | 'split-cells' | 'clear-cells' }
   | { action: 'change-cells'; payload: Partial<TableCell> }
-  | { action: 'paste-cells'; payload: { cells: readonly (readonly Partial<TableCell>[])[] } }
+  | { action: 'paste-cells'; payload: TableBlock }
   | { action: 'resize-row' | 'resize-column'; payload: { border: number; delta: number } };
+
+/** Cells on their way into a table, line by line; merges count from the block's own corner. */
+export interface TableBlock {
+  cells: readonly (readonly Partial<TableCell>[])[];
+  merges?: readonly TableMerge[];
+}
 
 export interface InsertOptions {
   position?: 'before' | 'after';
@@ -73,6 +79,16 @@ export function moveTableSelection(selected: unknown, table: TableModel, directi
     target = [cell?.row ?? 0, cell?.column ?? 0];
   }
   return normalizeTableSelection({ row: target[0], column: target[1], mode: 'cell' }, table);
+}
+
+/** One track further; the way back first gives up what was gained. */
+export function widenedSelection({ row, column, endRow, endColumn }: TableRect, direction: string): TableRect {
+  const rect = { row, column, endRow, endColumn };
+  if (direction === 'down') rect.endRow += 1;
+  if (direction === 'right') rect.endColumn += 1;
+  if (direction === 'up') rect[endRow > row ? 'endRow' : 'row'] -= 1;
+  if (direction === 'left') rect[endColumn > column ? 'endColumn' : 'column'] -= 1;
+  return rect;
 }
 
 export function insertTableRow(table: unknown, reference = 0, options?: InsertOptions): TableModel {
@@ -159,7 +175,7 @@ function changeTable(
     case 'change-cells':
       return withSelection(changeCells(model, selection, command.payload), selection);
     case 'paste-cells':
-      return pasteCells(model, selection, command.payload.cells);
+      return pasteCells(model, selection, command.payload);
     case 'resize-row':
     case 'resize-column': {
       const sizes = command.action === 'resize-row' ? 'rowHeights' : 'columnWidths';
@@ -246,7 +262,7 @@ function changeCells(model: TableModel, selection: TableRect, change: Partial<Ta
 function pasteCells(
   model: TableModel,
   { row, column }: TableRect,
-  block: readonly (readonly Partial<TableCell>[])[],
+  { cells: block, merges: pasted = [] }: TableBlock,
 ): { model: TableModel; selection: unknown } | null {
   const size = { rows: block.length, columns: Math.max(0, ...block.map((line) => line.length)) };
   if (!size.rows || !size.columns) return null;
@@ -260,13 +276,17 @@ function pasteCells(
   const isSingle = size.rows === 1 && size.columns === 1;
   const cells = [...grown.cells];
   for (const [down, line] of block.entries()) {
-    for (const [across, pasted] of line.entries()) {
+    for (const [across, cell] of line.entries()) {
       if (row + down > target.endRow || column + across > target.endColumn) continue;
       const index = cellIndex(grown, row + down, column + across);
-      cells[index] = normalizeCell({ ...(cells[index] ?? EMPTY_CELL), ...pasted });
+      cells[index] = normalizeCell({ ...(cells[index] ?? EMPTY_CELL), ...cell });
     }
   }
-  const merges = isSingle ? grown.merges : grown.merges.filter((merge) => !overlaps(rectOf(merge), target));
+  const kept = isSingle ? grown.merges : grown.merges.filter((merge) => !overlaps(rectOf(merge), target));
+  const merges = [
+    ...kept,
+    ...pasted.map((merge) => ({ ...merge, row: row + merge.row, column: column + merge.column })),
+  ];
   return { model: { ...grown, cells, merges }, selection: { ...target, mode: 'cell' } };
 }
 

@@ -5,6 +5,7 @@ import type { Size } from '../../../../shared/board/model.ts';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
+import type { BorderMove } from './boardTables.ts';
 import styles from './TableNode.module.css';
 import { edgesOf } from './tableEdges.ts';
 
@@ -12,10 +13,12 @@ interface TableHandlesProps {
   table: TableModel;
   size: Size;
   onChange: (command: TableCommand) => void;
+  /** A border was let go. */
+  onSettle: (command: BorderMove) => void;
 }
 
 /** Borders that can be dragged, and a further row and column at the ends. */
-export function TableHandles({ table, size, onChange }: TableHandlesProps) {
+export function TableHandles({ table, size, onChange, onSettle }: TableHandlesProps) {
   const { t } = useTranslation('canvas');
   const borders = [
     ...edgesOf(table.columnWidths, size.width)
@@ -28,7 +31,15 @@ export function TableHandles({ table, size, onChange }: TableHandlesProps) {
   return (
     <>
       {borders.map(({ axis, edge, index }) => (
-        <Border key={`${axis}:${index}`} axis={axis} border={index + 1} edge={edge} size={size} onChange={onChange} />
+        <Border
+          key={`${axis}:${index}`}
+          axis={axis}
+          border={index + 1}
+          edge={edge}
+          size={size}
+          onChange={onChange}
+          onSettle={onSettle}
+        />
       ))}
       <TableAddButton
         axis="column"
@@ -73,15 +84,13 @@ export function TableAddButton({ axis, disabled = false, label, placement, onAdd
   );
 }
 
-interface BorderProps {
+interface BorderProps extends Omit<TableHandlesProps, 'table'> {
   axis: 'row' | 'column';
   border: number;
   edge: number;
-  size: Size;
-  onChange: (command: TableCommand) => void;
 }
 
-function Border({ axis, border, edge, size, onChange }: BorderProps) {
+function Border({ axis, border, edge, size, onChange, onSettle }: BorderProps) {
   const { viewport } = useCanvas();
   const last = useRef<number | null>(null);
   const [along, length, place] =
@@ -91,6 +100,11 @@ function Border({ axis, border, edge, size, onChange }: BorderProps) {
     const delta = (event[along] - last.current) / viewport.get().zoom / length;
     last.current = event[along];
     onChange({ action: `resize-${axis}`, payload: { border, delta } });
+  };
+  const letGo = () => {
+    if (last.current === null) return;
+    last.current = null;
+    onSettle({ action: `resize-${axis}`, payload: { border, delta: 0 } });
   };
   return (
     <div
@@ -103,12 +117,8 @@ function Border({ axis, border, edge, size, onChange }: BorderProps) {
         last.current = event[along];
       }}
       onPointerMove={drag}
-      onPointerUp={() => {
-        last.current = null;
-      }}
-      onPointerCancel={() => {
-        last.current = null;
-      }}
+      onPointerUp={letGo}
+      onPointerCancel={letGo}
     />
   );
 }

@@ -1,12 +1,20 @@
 import { useTranslation } from 'react-i18next';
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../../shared/board/model.ts';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
-import { contains, rectOf, type TableModel, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
+import {
+  contains,
+  rectOf,
+  type TableModel,
+  type TableRect,
+  visibleTableCells,
+} from '../../../../shared/board/table/tableModel.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { fontStackOf } from '../../text/textStyle.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
-import { changeTable } from './boardTables.ts';
+import { changeTable, settleBorder } from './boardTables.ts';
 import { CellEditor } from './CellEditor.tsx';
 import { TableHandles } from './TableHandles.tsx';
 import styles from './TableNode.module.css';
@@ -33,6 +41,7 @@ function TableNode({ node, size }: NodeViewProps) {
           <div
             key={`${row}:${column}`}
             className={styles.cell}
+            data-cell={`${row}:${column}`}
             data-selected={isSelected || undefined}
             style={{
               gridArea: `${row + 1} / ${column + 1} / span ${rowSpan} / span ${columnSpan}`,
@@ -55,7 +64,12 @@ function TableNode({ node, size }: NodeViewProps) {
         );
       })}
       {isAlone && node.data.locked !== true && canvas.isEditable() && (
-        <TableHandles table={table} size={size} onChange={change} />
+        <TableHandles
+          table={table}
+          size={size}
+          onChange={change}
+          onSettle={(border) => settleBorder(canvas, node.id, border)}
+        />
       )}
     </div>
   );
@@ -105,23 +119,43 @@ export const tableView: NodeView = {
   press(canvas, item, point, { shiftKey }) {
     const table = tableOfNode(item.node);
     if (!table || item.node.data.locked === true) return false;
-    const trackAt = (sizes: readonly number[], length: number, at: number) =>
-      edgesOf(sizes, length).findLastIndex((edge, index) => index < sizes.length && edge <= at);
-    const column = trackAt(table.columnWidths, item.width, point.x - item.x);
-    const row = trackAt(table.rowHeights, item.height, point.y - item.y);
+    const cell = cellAt(table, item, point);
     const before = canvas.state.getState().cells?.selection;
-    canvas.selectCells(
-      item.id,
-      shiftKey && before
-        ? {
-            row: Math.min(before.row, row),
-            column: Math.min(before.column, column),
-            endRow: Math.max(before.endRow, row),
-            endColumn: Math.max(before.endColumn, column),
-          }
-        : { row, column },
-    );
+    canvas.selectCells(item.id, shiftKey && before ? rectBetween(before, cell) : cell);
     return true;
+  },
+  /** From the chosen cell over others; from any other place the table moves. */
+  drag(canvas, item, start) {
+    const table = tableOfNode(item.node);
+    const before = canvas.state.getState().cells?.selection;
+    if (!table || !before || item.node.data.locked === true) return null;
+    const first = cellAt(table, item, start);
+    if (!contains(before, first)) return null;
+    return {
+      move: (point) => canvas.selectCells(item.id, rectBetween(first, cellAt(table, item, point))),
+      end: () => {},
+      cancel: () => canvas.selectCells(item.id, before),
+    };
   },
   open: (canvas, { id }) => void changeTable(canvas, id, { action: 'edit' }),
 };
+
+function cellAt(table: TableModel, { x, y, width, height }: Rect, point: Point): TableRect {
+  const trackAt = (sizes: readonly number[], length: number, at: number) =>
+    Math.max(
+      0,
+      edgesOf(sizes, length).findLastIndex((edge, index) => index < sizes.length && edge <= at),
+    );
+  const column = trackAt(table.columnWidths, width, point.x - x);
+  const row = trackAt(table.rowHeights, height, point.y - y);
+  return { row, column, endRow: row, endColumn: column };
+}
+
+function rectBetween(first: TableRect, second: TableRect): TableRect {
+  return {
+    row: Math.min(first.row, second.row),
+    column: Math.min(first.column, second.column),
+    endRow: Math.max(first.endRow, second.endRow),
+    endColumn: Math.max(first.endColumn, second.endColumn),
+  };
+}

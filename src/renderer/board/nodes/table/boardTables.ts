@@ -2,12 +2,11 @@
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { isSameValue } from '../../../../shared/board/plainValues.ts';
 import { applyTableCommand, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
-import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
+import type { TableModel, TableSelection } from '../../../../shared/board/table/tableModel.ts';
+import { tablePart } from '../../../../shared/board/table/tableTransfer.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
+import { fitRows } from './fitRows.ts';
 import { tableOfNode } from './tableOfNode.ts';
-
-/** Typing and dragging are one step of undo. */
-const CONTINUOUS: ReadonlySet<string> = new Set(['change-cells', 'resize-row', 'resize-column']);
 
 /** The node grows with its rows and columns, so that the others keep their sizes. */
 export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: TableCommand): boolean {
@@ -22,10 +21,37 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   if (isSameValue(next.model, table)) return true;
   const style = grownSize(item, table, next.model);
   const set: PlainRecord = { data: { table: next.model }, ...(style && { style: { ...style } }) };
-  const undo = CONTINUOUS.has(command.action) ? { merge: `${command.action}:${nodeId}` } : undefined;
-  canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], undo);
+  const merge = stepOf(nodeId, next.selection, command);
+  canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
   canvas.selectCells(nodeId, next.selection);
+  if (!isBorderMove(command)) fitRows(canvas, nodeId, merge);
   return true;
+}
+
+/** Once a border is let go: under the hand it would push the rows ahead of it. */
+export function settleBorder(canvas: BoardCanvasCore, nodeId: string, command: BorderMove): void {
+  fitRows(canvas, nodeId, stepOf(nodeId, null, command));
+}
+
+export type BorderMove = Extract<TableCommand, { action: 'resize-row' | 'resize-column' }>;
+
+function isBorderMove(command: TableCommand): command is BorderMove {
+  return command.action === 'resize-row' || command.action === 'resize-column';
+}
+
+/** Typing in one cell and dragging one border are one step of undo, whatever else they bring about. */
+function stepOf(nodeId: string, selection: TableSelection | null, command: TableCommand): string {
+  if (isBorderMove(command)) return [nodeId, command.action, command.payload.border].join(':');
+  if (command.action !== 'change-cells') return crypto.randomUUID();
+  return [nodeId, selection?.row, selection?.column, ...Object.keys(command.payload)].join(':');
+}
+
+/** What a copy means while cells are chosen, and not written in. */
+export function chosenCells(canvas: BoardCanvasCore): TableModel | null {
+  const { scene, cells } = canvas.state.getState();
+  const item = cells && scene.byId.get(cells.nodeId);
+  const table = item && tableOfNode(item.node);
+  return table && cells.selection.mode !== 'editing' ? tablePart(table, cells.selection) : null;
 }
 
 function grownSize({ width, height }: Size, before: TableModel, after: TableModel): Size | null {

@@ -1,0 +1,47 @@
+/** Rows grow until their texts fit. They never shrink by themselves, because somebody chose their heights. */
+import { type TableModel, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
+import type { BoardCanvasCore } from '../../canvas/canvas.ts';
+import { edgesOf } from './tableEdges.ts';
+import { tableOfNode } from './tableOfNode.ts';
+
+/** The padding and the border of a cell. */
+const AROUND = 9;
+
+/** Once the change is drawn; `merge` is its step of undo. */
+export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
+  requestAnimationFrame(() => {
+    const item = canvas.state.getState().scene.byId.get(nodeId);
+    const table = item && tableOfNode(item.node);
+    const element = document.querySelector(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`);
+    if (!table || !element || !canvas.isEditable()) return;
+    const edges = edgesOf(table.rowHeights, item.height);
+    const heights = table.rowHeights.map((_, row) => (edges[row + 1] ?? 0) - (edges[row] ?? 0));
+    const grown = grownHeights(table, heights, (row, column) => textHeight(element, row, column));
+    const height = Math.ceil(grown.reduce((sum, one) => sum + one, 0));
+    if (height <= item.height + 1) return;
+    // Tracks keep their scale: a further row has the size 1.
+    const scale = table.rowHeights.reduce((sum, one) => sum + one, 0) / item.height;
+    const rowHeights = grown.map((one) => one * scale);
+    const set = { style: { width: item.width, height }, data: { table: { ...table, rowHeights } } };
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
+  });
+}
+
+function grownHeights(
+  table: TableModel,
+  heights: readonly number[],
+  needed: (row: number, column: number) => number,
+): number[] {
+  const grown = [...heights];
+  for (const { row, column, rowSpan } of visibleTableCells(table)) {
+    const room = grown.slice(row, row + rowSpan).reduce((sum, height) => sum + height, 0);
+    const last = row + rowSpan - 1;
+    grown[last] = (grown[last] ?? 0) + Math.max(0, needed(row, column) - room);
+  }
+  return grown;
+}
+
+function textHeight(element: Element, row: number, column: number): number {
+  const text = element.querySelector<HTMLElement>(`[data-cell="${row}:${column}"] > :not([data-waiting])`);
+  return text?.offsetHeight ? text.offsetHeight + AROUND : 0;
+}

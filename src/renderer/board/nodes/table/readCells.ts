@@ -1,0 +1,118 @@
+/** Cells as the clipboard brings them: from a table of a board with all that they had, from elsewhere as texts. */
+import { applyTableCommand, type TableBlock } from '../../../../shared/board/table/tableCommands.ts';
+import {
+  createTable,
+  EMPTY_CELL,
+  MAX_TABLE_COLUMNS,
+  MAX_TABLE_ROWS,
+  normalizeTable,
+  type TableMerge,
+  type TableModel,
+} from '../../../../shared/board/table/tableModel.ts';
+import { TABLE_MARK, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
+
+type Transfer = Pick<DataTransfer, 'getData'>;
+
+/** For a table that waits for them: any text will do. */
+export function readCells(transfer: Transfer): TableBlock | null {
+  const table = parse(transfer).querySelector('table');
+  const block = table && blockOf(table);
+  if (block?.cells.length) return block;
+  const text = transfer.getData('text/plain');
+  return text ? { cells: textToLines(text).map((line) => line.map((cell) => ({ text: cell }))) } : null;
+}
+
+/** For a board that nobody has chosen a cell on: only what is a table and nothing else makes one. */
+export function readWholeTable(transfer: Transfer): TableModel | null {
+  const body = parse(transfer);
+  const tables = body.querySelectorAll(':scope table');
+  const isAlone = tables.length === 1 && !textAround(body, tables[0] as Element);
+  const lines = body.childNodes.length ? [] : textToLines(transfer.getData('text/plain'));
+  const isEven = lines.length > 1 && lines.every(({ length }) => length > 1 && length === lines[0]?.length);
+  const block = isAlone || isEven ? readCells(transfer) : null;
+  const isTable = block && block.cells.reduce((count, line) => count + line.length, 0) > 1;
+  const model = isTable && applyTableCommand(createTable(1, 1), null, { action: 'paste-cells', payload: block })?.model;
+  return model ? { ...model, columnWidths: widthsFor(model) } : null;
+}
+
+function parse(transfer: Transfer): HTMLElement {
+  // An inert document: nothing in it loads or runs.
+  const { body } = new DOMParser().parseFromString(transfer.getData('text/html'), 'text/html');
+  for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
+  return body;
+}
+
+function textAround(body: Element, table: Element): boolean {
+  return (body.textContent ?? '').trim() !== (table.textContent ?? '').trim();
+}
+
+function blockOf(table: HTMLTableElement): TableBlock {
+  return ownBlock(table.getAttribute(TABLE_MARK)) ?? foreignBlock(table);
+}
+
+function ownBlock(marked: string | null): TableBlock | null {
+  if (!marked) return null;
+  try {
+    const { rows, columns, cells, merges } = normalizeTable(JSON.parse(marked));
+    const lineOf = (row: number) => cells.slice(row * columns, (row + 1) * columns).map((cell) => cell ?? EMPTY_CELL);
+    return { cells: Array.from({ length: rows }, (_, row) => lineOf(row)), merges };
+  } catch {
+    // Changed on the way, or of a newer release: its texts are there all the same.
+    return null;
+  }
+}
+
+/** Merged cells take the place of several, or all that follow would slip to the left. */
+function foreignBlock(table: HTMLTableElement): TableBlock {
+  const rows = [...table.rows].slice(0, MAX_TABLE_ROWS);
+  const cells = rows.map((): { text: string }[] => []);
+  const merges: TableMerge[] = [];
+  for (const [row, { cells: given }] of rows.entries()) {
+    const line = cells[row] ?? [];
+    let column = 0;
+    for (const cell of given) {
+      while (line[column]) column += 1;
+      const rowSpan = Math.min(cell.rowSpan || 1, rows.length - row);
+      const columnSpan = Math.min(cell.colSpan, MAX_TABLE_COLUMNS - column);
+      if (columnSpan < 1) break;
+      for (let down = 0; down < rowSpan; down += 1) {
+        for (let across = 0; across < columnSpan; across += 1) {
+          const covered = cells[row + down];
+          if (covered) covered[column + across] = { text: down + across ? '' : textOf(cell) };
+        }
+      }
+      if (rowSpan * columnSpan > 1) merges.push({ row, column, rowSpan, columnSpan });
+    }
+  }
+  const columns = Math.max(0, ...cells.map(({ length }) => length));
+  return { cells: cells.map((line) => Array.from({ length: columns }, (_, at) => line[at] ?? { text: '' })), merges };
+}
+
+/** Of no other use in any text. */
+const BREAK = '\uE000';
+
+function textOf(cell: Element): string {
+  for (const br of cell.querySelectorAll('br')) br.replaceWith(BREAK);
+  const text = (cell.textContent ?? '').replace(/\s+/g, ' ');
+  return text.replace(/ ?\uE000 ?/g, '\n').trim();
+}
+
+/** As shares of a usual column. */
+const LETTER = 0.12;
+const PADDING = 0.2;
+const NARROWEST = 0.6;
+const WIDEST = 2.7;
+
+/** A column of long texts gets more room than one of numbers. */
+function widthsFor({ columns, cells }: TableModel): number[] {
+  return Array.from({ length: columns }, (_, column) => {
+    const texts = cells.flatMap((cell, index) => (index % columns === column && cell ? cell.text.split('\n') : []));
+    const longest = Math.max(0, ...texts.map(lettersOf));
+    return Math.min(WIDEST, Math.max(NARROWEST, longest * LETTER + PADDING));
+  });
+}
+
+/** Hangul takes nearly twice the room of Latin letters. */
+function lettersOf(text: string): number {
+  return [...text].reduce((sum, letter) => sum + (letter > '\u1100' ? 1 : 0.6), 0);
+}

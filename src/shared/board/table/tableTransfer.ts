@@ -1,0 +1,73 @@
+/** Cells on the clipboard, as spreadsheets and other programs read them. */
+import { escapeHtml } from '../html.ts';
+import { tableCellHtml } from './tableInput.ts';
+import {
+  cellIndex,
+  contains,
+  normalizeTable,
+  rectOf,
+  type TableModel,
+  type TableRect,
+  visibleTableCells,
+} from './tableModel.ts';
+
+/** Names the whole model in the markup, so that a table gets back what a spreadsheet would lose. */
+export const TABLE_MARK = 'data-board-cells';
+
+/** A spreadsheet begins a further cell at any other break. */
+const BREAK_IN_CELL = '<br style="mso-data-placement:same-cell">';
+
+export function tablePart(table: TableModel, rect: TableRect): TableModel {
+  const { row, column, endRow, endColumn } = rect;
+  const rows = endRow - row + 1;
+  const columns = endColumn - column + 1;
+  return normalizeTable({
+    rows,
+    columns,
+    rowHeights: table.rowHeights.slice(row, endRow + 1),
+    columnWidths: table.columnWidths.slice(column, endColumn + 1),
+    cells: Array.from({ length: rows * columns }, (_, index) => {
+      const place = cellIndex(table, row + Math.floor(index / columns), column + (index % columns));
+      return table.cells[place] ?? null;
+    }),
+    merges: table.merges
+      .filter((merge) => contains(rect, rectOf(merge)))
+      .map((merge) => ({ ...merge, row: merge.row - row, column: merge.column - column })),
+  });
+}
+
+export function tableToHtml(table: TableModel): string {
+  const lines = Map.groupBy(visibleTableCells(table), ({ row }) => row);
+  const rows = Array.from({ length: table.rows }, (_, row) => {
+    const cells = (lines.get(row) ?? []).map(({ cell, rowSpan, columnSpan }) => {
+      const spans = `${rowSpan > 1 ? ` rowspan="${rowSpan}"` : ''}${columnSpan > 1 ? ` colspan="${columnSpan}"` : ''}`;
+      return tableCellHtml(cell).replace('<td', `<td${spans}`).replaceAll('\n', BREAK_IN_CELL);
+    });
+    return `<tr>${cells.join('')}</tr>`;
+  });
+  return `<table ${TABLE_MARK}="${escapeHtml(JSON.stringify(table))}">${rows.join('')}</table>`;
+}
+
+/** Lines with tabs; a text that holds either is quoted. */
+export function tableToText(table: TableModel): string {
+  const texts = Array.from({ length: table.rows }, () => Array.from({ length: table.columns }, () => ''));
+  for (const { row, column, cell } of visibleTableCells(table)) {
+    const line = texts[row];
+    if (line) line[column] = /[\t\n"]/.test(cell.text) ? `"${cell.text.replaceAll('"', '""')}"` : cell.text;
+  }
+  return texts.map((line) => line.join('\t')).join('\n');
+}
+
+/** The other way; a quote that never closes is part of the text. */
+export function textToLines(text: string): string[][] {
+  const lines: string[][] = [[]];
+  const cells = /(?:"((?:[^"]|"")*)"(?=[\t\r\n]|$)|([^\t\r\n]*))(\t|\r?\n|\r|$)/y;
+  const whole = text.replace(/\r?\n$/, '');
+  for (let match = cells.exec(whole); match; match = cells.exec(whole)) {
+    const [, quoted, plain = '', end] = match;
+    lines.at(-1)?.push(quoted === undefined ? plain : quoted.replaceAll('""', '"').replaceAll('\r\n', '\n'));
+    if (!end) break;
+    if (end !== '\t') lines.push([]);
+  }
+  return lines;
+}
