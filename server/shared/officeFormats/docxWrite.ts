@@ -7,11 +7,10 @@ import {
   RELATIONSHIPS,
   relationshipsPart,
   rootRelationshipsPart,
-  xmlPart,
 } from './openXmlParts.ts';
 import { type FlowItem, type FlowParagraph, type FlowRun, type FlowTable, pageFlow } from './pageFlow.ts';
 import { tableColumnWidths } from './tableColumnWidths.ts';
-import { element, escapeXml } from './xml.ts';
+import { element, escapeXml, xmlPart } from './xml.ts';
 import { writeZip } from './zipWrite.ts';
 
 /** Lengths are twentieths of a point. */

@@ -14,7 +14,7 @@ import {
 } from './hwpxTemplate/packageParts.ts';
 import { type FlowItem, pageFlow } from './pageFlow.ts';
 import type { VettedPicture } from './pictureInfo.ts';
-import { XML_DECLARATION } from './xml.ts';
+import { xmlPart } from './xml.ts';
 import { writeZip } from './zipWrite.ts';
 
 const PREVIEW_LENGTH = 1000;
@@ -37,8 +37,8 @@ export function writeHwpx({
     // Readers look at it before they open anything else.
     { name: 'mimetype', data: 'application/hwp+zip', store: true },
     versionPart(),
-    { name: 'Contents/header.xml', data: XML_DECLARATION + headerXml(shapes.added()) },
-    { name: 'Contents/section0.xml', data: XML_DECLARATION + section.xml },
+    xmlPart('Contents/header.xml', headerXml(shapes.added())),
+    xmlPart('Contents/section0.xml', section.xml),
     ...placed.map(({ href, data }) => ({ name: href, data, store: true })),
     { name: 'Preview/PrvText.txt', data: previewText(flow) },
     settingsPart(),

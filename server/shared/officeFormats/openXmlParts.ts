@@ -1,5 +1,5 @@
 /** The parts that every Word and Excel file has: what its parts are, which is the first, and who made it. */
-import { element, escapeXml, XML_DECLARATION } from './xml.ts';
+import { element, escapeXml, xmlPart } from './xml.ts';
 import type { ZipPart } from './zipWrite.ts';
 
 export interface Relationship {
@@ -57,8 +57,4 @@ export function corePropertiesPart(title: string): ZipPart {
       element('dc:creator', {}, 'Tarvexbrd'),
     ),
   );
-}
-
-export function xmlPart(name: string, root: string): ZipPart {
-  return { name, data: XML_DECLARATION + root };
 }

@@ -7,11 +7,10 @@ import {
   RELATIONSHIPS,
   relationshipsPart,
   rootRelationshipsPart,
-  xmlPart,
 } from './openXmlParts.ts';
 import { type SharedStrings, SPREADSHEET, sheetXml } from './xlsxSheet.ts';
 import { styleBook } from './xlsxStyles.ts';
-import { element, escapeXml } from './xml.ts';
+import { element, escapeXml, xmlPart } from './xml.ts';
 import { writeZip } from './zipWrite.ts';
 
 const SPREADSHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';

@@ -1,4 +1,5 @@
 /** Writes the XML of office files: elements follow each other without white space, in the order of their schema. */
+import type { ZipPart } from './zipWrite.ts';
 
 type Attributes = Readonly<Record<string, string | number | undefined>>;
 
@@ -7,7 +8,12 @@ const ESCAPES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '
 /** XML has no way to write these, and a file that holds one does not open. */
 const IMPOSSIBLE = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu;
 
-export const XML_DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
+const XML_DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
+
+/** One part of an office file, from its outermost element. */
+export function xmlPart(name: string, root: string): ZipPart {
+  return { name, data: XML_DECLARATION + root };
+}
 
 export function escapeXml(text: string): string {
   return text.replace(IMPOSSIBLE, '').replace(/[&<>"]/g, (character) => ESCAPES[character] ?? character);

@@ -1,5 +1,5 @@
 /** The parts around the text of a Hangul document: what the package holds and which release can read it. */
-import { element, escapeXml, XML_DECLARATION } from '../xml.ts';
+import { element, escapeXml, xmlPart } from '../xml.ts';
 import type { ZipPart } from '../zipWrite.ts';
 import { HWPX_NAMESPACES } from './namespaces.ts';
 
@@ -119,8 +119,4 @@ export function containerDescriptionPart(): ZipPart {
 export function manifestPart(): ZipPart {
   const namespace = { 'xmlns:odf': 'urn:oasis:names:tc:opendocument:xmlns:manifest:1.0' };
   return xmlPart('META-INF/manifest.xml', element('odf:manifest', namespace));
-}
-
-function xmlPart(name: string, root: string): ZipPart {
-  return { name, data: XML_DECLARATION + root };
 }
