@@ -77,7 +77,7 @@ export async function launchProgram(options: ProgramOptions = {}) {
   const { headless = true, args = [] } = options;
   const home = homeOf(options.profile);
   const [folder, cloud] = await Promise.all([
-    buildProgram(),
+    builtProgram(),
     options.cloud && options.cloud !== 'own' ? options.cloud : startLocalCloud(),
   ]);
   const child = fork(join(folder, 'main', 'main.js'), args, {
@@ -160,6 +160,14 @@ export async function signUp(
   const answer = await program.invoke('auth:signin', { email, password });
   if (!answer.ok) throw new Error(`Signing in failed: ${answer.error}`);
   return { userId: answer.user.id };
+}
+
+let built: Promise<string> | undefined;
+
+/** One build for a whole run: another in the middle of it would take the files from under the programs that run. */
+function builtProgram(): Promise<string> {
+  built ??= process.env.TARVEXBRD_BUILT_PROGRAM ? Promise.resolve(process.env.TARVEXBRD_BUILT_PROGRAM) : buildProgram();
+  return built;
 }
 
 function homeOf(profile: string | undefined): string {
