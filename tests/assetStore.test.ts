@@ -50,7 +50,7 @@ beforeAll(async () => {
   connectToCloud(cloud, path.join(folder, 'data'));
   guest = await signInAs(cloud, 'guest@example.com');
   owner = await signInAs(cloud, 'owner@example.com');
-  await cloud.sql(`create or replace function api.board_people(board text) returns setof uuid language sql stable
+  await cloud.sql(`create or replace function internal.board_people(board text) returns setof uuid language sql stable
     as $$ select id from auth.users $$`);
 });
 beforeEach(() => void provider.beginSessionIncarnation(owner));

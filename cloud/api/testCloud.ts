@@ -8,8 +8,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Cloud, CloudUser, RouteFamily } from '../contract.ts';
-import { openPostgres } from '../hosted/database/postgres.ts';
-import { applySchemaFiles } from '../hosted/database/schemaFiles.ts';
+import { openDatabase } from '../hosted/database/openDatabase.ts';
+import { KEEP_ALIVE_MS } from '../http/request.ts';
 import { BUCKETS, openObjectStore } from '../objects/index.ts';
 import { createApi } from './router.ts';
 
@@ -25,8 +25,7 @@ export interface TestAnswer {
 
 export async function startTestCloud(...families: RouteFamily[]) {
   const folder = await mkdtemp(join(tmpdir(), 'cloud-'));
-  const database = await openPostgres(join(folder, 'postgres'));
-  await applySchemaFiles(database, join(import.meta.dirname, '../schema'));
+  const database = await openDatabase(join(folder, 'postgres'));
   const secretKey = (purpose: string) => Buffer.from(purpose.padEnd(32).slice(0, 32));
   const clock = { time: Date.UTC(2030, 0, 1) };
   const now = () => clock.time;
@@ -38,7 +37,7 @@ export async function startTestCloud(...families: RouteFamily[]) {
     return user ?? null;
   }
 
-  const server = createServer((request, response) => {
+  const server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => {
     api.handleRequest(request, response).catch((error) => {
       console.error(error);
       response.writeHead(500).end();
@@ -47,17 +46,15 @@ export async function startTestCloud(...families: RouteFamily[]) {
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   const apiAddress = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const cloud: Cloud = {
-    ...{
-      folder,
-      database,
-      objects: store.objects,
-      buckets: BUCKETS,
-      apiAddress,
-      settings,
-      now,
-      secretKey,
-      verifyToken,
-    },
+    folder,
+    database,
+    objects: store.objects,
+    buckets: BUCKETS,
+    apiAddress,
+    settings,
+    now,
+    secretKey,
+    verifyToken,
     sendMail: async () => {},
     broadcast: () => {},
   };

@@ -159,7 +159,7 @@ test('of two saves from one revision exactly one is taken', async () => {
 
 test('names, stars and folders change under the same revision and keep what is known of the references', async () => {
   await createBoard('board_meta');
-  await cloud.backEnd.database.sql("select api.settle_board_references('board_meta')");
+  await cloud.backEnd.database.sql("select internal.settle_board_references('board_meta')");
   const change = async (expected: number, patch: object) =>
     (
       await mina.client.rpc('update_board_metadata_cas', {
@@ -340,11 +340,11 @@ test('copies are real, repeat safely and wait for pictures that only somebody el
     p_canvas_id: 'cv_srcsecond',
     p_name: 'Second',
   });
-  const duplicate = async () =>
+  const duplicate = async (id = 'board_copy') =>
     (
       await mina.client.rpc('rpc_project_duplicate', {
         p_source_board_id: 'board_src',
-        p_new_board_id: 'board_copy',
+        p_new_board_id: id,
         p_title: ' Copy ',
       })
     ).data;
@@ -354,6 +354,13 @@ test('copies are real, repeat safely and wait for pictures that only somebody el
       [picture, owner, owner],
     );
   await store(other.userId);
+  expect(await duplicate('board_first'), 'a stranger happens to have the same picture').toMatchObject({
+    success: true,
+  });
+  await cloud.backEnd.database.sql(
+    "insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_src', $1, $1)",
+    [other.userId],
+  );
   expect(await duplicate()).toEqual({ success: false, error: 'project_copy_foreign_assets' });
   await store(mina.userId);
   expect(await duplicate()).toMatchObject({
@@ -369,6 +376,7 @@ test('copies are real, repeat safely and wait for pictures that only somebody el
     references_synced_revision: 0,
     project_id: 'proj_house',
   });
+  await cloud.backEnd.database.sql('delete from board_memberships');
   const copyCanvas = async (id: string) =>
     (
       await mina.client.rpc('rpc_board_canvas_copy', {

@@ -22,8 +22,6 @@ export interface HostedBackEndOptions {
   address: () => string;
   /** Life of an access token; tests shorten it. */
   accessTokenSeconds?: number;
-  /** The SQL files that make the database. */
-  schemaFolder?: string;
 }
 
 export interface HostedBackEnd {
@@ -44,8 +42,7 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
   const { folder, address, now = Date.now, accessTokenSeconds = 3600 } = options;
   await mkdir(folder, { recursive: true });
   const tokens = await openTokens(join(folder, 'signing.key'), now);
-  const schemaFolder = options.schemaFolder ?? join(import.meta.dirname, '../schema');
-  const database = await openDatabase(join(folder, 'database'), schemaFolder);
+  const database = await openDatabase(join(folder, 'database'));
   const readCaller = createCallerReader({ database, tokens, now });
 
   const sendMail: Cloud['sendMail'] = async ({ to, subject, text, link }) => {

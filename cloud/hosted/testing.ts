@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import { KEEP_ALIVE_MS } from '../http/request.ts';
 import { createHostedBackEnd, type HostedBackEndOptions } from './index.ts';
 
 /** The back end behind a loopback server with the official client in front of it, as programs use it. */
@@ -11,7 +12,7 @@ export async function startForTest(options: Partial<HostedBackEndOptions> = {}) 
   const folder = options.folder ?? (await mkdtemp(join(tmpdir(), 'hosted-')));
   let address = '';
   const backEnd = await createHostedBackEnd({ folder, address: () => address, ...options });
-  const server = createServer(async (request, response) => {
+  const server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, async (request, response) => {
     if (!(await backEnd.handleRequest(request, response))) response.writeHead(404).end();
   });
   server.on('upgrade', (request, socket, head) => {

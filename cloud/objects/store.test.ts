@@ -8,8 +8,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Database } from '../contract.ts';
-import { openPostgres } from '../hosted/database/postgres.ts';
-import { applySchemaFiles } from '../hosted/database/schemaFiles.ts';
+import { openDatabase } from '../hosted/database/openDatabase.ts';
 import { openObjectStore } from './index.ts';
 
 let folder: string;
@@ -26,9 +25,7 @@ const open = () =>
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'objects-'));
-  const postgres = await openPostgres(join(folder, 'postgres'));
-  await applySchemaFiles(postgres, join(import.meta.dirname, '../schema'));
-  database = postgres;
+  database = await openDatabase(join(folder, 'postgres'));
   store = await open();
   server.setSecureContext(store.tls);
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));

@@ -237,10 +237,11 @@ test('pictures of a shared board become the own ones of whoever copies them', as
   expect(again.body.documentAdmissions).toEqual([
     { ...document, assetObjectId: copied[0]?.assetObjectId, state: 'finalized' },
   ]);
-  const request = { releaseCapability: await lease(guest), sourceBoardId: board.id };
-  expect((await guest.post('/api/assets/upload-session/copy-set', request)).body).toMatchObject({
-    wanted: 1,
-    reused: 1,
-  });
+  const copySet = async (canvasId?: string) => {
+    const request = { releaseCapability: await lease(guest), sourceBoardId: board.id, canvasId };
+    return (await guest.post('/api/assets/upload-session/copy-set', request)).body;
+  };
+  expect(await copySet()).toMatchObject({ wanted: 1, reused: 1 });
+  expect(await copySet('cv_another0'), 'only what that canvas shows').toMatchObject({ wanted: 0 });
   expect((await guest.post('/api/assets/exists', { assetId: idOf(picture) })).body.exists).toBe(true);
 });

@@ -10,17 +10,17 @@ export async function findOnBoard(
   assetId: string,
 ): Promise<AssetObject | undefined> {
   const [access] = await cloud.database.sql<{ allowed: boolean }>(
-    'select $2 in (select api.board_people($1)) as allowed',
+    'select $2 in (select internal.board_people($1)) as allowed',
     [boardId, user.id],
   );
   if (!access?.allowed) return undefined;
   // A picture that was just placed is not in the saved board yet.
   const own = await findAsset(cloud.database, user.id, assetId);
   if (own) return own;
-  await cloud.database.sql('select api.settle_board_references($1)', [boardId]);
+  await cloud.database.sql('select internal.settle_board_references($1)', [boardId]);
   const [shown] = await cloud.database.sql<AssetObject>(
     `select object.* from api.asset_objects as object
-       where asset_id = $2 and owner_user_id in (select api.board_people($1))
+       where asset_id = $2 and owner_user_id in (select internal.board_people($1))
          and exists (select from api.asset_references where board_id = $1 and asset_id = $2)
        order by created_at limit 1`,
     [boardId, assetId],

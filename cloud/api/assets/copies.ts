@@ -30,7 +30,8 @@ const materializeBody = z.strictObject({
 const copySetBody = z.strictObject({
   releaseCapability: z.string(),
   sourceBoardId: boardId,
-  canvasId: z.string().optional(),
+  canvasId: z.string().nullish(),
+  // Whether the copy goes to another board. A canvas carries everything that it shows, so the answer is the same.
   boardRefs: z.boolean().optional(),
 });
 
@@ -43,7 +44,9 @@ export const copyRoutes: RouteFamily['routes'] = {
     const owned = new Map<string, AssetObject>();
     const assets = [];
     for (const id of request.assetIds) {
-      const { asset, created } = await ownAsset(cloud, user, sourceBoardId, id);
+      const own = await ownAsset(cloud, user, sourceBoardId, id);
+      if (!own) throw new Refusal(409, 'board_asset_source_missing');
+      const { asset, created } = own;
       owned.set(id, asset);
       assets.push({
         assetId: id,
@@ -70,23 +73,22 @@ export const copyRoutes: RouteFamily['routes'] = {
 
   /** Before a board is copied: its pictures that other people put there. */
   async 'POST /api/assets/upload-session/copy-set'({ user, body }, cloud) {
-    const { releaseCapability, sourceBoardId } = requireBody(copySetBody, body, 'asset_copy_set_request_invalid');
-    await requireWriteLease(cloud, user, releaseCapability, 'asset_upload');
-    await cloud.database.sql('select api.settle_board_references($1)', [sourceBoardId]);
-    const shown = await cloud.database.sql<{ asset_id: string }>(
-      `select distinct asset_id from api.asset_references join api.asset_objects using (asset_id)
-         where board_id = $1 and owner_user_id in (select api.board_people($1))`,
-      [sourceBoardId],
+    const request = requireBody(copySetBody, body, 'asset_copy_set_request_invalid');
+    await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
+    const wanted = await cloud.database.sql<{ id: string }>(
+      `select id from internal.pictures_of_copy($1, $2) as id where $3 in (select internal.board_people($1))`,
+      [request.sourceBoardId, request.canvasId ?? null, user.id],
     );
-    const counts = { wanted: shown.length, copied: 0, reused: 0 };
-    for (const { asset_id: id } of shown) {
-      const { created } = await ownAsset(cloud, user, sourceBoardId, id);
-      counts[created ? 'copied' : 'reused'] += 1;
+    const counts = { wanted: wanted.length, copied: 0, reused: 0, failed: 0 };
+    for (const { id } of wanted) {
+      const own = await ownAsset(cloud, user, request.sourceBoardId, id);
+      counts[own === null ? 'failed' : own.created ? 'copied' : 'reused'] += 1;
     }
-    return { body: { success: true, ...counts, failed: 0 } };
+    return { body: { success: true, ...counts } };
   },
 };
 
+/** Null when the board shows no such asset, or its bytes are gone. */
 async function ownAsset(cloud: Cloud, user: CloudUser, boardId: string, assetId: string) {
   const own = await findStoredAsset(cloud, user.id, assetId);
   if (own) return { asset: own, created: false };
@@ -95,7 +97,7 @@ async function ownAsset(cloud: Cloud, user: CloudUser, boardId: string, assetId:
   const key =
     source && (extension ? personalKey(user.id, assetId, extension) : documentKey(user.id, source, source.id));
   const stored = key && (await cloud.objects.copy(cloud.buckets.assets, source.object_key, key));
-  if (!stored) throw new Refusal(409, 'board_asset_source_missing');
+  if (!stored) return null;
   return { asset: await keepAsset(cloud.database, user.id, assetId, source.file_ext, stored), created: true };
 }
 

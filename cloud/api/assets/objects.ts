@@ -1,5 +1,6 @@
 /** The ledger of stored objects: which content an owner keeps, and under which key. */
 import { z } from 'zod';
+import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import type { Cloud, Database, StoredObject } from '../../contract.ts';
 
 export interface AssetObject {
@@ -15,7 +16,8 @@ export interface AssetObject {
 
 type Sql = Pick<Database, 'sql'>;
 
-export const assetId = z.string().regex(/^[0-9a-f]{64}$/);
+/** The SHA-256 of its bytes. */
+export const assetId = sha256Hex;
 export const boardId = z.string().min(1).max(256);
 
 /** What a personal object key may end in. */

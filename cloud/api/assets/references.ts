@@ -1,5 +1,6 @@
 /** Which boards use an asset. The saved body of a board counts; a program's claims about it are only checked. */
 import { z } from 'zod';
+import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import type { CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { assetId, boardId, findAsset } from './objects.ts';
@@ -13,7 +14,7 @@ const writerBody = z.strictObject({
   referenceClaims: z
     .array(z.strictObject({ assetId: text, assetObjectId: z.uuid(), nodeId: text, path: text }))
     .max(256),
-  idempotencyKey: z.string().regex(/^[0-9a-f]{64}$/),
+  idempotencyKey: sha256Hex,
 });
 
 export const referenceRoutes: RouteFamily['routes'] = {
@@ -21,7 +22,7 @@ export const referenceRoutes: RouteFamily['routes'] = {
     const request = requireBody(usageBody, body, 'asset_reference_usage_request_invalid');
     const found = (await findAsset(cloud.database, user.id, request.assetId)) !== undefined;
     await cloud.database.sql(
-      `select api.settle_board_references(id) from public.boards
+      `select internal.settle_board_references(id) from public.boards
          where (user_id = $1 or id = $2) and deleted_at is null
            and references_synced_revision is distinct from revision`,
       [user.id, request.boardId],
@@ -32,7 +33,7 @@ export const referenceRoutes: RouteFamily['routes'] = {
          from (
            select uses, board_id is not distinct from $3 and node_id is not distinct from $4 as here
            from api.asset_references
-           where asset_id = $2 and (user_id = $1 or $1 in (select api.board_people(board_id)))
+           where asset_id = $2 and (user_id = $1 or $1 in (select internal.board_people(board_id)))
          ) as reference`,
       [user.id, request.assetId, request.boardId, request.nodeId],
     );
@@ -66,7 +67,7 @@ export const referenceRoutes: RouteFamily['routes'] = {
       );
       if (!board) throw new Refusal(409, 'board_reference_writer_v2_conflict');
       await requireOwnObjects(database, user, request.referenceClaims);
-      await database.sql('select api.settle_board_references($1)', [boardId]);
+      await database.sql('select internal.settle_board_references($1)', [boardId]);
       const [references] = await database.sql<{ count: number }>(
         'select count(*)::int as count from api.asset_references where board_id = $1',
         [boardId],

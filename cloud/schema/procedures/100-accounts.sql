@@ -1,6 +1,3 @@
--- What only procedures use. Clients reach the schema "public" alone.
-create schema internal;
-
 -- The account of the token. An argument may name it too, as clients do to notice that the account has changed, but
 -- never decides it.
 create function internal.signed_in_account(p_expected uuid default null) returns uuid language plpgsql stable as $$
@@ -14,15 +11,6 @@ begin
   return auth.uid();
 end $$;
 
-create table profiles (
-  id uuid primary key references auth.users on delete cascade,
-  display_name text check (char_length(display_name) between 1 and 120),
-  avatar_source_url text check (char_length(avatar_source_url) <= 2048),
-  created_at timestamptz not null default now(),
-  updated_at timestamptz not null default now()
-);
-alter table profiles enable row level security;
-revoke all on profiles from anon, authenticated;
 grant select, update (display_name) on profiles to authenticated;
 create policy users_read_own_profile on profiles for select to authenticated using (id = (select auth.uid()));
 create policy users_update_own_profile on profiles for update to authenticated using (id = (select auth.uid()));
@@ -59,23 +47,6 @@ begin
     where id = v_account
     returning display_name, avatar_source_url;
 end $$;
-revoke execute on function sync_own_social_profile from public, anon;
 
--- One answer sheet an account. The option ids are the clients' own; only their form is checked here.
-create domain option_id as text check (value ~ '^[a-z0-9_]{1,40}$');
-create table account_signup_surveys (
-  user_id uuid primary key references auth.users on delete cascade,
-  survey_version integer not null,
-  status text not null check (status in ('in_progress', 'completed', 'skipped', 'cleared')),
-  last_step integer not null default 0 check (last_step between 0 and 4),
-  role option_id,
-  team_size option_id,
-  goals option_id[] not null default '{}' check (cardinality(goals) <= 3),
-  source option_id,
-  created_at timestamptz not null default now(),
-  updated_at timestamptz not null default now()
-);
-alter table account_signup_surveys enable row level security;
-revoke all on account_signup_surveys from anon, authenticated;
 grant select, insert, update on account_signup_surveys to authenticated;
 create policy own_survey on account_signup_surveys to authenticated using (user_id = (select auth.uid()));

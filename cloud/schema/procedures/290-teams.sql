@@ -1,67 +1,3 @@
--- An organisation ("org_…") holds team projects ("teamproj_…", in `projects_v2`), these hold folders ("teamfolder_…", in
--- `board_folders`) and these hold board rows ("teamboard_…"). The body of a team's row is its collaboration document; the
--- row's canvases keep the newest copy of it that the collaboration server has written out.
-
-create table organizations (
-  id text primary key check (id ~ '^org_[A-Za-z0-9_-]{1,120}$'),
-  name text not null check (char_length(name) between 1 and 120),
-  created_by uuid references auth.users on delete set null,
-  created_at timestamptz not null default now()
-);
-alter table projects_v2 add foreign key (org_id) references organizations on delete cascade;
-
-create table organization_members (
-  organization_id text not null references organizations on delete cascade,
-  user_id uuid not null references auth.users on delete cascade,
-  role text not null check (role in ('owner', 'admin', 'editor')),
-  joined_at timestamptz not null default now(),
-  primary key (organization_id, user_id)
-);
-create index on organization_members (user_id);
-
--- People of elsewhere who were invited to single rows.
-create table board_external_editors (
-  id uuid primary key default gen_random_uuid(),
-  board_id text not null references boards on delete cascade,
-  user_id uuid not null references auth.users on delete cascade,
-  state_version integer not null default 1,
-  read_only boolean not null default false,
-  created_at timestamptz not null default now(),
-  unique (board_id, user_id)
-);
-
--- Written by the collaboration server alone. `name` is "board:<row>", "board:<row>:canvas:<canvas>" or
--- "board:<row>:project"; the document's own id stands inside the document.
-create table board_collaboration_documents (
-  name text primary key,
-  board_id text not null references boards on delete cascade,
-  document_id text not null,
-  state bytea not null,
-  state_revision bigint not null default 0,
-  materialized_state_revision bigint,
-  updated_at timestamptz not null default now()
-);
-create index on board_collaboration_documents (board_id);
-
-alter table organizations enable row level security;
-alter table organization_members enable row level security;
-alter table board_external_editors enable row level security;
-alter table board_collaboration_documents enable row level security;
-revoke all on organizations, organization_members, board_external_editors, board_collaboration_documents from anon, authenticated;
-
-create or replace function internal.board_members(p_board_id text) returns table (account uuid, role text)
-language sql stable security definer set search_path = public as $$
-  select user_id, 'owner' from boards where id = p_board_id and user_id is not null
-  union all
-  select member_user_id, 'editor' from board_memberships where board_id = p_board_id and status = 'active'
-  union all
-  select m.user_id, m.role from boards b join projects_v2 w on w.id = b.real_project_id
-    join organization_members m on m.organization_id = w.org_id where b.id = p_board_id
-  union all
-  select user_id, case when read_only then 'viewer' else 'external_editor' end
-    from board_external_editors where board_id = p_board_id
-$$;
-
 -- Clients refuse an answer with one column too many or too few, so each answer has its own list of them.
 
 create function list_internal_team_board_metadata()
@@ -154,13 +90,16 @@ language sql stable security definer set search_path = public as $$
 $$;
 
 create function read_internal_team_board_detail(p_board_id text) returns setof jsonb
-language sql stable security definer as $$ select internal.member_detail(p_board_id, null, false) $$;
+language sql stable as $$ select internal.member_detail(p_board_id, null, false) $$;
+
 create function read_internal_team_board_canvas_detail(p_board_id text, p_canvas_id text) returns setof jsonb
-language sql stable security definer as $$ select internal.member_detail(p_board_id, p_canvas_id, true) $$;
+language sql stable as $$ select internal.member_detail(p_board_id, p_canvas_id, true) $$;
+
 create function read_external_team_board_detail(p_board_id text) returns setof jsonb
-language sql stable security definer as $$ select internal.external_detail(p_board_id, null, false) $$;
+language sql stable as $$ select internal.external_detail(p_board_id, null, false) $$;
+
 create function read_external_team_board_canvas_detail(p_board_id text, p_canvas_id text) returns setof jsonb
-language sql stable security definer as $$ select internal.external_detail(p_board_id, p_canvas_id, true) $$;
+language sql stable as $$ select internal.external_detail(p_board_id, p_canvas_id, true) $$;
 
 create function read_team_board_thumbnail_assets(p_board_ids text[]) returns table (board_id text, asset_id text)
 language sql stable security definer set search_path = public as $$
@@ -168,7 +107,3 @@ language sql stable security definer set search_path = public as $$
   where b.id = any (p_board_ids[1:64]) and b.deleted_at is null and picture ~ '^[0-9a-f]{64}$'
     and internal.board_role(b.id, auth.uid()) is not null
 $$;
-
-revoke execute on function list_internal_team_board_metadata, list_external_team_board_catalog, read_internal_team_board_detail,
-  read_internal_team_board_canvas_detail, read_external_team_board_detail, read_external_team_board_canvas_detail,
-  read_team_board_thumbnail_assets from public, anon;

@@ -25,7 +25,6 @@ begin
   return query select v_board.id, v_board.project_id, counts.board_count, counts.node_count, v_board.deleted_at is not null
     from internal.recount_folder(v_board.project_id) as counts;
 end $$;
-revoke execute on function delete_board from public, anon;
 
 -- The trash views speak to the API server, which calls these as the signed-in account. `p_organization_id` is null for
 -- the account's own rows. A refusal is a record with `error`.
@@ -112,11 +111,3 @@ end $$;
 create function internal.purge_expired_boards() returns integer language sql set search_path = public as $$
   with purged as (delete from boards where purge_after <= now() returning 1) select count(*)::integer from purged
 $$;
-revoke execute on function internal.purge_expired_boards from public;
-
-create function internal.forget_references() returns trigger language plpgsql security definer set search_path = public as $$
-begin
-  delete from api.asset_references where board_id = old.id;
-  return null;
-end $$;
-create trigger forget_references after delete on boards for each row execute function internal.forget_references();

@@ -79,6 +79,11 @@ begin
     from counted group by id;
 end $$;
 
+-- Pages, sheets, slides and office files of a row. The files that bring those documents replace this with a count.
+create function internal.count_documents(p_board_id text) returns jsonb language sql stable as $$
+  select '{"pages": 0, "sheets": 0, "slides": 0, "office": 0}'::jsonb
+$$;
+
 create function read_board_list_summaries(p_board_ids text[], p_from date, p_utc_offset_minutes integer)
 returns table (board_id text, calendar_count integer, gantt_count integer, page_count integer, sheet_count integer, slide_count integer,
   canvas_count integer, doc_count integer, next_kind text, next_start date, next_title text)
@@ -104,10 +109,3 @@ begin
       where p.first_day >= p_from order by p.first_day, p.item ->> 'id' limit 1
     ) as upcoming on true;
 end $$;
-
--- Pages, sheets, slides and office files of a row. The files that bring those documents replace this with a count.
-create function internal.count_documents(p_board_id text) returns jsonb language sql stable as $$
-  select '{"pages": 0, "sheets": 0, "slides": 0, "office": 0}'::jsonb
-$$;
-
-revoke execute on function read_board_upcoming_planning, read_board_list_summaries from public, anon;

@@ -23,20 +23,11 @@ create function internal.first_picture(p_nodes json) returns text language sql i
   order by place limit 1
 $$;
 
-create function internal.recount_folder(p_folder_id text, out board_count integer, out node_count integer)
-language plpgsql set search_path = public as $$
-#variable_conflict use_column
-declare
-  v_boards integer;
-  v_nodes integer;
-begin
-  select count(*), coalesce(sum(node_count), 0) into v_boards, v_nodes from boards
-  where project_id = p_folder_id and deleted_at is null and not home_library;
-  update projects set board_count = v_boards, node_count = v_nodes, updated_at = now() where id = p_folder_id;
-  update board_folders set board_count = v_boards, node_count = v_nodes, updated_at = now() where id = p_folder_id;
-  recount_folder.board_count := v_boards;
-  recount_folder.node_count := v_nodes;
-end $$;
+-- The picture that lists show of a row without a thumbnail.
+create function internal.list_picture(p_board_id text) returns text language sql stable set search_path = public as $$
+  select internal.first_picture(nodes_json) from board_canvases
+  where board_id = p_board_id and deleted_at is null order by position, created_at, id limit 1
+$$;
 
 -- What a client sends of a row. Bodies are large: they are taken apart once, and a part that is absent stays as it is.
 create type internal.board_record as (
@@ -68,12 +59,6 @@ language sql set search_path = public as $$
     global_references_json = coalesce(p_new.global_references_json, global_references_json),
     object_analysis_json = coalesce(p_new.object_analysis_json, object_analysis_json)
   where id = p_canvas_id
-$$;
-
--- The picture that lists show of a row without a thumbnail.
-create function internal.list_picture(p_board_id text) returns text language sql stable set search_path = public as $$
-  select internal.first_picture(nodes_json) from board_canvases
-  where board_id = p_board_id and deleted_at is null order by position, created_at, id limit 1
 $$;
 
 create function internal.create_board(p_expected_account uuid, p_project_id text, p_row json) returns jsonb
@@ -109,10 +94,11 @@ begin
 end $$;
 
 create function create_private_board_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
-language sql security definer set search_path = public as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
+language sql as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
+
 -- A copy that keeps the work of a save that lost a conflict.
 create function create_private_board_recovery_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
-language sql security definer set search_path = public as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
+language sql as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
 
 -- What a compare-and-set write answers. A refusal tells a stranger nothing beyond "not_found".
 create function internal.write_receipt(p_status text, p_board boards default null) returns jsonb language sql stable as $$
@@ -232,39 +218,3 @@ begin
   select * into v_board from boards where id = p_board_id;
   return internal.write_receipt('saved', v_board);
 end $$;
-
-create function internal.put_into_folder(p_board_ids text[], p_folder_id text) returns void
-language sql set search_path = public as $$
-  update boards set project_id = p_folder_id, board_folder_id = p_folder_id, revision = revision + 1,
-    references_synced_revision = case when references_synced_revision = revision then revision + 1 end, updated_at = now()
-  where id = any (p_board_ids)
-$$;
-
-create function delete_project_move_boards(p_project_id text, p_target_project_id text, p_user_id uuid)
-returns table (deleted_project_id text, moved_board_count integer, target_board_count integer, target_node_count integer)
-language plpgsql security definer set search_path = public as $$
-declare
-  v_account uuid := internal.signed_in_account(p_user_id);
-  v_source projects;
-  v_moved text[];
-begin
-  select * into v_source from projects where id = p_project_id and user_id = v_account for update;
-  if not found then
-    raise exception 'source_project_not_found';
-  end if;
-  if v_source.is_default or p_target_project_id = p_project_id then
-    raise exception 'project_delete_refused' using errcode = '22023';
-  end if;
-  if not exists (select from projects where id = p_target_project_id and user_id = v_account) then
-    raise exception 'target_project_not_found';
-  end if;
-  v_moved := array(select id from boards where project_id = p_project_id and user_id = v_account for update);
-  perform internal.put_into_folder(v_moved, p_target_project_id);
-  delete from projects where id = p_project_id;
-  delete from board_folders where id = p_project_id;
-  return query select p_project_id, cardinality(v_moved), counts.board_count, counts.node_count
-    from internal.recount_folder(p_target_project_id) as counts;
-end $$;
-
-revoke execute on function create_private_board_snapshot, create_private_board_recovery_snapshot, save_board_snapshot_cas,
-  update_board_metadata_cas, move_board_cas, delete_project_move_boards from public, anon;

@@ -1,0 +1,75 @@
+/**
+ * What the SQL files make. Those of `tables` hold data and are applied once each, in the order of their names; those of
+ * `procedures` are applied again, all together, whenever anything has changed.
+ */
+import { createHash } from 'node:crypto';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { HostedDatabase } from './postgres.ts';
+
+export interface Schema {
+  tables: SqlFile[];
+  procedures: SqlFile[];
+  /** Another one after every change. */
+  fingerprint: string;
+}
+
+interface SqlFile {
+  name: string;
+  statements: string;
+}
+
+export async function readSchema(folder: string): Promise<Schema> {
+  const [tables, procedures] = await Promise.all(['tables', 'procedures'].map((part) => readFiles(join(folder, part))));
+  const fingerprint = createHash('sha256')
+    .update(JSON.stringify([tables, procedures]))
+    .digest('hex')
+    .slice(0, 12);
+  return { tables: tables ?? [], procedures: procedures ?? [], fingerprint };
+}
+
+/** Brings the database up to the schema. Each step is done whole or not at all. */
+export async function applySchema(
+  database: HostedDatabase,
+  { tables, procedures, fingerprint }: Schema,
+): Promise<void> {
+  await database.run(`
+    create schema if not exists schema_files;
+    create table if not exists schema_files.applied (name text primary key, applied_at timestamptz not null default now());
+  `);
+  const applied = await database.sql<{ name: string }>('select name from schema_files.applied');
+  const isApplied = (wanted: string) => applied.some(({ name }) => name === wanted);
+  const version = `procedures ${fingerprint}`;
+  if (isApplied(version)) return;
+  for (const file of tables) if (!isApplied(file.name)) await applyWhole(database, [file], file.name);
+  await applyWhole(database, procedures, version);
+  await database.sql('select realtime.watch_published_tables()');
+}
+
+async function applyWhole(database: HostedDatabase, files: SqlFile[], name: string): Promise<void> {
+  await database.run('begin');
+  try {
+    for (const file of files) await applyFile(database, file);
+    // Whatever was applied, the procedures of before are no longer the ones that fit.
+    await database.run(`
+      delete from schema_files.applied where name like 'procedures %';
+      insert into schema_files.applied (name) values ('${name}');
+      commit;
+    `);
+  } catch (error) {
+    await database.run('rollback');
+    throw error;
+  }
+}
+
+async function applyFile(database: HostedDatabase, { name, statements }: SqlFile): Promise<void> {
+  await database.run(statements).catch((error) => {
+    // Without its cause, which would print the whole file.
+    throw new Error(`The schema file ${name} cannot be applied: ${error instanceof Error ? error.message : error}`);
+  });
+}
+
+async function readFiles(folder: string): Promise<SqlFile[]> {
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort();
+  return Promise.all(names.map(async (name) => ({ name, statements: await readFile(join(folder, name), 'utf8') })));
+}

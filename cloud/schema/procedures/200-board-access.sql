@@ -1,0 +1,50 @@
+-- Who may do what with a row. Only procedures change rows; folders, which carry nothing but a name and counts, are also
+-- written directly.
+
+create function internal.board_members(p_board_id text) returns table (account uuid, role text)
+language sql stable security definer set search_path = public as $$
+  select user_id, 'owner' from boards where id = p_board_id and user_id is not null
+  union all
+  select member_user_id, 'editor' from board_memberships where board_id = p_board_id and status = 'active'
+  union all
+  select m.user_id, m.role from boards b join projects_v2 w on w.id = b.real_project_id
+    join organization_members m on m.organization_id = w.org_id where b.id = p_board_id
+  union all
+  select user_id, case when read_only then 'viewer' else 'external_editor' end
+    from board_external_editors where board_id = p_board_id
+$$;
+
+create function internal.board_role(p_board_id text, p_account uuid) returns text language sql stable as $$
+  select role from internal.board_members(p_board_id) where account = p_account limit 1
+$$;
+
+create function internal.may_edit_board(p_board_id text, p_account uuid) returns boolean language sql stable as $$
+  select coalesce(internal.board_role(p_board_id, p_account) in ('owner', 'admin', 'editor', 'external_editor'), false)
+$$;
+
+-- The same people may read what the row shows.
+create function internal.board_people(board text) returns setof uuid language sql stable as $$
+  select account from internal.board_members(board)
+  where exists (select from public.boards where id = board and deleted_at is null)
+$$;
+
+create function internal.sharing_mode(p_board_id text) returns text language sql stable as $$
+  select coalesce((select sharing_mode from public.board_share_settings where board_id = p_board_id), 'private')
+$$;
+
+grant select, insert, update on projects, board_folders to authenticated;
+grant select, insert on projects_v2 to authenticated;
+grant select on boards, board_canvases to authenticated;
+
+create policy own_folders on projects to authenticated using (user_id = (select auth.uid()));
+create policy own_workspace on projects_v2 to authenticated
+  using (user_id = (select auth.uid()) and scope_type = 'personal')
+  with check (user_id = (select auth.uid()) and scope_type = 'personal' and id = 'personal_' || (select auth.uid()));
+create policy own_board_folders on board_folders to authenticated
+  using (user_id = (select auth.uid()))
+  with check (user_id = (select auth.uid()) and project_id = 'personal_' || (select auth.uid()));
+create policy readable_boards on boards for select to authenticated
+  using (user_id = (select auth.uid()) or internal.board_role(id, (select auth.uid())) is not null);
+-- Whoever may read the row may read its canvases.
+create policy canvases_of_readable_boards on board_canvases for select to authenticated
+  using (exists (select from boards where id = board_id));

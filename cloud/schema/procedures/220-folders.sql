@@ -1,0 +1,129 @@
+-- A new name or picture of a folder is written to one of its two rows; the other follows.
+create function internal.follow_folder() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  update board_folders set name = new.name, thumbnail_asset_id = new.thumbnail_asset_id,
+    last_opened_at = new.last_opened_at, updated_at = new.updated_at
+  where id = new.id;
+  return null;
+end $$;
+create trigger follow_folder after update of name, thumbnail_asset_id, last_opened_at on projects
+for each row execute function internal.follow_folder();
+
+create function internal.recount_folder(p_folder_id text, out board_count integer, out node_count integer)
+language plpgsql set search_path = public as $$
+#variable_conflict use_column
+declare
+  v_boards integer;
+  v_nodes integer;
+begin
+  select count(*), coalesce(sum(node_count), 0) into v_boards, v_nodes from boards
+  where project_id = p_folder_id and deleted_at is null and not home_library;
+  update projects set board_count = v_boards, node_count = v_nodes, updated_at = now() where id = p_folder_id;
+  update board_folders set board_count = v_boards, node_count = v_nodes, updated_at = now() where id = p_folder_id;
+  recount_folder.board_count := v_boards;
+  recount_folder.node_count := v_nodes;
+end $$;
+
+create function internal.create_folder(p_expected_account uuid, p_folder_id text, p_name text, p_default boolean)
+returns jsonb language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account(p_expected_account);
+  v_workspace text := 'personal_' || v_account;
+  v_folder projects;
+  v_existed boolean;
+begin
+  if p_folder_id !~ '^proj_[A-Za-z0-9_-]{1,155}$' then
+    raise exception 'project_catalog_project_id_invalid' using errcode = '22023';
+  end if;
+  if trim(coalesce(p_name, '')) = '' or char_length(p_name) > 120 or p_name ~ '[[:cntrl:]]'
+    or (p_name = '__default__') <> p_default then
+    raise exception 'project_catalog_name_invalid' using errcode = '22023';
+  end if;
+  insert into projects_v2 (id, user_id, scope_type, name, created_by)
+  values (v_workspace, v_account, 'personal', 'Personal Workspace', v_account) on conflict (id) do nothing;
+  -- Two computers that start at once must not both make the default folder.
+  perform from projects_v2 where id = v_workspace for update;
+  select * into v_folder from projects where id = p_folder_id for update;
+  v_existed := found;
+  if v_existed and v_folder.user_id <> v_account then
+    raise exception 'project_catalog_project_id_taken' using errcode = '23505';
+  end if;
+  if not v_existed then
+    if p_default and exists (select from projects where user_id = v_account and is_default) then
+      raise exception 'project_catalog_default_exists' using errcode = '23505';
+    end if;
+    insert into projects (id, user_id, name, is_default) values (p_folder_id, v_account, p_name, p_default)
+    returning * into v_folder;
+  end if;
+  insert into board_folders (id, project_id, user_id, name, is_default, created_at, updated_at)
+  values (p_folder_id, v_workspace, v_account, v_folder.name, v_folder.is_default, v_folder.created_at, v_folder.updated_at)
+  on conflict (id) do nothing;
+  return jsonb_build_object(
+    'project_id', v_folder.id, 'project_name', v_folder.name, 'is_default', v_folder.is_default,
+    'owner_user_id', v_account, 'workspace_id', v_workspace, 'folder_id', v_folder.id,
+    'created_at', v_folder.created_at, 'updated_at', v_folder.updated_at, 'already_existed', v_existed);
+end $$;
+
+create function create_project_catalog_entry(p_expected_user_id uuid, p_project_id text, p_name text) returns jsonb
+language sql as $$
+  select internal.create_folder(p_expected_user_id, p_project_id, p_name, false)
+$$;
+
+create function create_default_project_catalog_entry(p_expected_user_id uuid, p_project_id text, p_name text) returns jsonb
+language sql as $$
+  select internal.create_folder(p_expected_user_id, p_project_id, '__default__', true)
+$$;
+
+create function internal.put_into_folder(p_board_ids text[], p_folder_id text) returns void
+language sql set search_path = public as $$
+  update boards set project_id = p_folder_id, board_folder_id = p_folder_id, revision = revision + 1,
+    references_synced_revision = case when references_synced_revision = revision then revision + 1 end, updated_at = now()
+  where id = any (p_board_ids)
+$$;
+
+create function delete_project_move_boards(p_project_id text, p_target_project_id text, p_user_id uuid)
+returns table (deleted_project_id text, moved_board_count integer, target_board_count integer, target_node_count integer)
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account(p_user_id);
+  v_source projects;
+  v_moved text[];
+begin
+  select * into v_source from projects where id = p_project_id and user_id = v_account for update;
+  if not found then
+    raise exception 'source_project_not_found';
+  end if;
+  if v_source.is_default or p_target_project_id = p_project_id then
+    raise exception 'project_delete_refused' using errcode = '22023';
+  end if;
+  if not exists (select from projects where id = p_target_project_id and user_id = v_account) then
+    raise exception 'target_project_not_found';
+  end if;
+  v_moved := array(select id from boards where project_id = p_project_id and user_id = v_account for update);
+  perform internal.put_into_folder(v_moved, p_target_project_id);
+  delete from projects where id = p_project_id;
+  delete from board_folders where id = p_project_id;
+  return query select p_project_id, cardinality(v_moved), counts.board_count, counts.node_count
+    from internal.recount_folder(p_target_project_id) as counts;
+end $$;
+
+-- Other windows and computers of an account learn that its list of folders or rows is another one.
+create function internal.announce_catalogue() returns trigger language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := case when tg_op = 'DELETE' then old.user_id else new.user_id end;
+begin
+  if v_account is not null then
+    perform realtime.send('{"kind": "personal_board_catalog_changed"}', 'changed', 'board-invites:' || v_account, true);
+  end if;
+  return null;
+end $$;
+create trigger announce_row after insert or delete on boards for each row execute function internal.announce_catalogue();
+create trigger announce_changed_row after update on boards for each row
+when ((old.name, old.project_id, old.deleted_at) is distinct from (new.name, new.project_id, new.deleted_at))
+execute function internal.announce_catalogue();
+create trigger announce_folder after insert or delete on projects for each row execute function internal.announce_catalogue();
+create trigger announce_renamed_folder after update on projects for each row
+when (old.name <> new.name) execute function internal.announce_catalogue();
+
+create policy own_notices on realtime.messages for select to authenticated
+  using (realtime.topic() = 'board-invites:' || (select auth.uid()) and extension = 'broadcast');

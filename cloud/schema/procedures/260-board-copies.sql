@@ -1,0 +1,117 @@
+-- The stored pictures that a copy of a row, or of one of its canvases, takes along.
+create function internal.pictures_of_copy(p_board_id text, p_canvas_id text default null) returns setof text
+language sql stable set search_path = public as $$
+  with body as (
+    select json_build_array(nodes_json, global_references_json, object_analysis_json, draw_strokes_map_json) as content
+    from board_canvases where board_id = p_board_id and deleted_at is null and id = coalesce(p_canvas_id, id)
+    union all
+    select json_build_array(thumbnail_asset_id, planning_json) from boards where id = p_board_id and p_canvas_id is null
+  )
+  select distinct asset_id from api.asset_objects
+  where owner_user_id in (select internal.board_people(p_board_id))
+    and asset_id in (select internal.asset_ids_in(content) from body)
+$$;
+
+-- Every stored object in a copy must belong to the account. Pictures that only other people have stored are copied to it
+-- first, on request of the client that this refusal reaches.
+create function internal.takes_foreign_pictures(p_board_id text, p_canvas_id text, p_account uuid) returns boolean
+language sql stable as $$
+  select exists (select internal.pictures_of_copy(p_board_id, p_canvas_id)
+    except select asset_id from api.asset_objects where owner_user_id = p_account)
+$$;
+
+create function internal.copy_canvas(p_canvas_id text, p_new_id text, p_board_id text, p_name text, p_position integer)
+returns void language sql set search_path = public as $$
+  insert into board_canvases (id, board_id, name, position, nodes_json, edges_json, draw_strokes_map_json, flow_strokes_json,
+    global_references_json, object_analysis_json)
+  select p_new_id, p_board_id, p_name, p_position, nodes_json, edges_json, draw_strokes_map_json, flow_strokes_json,
+    global_references_json, object_analysis_json
+  from board_canvases where id = p_canvas_id
+$$;
+
+create function internal.new_canvas_id() returns text language sql volatile as $$
+  select 'cv_' || translate(encode(substr(uuid_send(gen_random_uuid()) || uuid_send(gen_random_uuid()), 1, 24), 'base64'), '+/', '-_')
+$$;
+
+create function internal.copy_answer(p_copy boards, p_replay boolean) returns jsonb language sql stable as $$
+  select jsonb_build_object('success', true, 'boardId', p_copy.id, 'title', p_copy.name, 'replay', p_replay,
+    'canvases', internal.canvas_list(p_copy.id), 'skipped', '{}'::jsonb,
+    'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))))
+$$;
+
+create function rpc_project_duplicate(p_source_board_id text, p_new_board_id text, p_title text) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+  v_source boards;
+  v_copy boards;
+begin
+  select * into v_copy from boards where id = p_new_board_id;
+  if found then
+    if v_copy.user_id is distinct from v_account or v_copy.copied_from is distinct from p_source_board_id then
+      return '{"success": false, "error": "board_already_exists"}';
+    end if;
+    return internal.copy_answer(v_copy, true);
+  end if;
+  if p_new_board_id !~ '^board_[A-Za-z0-9_-]{4,70}$' or char_length(trim(coalesce(p_title, ''))) not between 1 and 200 then
+    return '{"success": false, "error": "project_copy_input_invalid"}';
+  end if;
+  select * into v_source from boards where id = p_source_board_id and user_id = v_account and deleted_at is null for share;
+  if not found then
+    return '{"success": false, "error": "board_not_found"}';
+  end if;
+  if internal.takes_foreign_pictures(p_source_board_id, null, v_account) then
+    return '{"success": false, "error": "project_copy_foreign_assets"}';
+  end if;
+  insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, thumbnail_asset_id,
+    catalog_thumbnail_asset_id, node_count, planning_json, schema_version, copied_from)
+  values (p_new_board_id, v_account, v_source.project_id, v_source.board_folder_id, v_source.real_project_id, trim(p_title),
+    v_source.thumbnail_asset_id, v_source.catalog_thumbnail_asset_id, v_source.node_count, v_source.planning_json,
+    v_source.schema_version, v_source.id)
+  returning * into v_copy;
+  perform internal.copy_canvas(id, case place when 1 then 'cv1_' || v_copy.id else internal.new_canvas_id() end, v_copy.id, name,
+    place::integer - 1)
+  from (
+    select id, name, row_number() over (order by position, created_at, id) as place
+    from board_canvases where board_id = p_source_board_id and deleted_at is null
+  ) as source;
+  perform internal.settle_board_references(v_copy.id);
+  perform internal.recount_folder(v_copy.project_id);
+  return internal.copy_answer(v_copy, false);
+end $$;
+
+create function rpc_board_canvas_copy(p_source_board_id text, p_source_canvas_id text, p_target_board_id text, p_new_canvas_id text,
+  p_name text, p_copy_suffix text default null) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+  v_target boards := internal.board_for_canvases(p_target_board_id);
+  v_name text := internal.canvas_name(p_name);
+  v_owner text := (select board_id from board_canvases where id = p_new_canvas_id);
+begin
+  perform internal.require_new_canvas_id(p_new_canvas_id);
+  if v_owner = p_target_board_id then
+    return internal.canvas_answer(v_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', true, 'skipped', '{}'::jsonb));
+  end if;
+  if v_target.user_id is distinct from v_account or not exists (
+    select from board_canvases c join boards b on b.id = c.board_id and b.user_id = v_account and b.deleted_at is null
+    where c.id = p_source_canvas_id and c.board_id = p_source_board_id and c.deleted_at is null) then
+    return internal.canvas_answer(v_target, 'board_canvas_not_found');
+  end if;
+  if v_owner is not null then
+    return internal.canvas_answer(v_target, 'board_canvas_id_taken');
+  end if;
+  if internal.takes_foreign_pictures(p_source_board_id, p_source_canvas_id, v_account) then
+    return internal.canvas_answer(v_target, 'project_copy_foreign_assets');
+  end if;
+  if internal.is_full(p_target_board_id) then
+    return internal.canvas_answer(v_target, 'board_canvas_limit', '{"limit": 20}');
+  end if;
+  if exists (select from board_canvases where board_id = p_target_board_id and deleted_at is null and name = v_name) then
+    v_name := left(v_name, 80 - char_length(coalesce(p_copy_suffix, ''))) || coalesce(p_copy_suffix, '');
+  end if;
+  perform internal.copy_canvas(p_source_canvas_id, p_new_canvas_id, p_target_board_id, v_name,
+    internal.next_canvas_position(p_target_board_id));
+  update boards set references_synced_revision = null where id = p_target_board_id;
+  return internal.canvas_answer(v_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', false, 'skipped', '{}'::jsonb));
+end $$;
