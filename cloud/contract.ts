@@ -1,7 +1,7 @@
 /**
  * What the parts of the local cloud know of each other. A route family is a folder below `cloud/api` that exports one
- * `RouteFamily` as `family` and stands in the list of `cloud/api/families.ts`; a table is a file below `cloud/schema`.
- * Neither needs more than what stands here, and `cloud/api/refusal.ts` for refusing a request.
+ * `RouteFamily` as `family` and stands in the list of `cloud/api/families.ts`. It needs no more than what stands here,
+ * its SQL files below `cloud/schema`, and `cloud/api/refusal.ts` for refusing a request.
  */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';

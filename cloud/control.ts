@@ -3,13 +3,13 @@
  * line to it for as long as they live; tests look on, disturb and ask. Calls travel in the platform's own
  * serialisation, so that dates and bytes stay what they are.
  */
-import { timingSafeEqual } from 'node:crypto';
 import { type IncomingMessage, request as requestHttp, type ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { deserialize, serialize } from 'node:v8';
 import type { CloudControl } from './contract.ts';
 import { type CloudAddress, isFolderFree, readAddress } from './folder.ts';
 import { readBody } from './http/request.ts';
+import { isSameText } from './secrets.ts';
 
 const PATH = '/_control';
 const SECRET_HEADER = 'x-cloud-secret';
@@ -56,7 +56,7 @@ export function createControlServer(secret: string, operations: Omit<CloudContro
     /** Answers false when the request is for somebody else. */
     handleRequest(request: IncomingMessage, response: ServerResponse): boolean {
       if (request.url !== PATH) return false;
-      if (!sameText(String(request.headers[SECRET_HEADER]), secret)) response.writeHead(403).end();
+      if (!isSameText(String(request.headers[SECRET_HEADER]), secret)) response.writeHead(403).end();
       else if (closed) response.writeHead(503).end();
       else if (request.method === 'GET') keepLine(response);
       else if (request.method === 'DELETE') response.end(() => void operations.stop());
@@ -128,9 +128,4 @@ export function holdLine({ environment, secret }: CloudAddress): Promise<boolean
     });
     request.end();
   });
-}
-
-function sameText(given: string, expected: string): boolean {
-  const [one, other] = [Buffer.from(given), Buffer.from(expected)];
-  return one.length === other.length && timingSafeEqual(one, other);
 }

@@ -68,6 +68,11 @@ test('another process sees and disturbs every service', async () => {
     { time: new Date('2030-01-01') },
   ]);
   await expect(control.sql('select nothing')).rejects.toThrow('nothing');
+  const outbox = await fetch(`${SUPABASE_URL}/outbox`, { headers: { origin: 'http://other.localhost' } });
+  expect([outbox.status, outbox.headers.get('access-control-allow-origin')], 'mails are no script’s').toEqual([
+    200,
+    null,
+  ]);
   const stranger = await fetch(`${SUPABASE_URL}/_control`, { headers: { 'x-cloud-secret': 'guessed' } });
   expect(stranger.status).toBe(403);
 });

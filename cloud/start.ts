@@ -13,6 +13,7 @@ import { FolderTaken, readAddress, readMasterKey, takeFolder, writeAddress } fro
 import { createHostedBackEnd } from './hosted/index.ts';
 import { createFaults } from './http/faults.ts';
 import { observeRequests, observeUpgrades } from './http/front.ts';
+import { KEEP_ALIVE_MS } from './http/request.ts';
 import { createRequestLog } from './http/requestLog.ts';
 import { BUCKETS, openObjectStore } from './objects/index.ts';
 
@@ -26,8 +27,6 @@ export interface CloudOptions {
 }
 
 const UNUSED_AFTER_MS = 10_000;
-/** Programs keep idle connections for up to a minute and must not meet one that just closed. */
-const KEEP_ALIVE_MS = 75_000;
 const LAST_REQUESTS_MS = 2_000;
 
 /** Fails with `FolderTaken` when another cloud has the folder. */

@@ -2,7 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { ApiAnswer, Cloud, PublicRouteHandler, RouteFamily, RouteHandler } from '../contract.ts';
-import { headersOf, readBody } from '../http/request.ts';
+import { bearerToken, headersOf, readBody } from '../http/request.ts';
 import { Refusal } from './refusal.ts';
 
 interface Route {
@@ -25,7 +25,7 @@ export function createApi(families: readonly RouteFamily[], cloud: Cloud) {
     const found = findRoute(routes, [method, ...pathname.split('/').slice(1)]);
     if (!found) throw new Refusal(404, 'not_found');
     const headers = headersOf(request);
-    const token = /^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1];
+    const token = bearerToken(headers);
     const user = token ? await cloud.verifyToken(token) : null;
     const { params, handle } = found;
     return handle({ method, path: pathname, params, query: searchParams, headers, body: parseJson(body), user }, cloud);

@@ -5,21 +5,11 @@ import { type HostedAnswer, type HostedService, readRequest, sendAnswer } from '
 export function createFront(services: Record<string, HostedService>, address: () => string) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
     const url = new URL(request.url ?? '/', address());
-    const prefix = Object.keys(services).find(
-      (start) => url.pathname === start || url.pathname.startsWith(`${start}/`),
-    );
-    const service = prefix === undefined ? undefined : services[prefix];
-    if (prefix === undefined || !service) return false;
-    if (!isOwnHost(request, address())) {
-      sendAnswer(response, { status: 421, body: { message: 'This server answers under its own address only' } });
-      return true;
-    }
-    if (request.method === 'OPTIONS') {
-      sendAnswer(response, { status: 204, headers: crossOriginHeaders(request) });
-      return true;
-    }
-    const answer = await answerOf(service, request, url, prefix);
-    sendAnswer(response, isForPrograms(answer) ? withHeaders(answer, crossOriginHeaders(request)) : answer);
+    const found = Object.entries(services).find(([start]) => `${url.pathname}/`.startsWith(`${start}/`));
+    if (!found) return false;
+    const [prefix, service] = found;
+    if (isOwnHost(request, address())) sendAnswer(response, await answerOf(service, request, url, prefix));
+    else sendAnswer(response, { status: 421, body: { message: 'This server answers under its own address only' } });
     return true;
   };
 }
@@ -32,8 +22,7 @@ async function answerOf(
 ): Promise<HostedAnswer> {
   try {
     const read = await readRequest(request, url.pathname.slice(prefix.length), url.searchParams);
-    if (!read) return { status: 413, headers: { connection: 'close' }, body: { message: 'The request is too large' } };
-    return await service(read);
+    return read ? await service(read) : { status: 413, body: { message: 'The request is too large' } };
   } catch (error) {
     console.error(`[cloud] ${request.method} ${url.pathname} failed:`, error);
     return {
@@ -45,28 +34,6 @@ async function answerOf(
 
 /** A web page elsewhere can lead its own name to this computer; it must not read the answers as if they were its own. */
 export function isOwnHost(request: IncomingMessage, address: string): boolean {
-  const asked = `http://${request.headers.host}`;
-  if (!URL.canParse(asked)) return false;
-  const { hostname } = new URL(asked);
-  return [new URL(address).hostname, 'localhost', '127.0.0.1', '[::1]'].includes(hostname);
-}
-
-/** Pages and redirects are for the browser's own window; a script of another origin must not read them. */
-function isForPrograms({ status, headers }: HostedAnswer): boolean {
-  return status !== 303 && !headers?.['content-type']?.startsWith('text/html');
-}
-
-/** The window pages and the main process call from other origins; the token, not the origin, decides what they may. */
-function crossOriginHeaders(request: IncomingMessage): Record<string, string> {
-  return {
-    'access-control-allow-origin': '*',
-    'access-control-allow-methods': 'GET, HEAD, POST, PUT, PATCH, DELETE, OPTIONS',
-    'access-control-allow-headers': String(request.headers['access-control-request-headers'] ?? '*'),
-    'access-control-expose-headers': 'content-range, x-supabase-api-version',
-    'access-control-max-age': '3600',
-  };
-}
-
-function withHeaders(answer: HostedAnswer, headers: Record<string, string>): HostedAnswer {
-  return { ...answer, headers: { ...headers, ...answer.headers } };
+  const asked = URL.parse(`http://${request.headers.host}`);
+  return asked !== null && [new URL(address).hostname, 'localhost', '127.0.0.1', '[::1]'].includes(asked.hostname);
 }

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { headersOf, readBody } from '../http/request.ts';
 
 /** A request to one of the hosted services; `path` begins behind the service's own prefix. */
 export interface HostedRequest {
@@ -22,34 +23,26 @@ export type HostedService = (request: HostedRequest) => Promise<HostedAnswer>;
 /** Boards travel whole, and the largest hold tens of megabytes. */
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
 
-export async function readRequest(request: IncomingMessage, path: string, query: URLSearchParams) {
-  const pieces: Buffer[] = [];
-  let size = 0;
-  for await (const piece of request as AsyncIterable<Buffer>) {
-    size += piece.length;
-    if (size > MAX_BODY_BYTES) return null;
-    pieces.push(piece);
-  }
-  const headers = Object.fromEntries(
-    Object.entries(request.headers).map(([name, value]) => [
-      name,
-      Array.isArray(value) ? value.join(', ') : (value ?? ''),
-    ]),
+/** Null when the body is too large. */
+export async function readRequest(
+  request: IncomingMessage,
+  path: string,
+  query: URLSearchParams,
+): Promise<HostedRequest | null> {
+  const body = await readBody(request, MAX_BODY_BYTES);
+  return (
+    body && { method: request.method ?? 'GET', path, query, headers: headersOf(request), body: body.toString('utf8') }
   );
-  const body = Buffer.concat(pieces).toString('utf8');
-  return { method: request.method ?? 'GET', path, query, headers, body } satisfies HostedRequest;
 }
 
 export function sendAnswer(response: ServerResponse, { status, headers = {}, body }: HostedAnswer): void {
   const text = body === undefined ? '' : typeof body === 'string' ? body : JSON.stringify(body);
+  // Pages are for the browser's own window: they hold mails and accounts, which no script elsewhere may read.
+  if (headers['content-type']?.startsWith('text/html')) response.removeHeader('access-control-allow-origin');
   response.writeHead(status, {
     ...(text ? { 'content-type': 'application/json; charset=utf-8' } : {}),
     'content-length': Buffer.byteLength(text),
     ...headers,
   });
   response.end(response.req.method === 'HEAD' ? undefined : text);
-}
-
-export function bearerToken(headers: Record<string, string>): string | null {
-  return /^Bearer\s+(\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? null;
 }

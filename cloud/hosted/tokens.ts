@@ -1,5 +1,6 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
+import { isSameText } from '../secrets.ts';
 
 export interface TokenClaims extends Record<string, unknown> {
   role: string;
@@ -35,7 +36,7 @@ export async function openTokens(keyFile: string, now: () => number): Promise<To
   function read(token: string): TokenReading {
     const [header, payload, signature, ...rest] = token.split('.');
     if (!header || !payload || !signature || rest.length) return { refusal: 'malformed' };
-    if (!equalTexts(signature, signatureOf(`${header}.${payload}`))) return { refusal: 'malformed' };
+    if (!isSameText(signature, signatureOf(`${header}.${payload}`))) return { refusal: 'malformed' };
     const claims = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8')) as TokenClaims;
     return claims.exp !== undefined && claims.exp * 1000 <= now() ? { refusal: 'expired' } : { claims };
   }
@@ -59,9 +60,4 @@ async function createKey(keyFile: string): Promise<Buffer> {
 
 function encode(value: unknown): string {
   return Buffer.from(JSON.stringify(value)).toString('base64url');
-}
-
-function equalTexts(one: string, other: string): boolean {
-  const [first, second] = [Buffer.from(one), Buffer.from(other)];
-  return first.length === second.length && timingSafeEqual(first, second);
 }

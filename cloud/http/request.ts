@@ -1,8 +1,15 @@
 import type { IncomingMessage } from 'node:http';
 
+/** Programs keep idle connections for up to a minute and must not meet one that just closed. */
+export const KEEP_ALIVE_MS = 75_000;
+
 /** Names are lower-case already; a header that came twice is one text. */
 export function headersOf(request: IncomingMessage): Record<string, string> {
   return Object.fromEntries(Object.entries(request.headers).map(([name, value]) => [name, String(value)]));
+}
+
+export function bearerToken(headers: Record<string, string>): string | null {
+  return /^Bearer\s+(\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? null;
 }
 
 /** Reads the rest of the body: a client that is still sending would miss the answer. */

@@ -3,7 +3,8 @@
  * with an unsigned payload). The store signs the request that it allows, and signs the request that arrives again to
  * compare.
  */
-import { createHash, createHmac, timingSafeEqual } from 'node:crypto';
+import { createHash, createHmac } from 'node:crypto';
+import { isSameText } from '../secrets.ts';
 
 export interface Signer {
   accessKeyId: string;
@@ -51,14 +52,13 @@ export function checkQuery(
   now: number,
 ): SignatureCheck {
   const parameters = new Map(query);
-  const given = Buffer.from(parameters.get('X-Amz-Signature') ?? '');
+  const given = parameters.get('X-Amz-Signature') ?? '';
   parameters.delete('X-Amz-Signature');
   const signedHeaders = (parameters.get('X-Amz-SignedHeaders') ?? '').split(';');
   const headers = Object.fromEntries(
     signedHeaders.filter((name) => name !== 'host').map((name) => [name, request.headers[name] ?? '']),
   );
-  const expected = Buffer.from(signatureOf(signer, { ...request, headers }, parameters));
-  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return 'invalid';
+  if (!isSameText(given, signatureOf(signer, { ...request, headers }, parameters))) return 'invalid';
   const signedAt = parseBasicTime(parameters.get('X-Amz-Date') ?? '');
   return now <= signedAt + Number(parameters.get('X-Amz-Expires')) * 1000 ? 'valid' : 'expired';
 }

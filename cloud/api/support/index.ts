@@ -1,4 +1,9 @@
-import { z } from 'zod';
+import {
+  MAX_LISTED_INQUIRIES,
+  MAX_LISTED_MESSAGES,
+  newSupportInquiry,
+  newSupportMessage,
+} from '../../../src/shared/support/supportInquiryContract.ts';
 import type { CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 
@@ -21,27 +26,13 @@ interface MessageRow {
 
 type Sql = Pick<Database, 'sql'>;
 
-const CATEGORIES = ['account_access', 'product_issue', 'data_privacy', 'partnership', 'other'] as const;
-/** Clients refuse longer lists. */
-const LISTED_INQUIRIES = 20;
-const LISTED_MESSAGES = 50;
-
-const messageText = z.string().min(1).max(4_000);
-const newInquiry = z.strictObject({
-  category: z.enum(CATEGORIES),
-  subject: z.string().min(1).max(120),
-  body: messageText,
-  requestKey: z.uuid(),
-});
-const newMessage = z.strictObject({ inquiryId: z.uuid(), body: messageText, requestKey: z.uuid() });
-
 export const family: RouteFamily = {
   name: 'support',
   routes: {
     async 'GET /api/support/v1/inquiries'({ user }, cloud) {
       const rows = await cloud.database.sql<InquiryRow>(
         'select * from api.support_inquiries where user_id = $1 order by updated_at desc, id limit $2',
-        [user.id, LISTED_INQUIRIES],
+        [user.id, MAX_LISTED_INQUIRIES],
       );
       return { body: { success: true, inquiries: rows.map(inquiryOf) } };
     },
@@ -50,7 +41,7 @@ export const family: RouteFamily = {
       const row = await findInquiry(cloud.database, user, query.get('id') ?? '');
       const messages = await cloud.database.sql<MessageRow>(
         'select * from api.support_messages where inquiry_id = $1 order by created_at desc limit $2',
-        [row.id, LISTED_MESSAGES],
+        [row.id, MAX_LISTED_MESSAGES],
       );
       const inquiry =
         query.get('includeVersion') === '1' ? { ...inquiryOf(row), version: row.version } : inquiryOf(row);
@@ -58,7 +49,12 @@ export const family: RouteFamily = {
     },
 
     async 'POST /api/support/v1/inquiries'({ user, body }, cloud) {
-      const { category, subject, requestKey, body: text } = requireBody(newInquiry, body, 'support_inquiry_invalid');
+      const {
+        category,
+        subject,
+        requestKey,
+        body: text,
+      } = requireBody(newSupportInquiry, body, 'support_inquiry_invalid');
       return cloud.database.transaction(async (database) => {
         const [created] = await database.sql<InquiryRow>(
           `insert into api.support_inquiries (user_id, request_key, category, subject) values ($1, $2, $3, $4)
@@ -79,7 +75,11 @@ export const family: RouteFamily = {
 
     /** A word from the user puts the inquiry back on the desk of the support. */
     async 'POST /api/support/v1/inquiry/message'({ user, body }, cloud) {
-      const { inquiryId, requestKey, body: text } = requireBody(newMessage, body, 'support_inquiry_message_invalid');
+      const {
+        inquiryId,
+        requestKey,
+        body: text,
+      } = requireBody(newSupportMessage, body, 'support_inquiry_message_invalid');
       return cloud.database.transaction(async (database) => {
         const inquiry = await findInquiry(database, user, inquiryId);
         const [known] = await database.sql<MessageRow>(

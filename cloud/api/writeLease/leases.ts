@@ -1,6 +1,7 @@
 /** Leases are granted and proved by their capability. Other route families ask `requireWriteLease`. */
-import { createHmac, timingSafeEqual } from 'node:crypto';
+import { createHmac } from 'node:crypto';
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
+import { isSameText, uuidBytes, uuidOf } from '../../secrets.ts';
 import { Refusal } from '../refusal.ts';
 
 export const OPERATIONS = [
@@ -66,16 +67,14 @@ export async function requireWriteLease(
 
 /** 88 characters that only this cloud can have made, for this account and this write. */
 export function capabilityOf(cloud: Cloud, user: CloudUser, writeId: string): string {
-  const id = Buffer.from(writeId.replaceAll('-', ''), 'hex');
+  const id = uuidBytes(writeId);
   const proof = createHmac('sha512', cloud.secretKey('write lease')).update(user.id).update(id).digest();
   return Buffer.concat([id, proof.subarray(0, 50)]).toString('base64url');
 }
 
 function writeIdOf(cloud: Cloud, user: CloudUser, capability: string): string | null {
-  const hex = Buffer.from(capability, 'base64url').toString('hex', 0, 16);
-  const writeId = hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
-  const [given, expected] = [Buffer.from(capability), Buffer.from(capabilityOf(cloud, user, writeId))];
-  return given.length === expected.length && timingSafeEqual(given, expected) ? writeId : null;
+  const writeId = uuidOf(Buffer.from(capability, 'base64url'));
+  return isSameText(capability, capabilityOf(cloud, user, writeId)) ? writeId : null;
 }
 
 async function findLease(database: Sql, user: CloudUser, writeId: string): Promise<WriteLease | undefined> {

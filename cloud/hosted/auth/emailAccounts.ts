@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { recordOf } from '../../../src/shared/ai/looseValues.ts';
 import type { Cloud } from '../../contract.ts';
 import type { HostedDatabase } from '../database/postgres.ts';
 import type { HostedAnswer } from '../http.ts';
@@ -165,8 +166,4 @@ export function readNewPassword(value: unknown): string {
 
 export function redirect(location: string): HostedAnswer {
   return { status: 303, headers: { location, 'cache-control': 'no-store' } };
-}
-
-function recordOf(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
 }

@@ -1,12 +1,14 @@
+import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/ai/looseValues.ts';
+import { bearerToken } from '../../http/request.ts';
 import type { Queries } from '../database/postgres.ts';
-import { bearerToken, type HostedAnswer, type HostedRequest } from '../http.ts';
+import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { SignInError } from './errors.ts';
 
 export interface SignInRequest {
   query: URLSearchParams;
   headers: Record<string, string>;
-  body: Record<string, unknown>;
+  body: LooseRecord;
   /** What stands in the path where the route has a ":". */
   id: string;
 }
@@ -19,17 +21,13 @@ export interface HeldSession {
   aal: 'aal1' | 'aal2';
 }
 
-export function parseBody(request: HostedRequest): Record<string, unknown> {
+export function parseBody(request: HostedRequest): LooseRecord {
   if (!request.body) return {};
   if (request.headers['content-type']?.startsWith('application/x-www-form-urlencoded'))
     return Object.fromEntries(new URLSearchParams(request.body));
-  try {
-    const body: unknown = JSON.parse(request.body);
-    if (typeof body === 'object' && body !== null && !Array.isArray(body)) return body as Record<string, unknown>;
-  } catch {
-    // Falls through to the one refusal for every unreadable body.
-  }
-  throw new SignInError('validation_failed', 'Could not parse request body as JSON');
+  const body = parsedJson(request.body);
+  if (!isRecord(body)) throw new SignInError('validation_failed', 'Could not parse request body as JSON');
+  return body;
 }
 
 /** A banned account may still read its own record: that is how a client learns why it is turned away. */

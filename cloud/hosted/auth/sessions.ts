@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { uuidBytes, uuidOf } from '../../secrets.ts';
 import type { Queries } from '../database/postgres.ts';
 import type { Tokens } from '../tokens.ts';
 import { readUser } from './accounts.ts';
@@ -117,8 +118,7 @@ export function createSessions({
   }
 
   function writeRefreshToken(sessionId: string, turn: number): string {
-    const content = Buffer.alloc(20);
-    content.write(sessionId.replaceAll('-', ''), 'hex');
+    const content = Buffer.concat([uuidBytes(sessionId), Buffer.alloc(4)]);
     content.writeUInt32BE(turn, 16);
     return Buffer.concat([content, tokens.seal(content)]).toString('base64url');
   }
@@ -127,8 +127,7 @@ export function createSessions({
     const bytes = Buffer.from(token, 'base64url');
     const content = bytes.subarray(0, 20);
     if (bytes.length !== 52 || !tokens.isSeal(content, bytes.subarray(20))) return null;
-    const id = content.toString('hex', 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
-    return { sessionId: id, turn: content.readUInt32BE(16) };
+    return { sessionId: uuidOf(content), turn: content.readUInt32BE(16) };
   }
 
   return { begin, refresh, raise };

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
+import { recordOf } from '../../../src/shared/ai/looseValues.ts';
 import type { ReadCaller } from '../callers.ts';
 import type { HostedDatabase } from '../database/postgres.ts';
-import { type Incoming, type Message, readFrame, recordOf, writeMessage } from './frames.ts';
+import { type Incoming, type Message, readFrame, writeMessage } from './frames.ts';
 import { type Member, type RowFilter, tell } from './member.ts';
 import { EVERY_RIGHT, readTopicRights } from './rights.ts';
 import { type Rooms, roomOf } from './rooms.ts';

@@ -1,3 +1,5 @@
+import { recordOf } from '../../../src/shared/ai/looseValues.ts';
+
 /** A message of the realtime protocol, version 2: a JSON list of these five. */
 export interface Message {
   joinRef: string | null;
@@ -68,10 +70,6 @@ export function writeBroadcast({ topic, event, encoding, content }: Broadcast): 
   const [topicBytes, eventBytes] = [Buffer.from(topic), Buffer.from(event)];
   const head = Buffer.from([SERVER_BROADCAST, topicBytes.length, eventBytes.length, 0, encoding]);
   return Buffer.concat([head, topicBytes, eventBytes, content]);
-}
-
-export function recordOf(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
 }
 
 function textOrNull(value: unknown): string | null {

@@ -1,5 +1,5 @@
+import { recordOf } from '../../../src/shared/ai/looseValues.ts';
 import { type Caller, type HostedDatabase, quote } from '../database/postgres.ts';
-import { recordOf } from './frames.ts';
 import { type Member, type RowFilter, tell } from './member.ts';
 
 export interface RowChange {

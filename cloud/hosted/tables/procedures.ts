@@ -1,3 +1,4 @@
+import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/ai/looseValues.ts';
 import { type Queries, quote } from '../database/postgres.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Catalogue, Procedure } from './catalogue.ts';
@@ -41,15 +42,10 @@ export async function callProcedure(
     : { status: 200, body: answer?.body ?? 'null' };
 }
 
-function readArguments(body: string): Record<string, unknown> {
-  if (!body) return {};
-  try {
-    const value: unknown = JSON.parse(body);
-    if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
-  } catch {
-    // Falls through to the one refusal for every unreadable body.
-  }
-  throw new QueryError(400, 'PGRST102', 'Empty or invalid json');
+function readArguments(body: string): LooseRecord {
+  const given = body ? parsedJson(body) : {};
+  if (!isRecord(given)) throw new QueryError(400, 'PGRST102', 'Empty or invalid json');
+  return given;
 }
 
 function findProcedure(name: string, given: string[], catalogue: Catalogue): Procedure {

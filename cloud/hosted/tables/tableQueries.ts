@@ -1,3 +1,4 @@
+import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/ai/looseValues.ts';
 import { type Queries, quote } from '../database/postgres.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Catalogue, Relation } from './catalogue.ts';
@@ -167,16 +168,9 @@ function readNumber(query: URLSearchParams, name: string): number | null {
   return Number(text);
 }
 
-function readRecords(body: string): Record<string, unknown>[] {
-  let value: unknown;
-  try {
-    value = JSON.parse(body);
-  } catch {
-    throw new QueryError(400, 'PGRST102', 'Empty or invalid json');
-  }
-  const records = Array.isArray(value) ? value : [value];
-  if (records.some((record) => typeof record !== 'object' || record === null || Array.isArray(record)))
-    throw new QueryError(400, 'PGRST102', 'Invalid json: a record or a list of records is expected');
+function readRecords(body: string): LooseRecord[] {
+  const records = [parsedJson(body)].flat();
+  if (!records.every(isRecord)) throw new QueryError(400, 'PGRST102', 'Empty or invalid json');
   return records;
 }
 

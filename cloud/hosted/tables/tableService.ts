@@ -1,6 +1,7 @@
+import { bearerToken } from '../../http/request.ts';
 import type { ReadCaller } from '../callers.ts';
 import { type HostedDatabase, type Queries, quote } from '../database/postgres.ts';
-import { bearerToken, type HostedAnswer, type HostedRequest, type HostedService } from '../http.ts';
+import type { HostedAnswer, HostedRequest, HostedService } from '../http.ts';
 import { type Catalogue, readCatalogue } from './catalogue.ts';
 import { QueryError, refusalOf } from './errors.ts';
 import { callProcedure } from './procedures.ts';

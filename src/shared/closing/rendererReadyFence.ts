@@ -1,10 +1,11 @@
+import { isRecord } from '../ai/looseValues.ts';
 import type { RendererReadyFence, RendererReadySession } from '../channels/window.ts';
 
 export const FENCE_KIND = 'board-session-renderer-ready-v1';
 
 /** Checks the shape only; whether the fence still belongs to the signed-in session is the preparation's question. */
 export function isRendererReadyFence(value: unknown): value is RendererReadyFence {
-  if (!isPlainRecord(value)) return false;
+  if (!isRecord(value)) return false;
   const { kind, accountUserId, accountGeneration, sessionIncarnation, deadlineAt, sessions } = value;
   return (
     kind === FENCE_KIND &&
@@ -20,7 +21,7 @@ export function isRendererReadyFence(value: unknown): value is RendererReadyFenc
 
 /** One open board of a fence. The page holds its boards to the same form, or its own fence would be refused. */
 export function isRendererReadySession(value: unknown): value is RendererReadySession {
-  if (!isPlainRecord(value)) return false;
+  if (!isRecord(value)) return false;
   const { connectionGeneration, sessionKey, documentId, connectionId, providerGeneration, providerSessionKey } = value;
   const wellFormed =
     isText(value.boardId) &&
@@ -35,10 +36,6 @@ export function isRendererReadySession(value: unknown): value is RendererReadySe
 function haveSeparateKeys(sessions: readonly RendererReadySession[]): boolean {
   const keys = sessions.flatMap(({ sessionKey }) => sessionKey ?? []);
   return new Set(keys).size === keys.length;
-}
-
-function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function isText(value: unknown): value is string {

@@ -18,8 +18,9 @@ export const SUPPORT_INQUIRY_STATUSES = Object.freeze([
 ] as const);
 export const SUPPORT_SUBJECT_MAX_LENGTH = 120;
 export const SUPPORT_MESSAGE_MAX_LENGTH = 4_000;
-const MAX_INQUIRIES = 20;
-const MAX_MESSAGES = 50;
+/** The newest; the server sends no more, and longer lists are refused. */
+export const MAX_LISTED_INQUIRIES = 20;
+export const MAX_LISTED_MESSAGES = 50;
 
 const category = z.enum(SUPPORT_INQUIRY_CATEGORIES);
 const status = z.enum(SUPPORT_INQUIRY_STATUSES);
@@ -44,11 +45,11 @@ const inquiry = z.strictObject({
 const message = z.strictObject({ id: uuid, authorKind: z.enum(['user', 'admin']), body, createdAt: canonicalTime });
 
 const success = z.literal(true);
-export const supportInquiryList = z.strictObject({ success, inquiries: z.array(inquiry).max(MAX_INQUIRIES) });
+export const supportInquiryList = z.strictObject({ success, inquiries: z.array(inquiry).max(MAX_LISTED_INQUIRIES) });
 export const supportInquiryDetail = z.strictObject({
   success,
   inquiry,
-  messages: z.array(message).max(MAX_MESSAGES),
+  messages: z.array(message).max(MAX_LISTED_MESSAGES),
 });
 export const supportInquiryReceipt = z.strictObject({ success, replayed: z.boolean(), inquiry });
 export const supportMessageReceipt = z.strictObject({
