@@ -8,6 +8,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   support: () => import('./support/index.ts'),
   assets: () => import('./assets/index.ts'),
   boardTrash: () => import('./boardTrash/index.ts'),
+  collaboration: () => import('./collaboration/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),
 };
 

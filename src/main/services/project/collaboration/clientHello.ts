@@ -3,7 +3,7 @@
  * that knows nothing of it stops reading at the token.
  */
 import { createDecoder, hasContent, readVarString, readVarUint } from 'lib0/decoding';
-import { createEncoder, toUint8Array, writeUint8Array, writeVarString } from 'lib0/encoding';
+import { createEncoder, toUint8Array, writeUint8Array, writeVarString, writeVarUint } from 'lib0/encoding';
 
 /** The notices that this program reads. */
 export const DESKTOP_COLLABORATION_FEATURES = ['save-refusal/1', 'canvas-list/1'] as const;
@@ -21,6 +21,16 @@ export function encodeDesktopClientHello(version: unknown): string | null {
     version,
     features: DESKTOP_COLLABORATION_FEATURES,
   });
+}
+
+/** The message that authenticates a client, as every server reads it. */
+export function tokenMessage(documentName: string, token: string): Uint8Array {
+  const encoder = createEncoder();
+  writeVarString(encoder, documentName);
+  writeVarUint(encoder, AUTHENTICATION);
+  writeVarUint(encoder, TOKEN);
+  writeVarString(encoder, token);
+  return toUint8Array(encoder);
 }
 
 /** Every other message is answered as it came. */

@@ -36,6 +36,11 @@ export class CollaborationTransport extends HocuspocusProviderWebsocket {
     this.onClose = (parameters) => void this.emit('close', parameters);
   }
 
+  /** From the next socket on. */
+  moveTo(url: string): void {
+    this.configuration.url = url;
+  }
+
   /** Final: what is still waiting to connect gives up. */
   retire(): void {
     this.retired = true;

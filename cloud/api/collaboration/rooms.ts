@@ -1,0 +1,234 @@
+/**
+ * The collaboration server: one document for each board that is open somewhere, shared by everybody who may see it. It
+ * holds every change to the contract, mends what only the meeting of several edits has broken, and tells each window
+ * what is stored.
+ */
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type Connection, type Document, Hocuspocus } from '@hocuspocus/server';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { previewBoardCollaborationUpdate } from '../../../src/shared/board/collaboration/boardCollaborationDocumentContract.ts';
+import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
+import { mendMergedDocument } from '../../../src/shared/board/collaboration/mending.ts';
+import { isUuid } from '../../../src/shared/records/shapes.ts';
+import type { Cloud } from '../../contract.ts';
+import { headersOf } from '../../http/request.ts';
+import { type Access, ENDINGS, type Ending, endingOf, type Place, readAccess, readPlace } from './places.ts';
+import { readReceipt, readState, type StateReceipt, seedDocuments, storeDocument } from './storedDocuments.ts';
+
+const MAX_PRESENCE_BYTES = 4_096;
+/** Rights and lists change in the database; whoever is connected hears of it within this time. */
+const REVIEW_INTERVAL_MS = 2_000;
+const EMPTY_STATE_BYTES = 2;
+
+/** One window at one document. */
+interface Seat {
+  socket: WebSocket;
+  userId: string;
+  place: Place;
+  /** The window's own name for the connection, which it tells with its presence. */
+  sessionId: string | null;
+  /** The list of boards that it knows. */
+  canvases: string;
+}
+
+/** Who is somewhere now, by row. */
+export interface Presence {
+  userId: string;
+  sessionId: string;
+}
+
+export type Rooms = ReturnType<typeof openRooms>;
+
+export function openRooms(cloud: Cloud) {
+  const { database } = cloud;
+  const sockets = new WebSocketServer({ noServer: true });
+  const receipts = new Map<string, StateReceipt>();
+
+  const server = new Hocuspocus<Seat>({
+    quiet: true,
+    debounce: 300,
+    maxDebounce: 2_000,
+
+    async onAuthenticate({ token, documentName, connectionConfig }) {
+      const user = await cloud.verifyToken(token);
+      const place = readPlace(documentName);
+      if (!user) throw refusal('collaboration-access-denied');
+      if (!place) throw refusal('collaboration-update-required');
+      const access = await readAccess(database, place.boardId, user.id);
+      const ending = endingOf(access, place);
+      if (!access || ending)
+        throw refusal(ending === ENDINGS.accessChanged ? 'collaboration-access-denied' : ending?.reason);
+      connectionConfig.readOnly = access.role === 'viewer';
+      return { userId: user.id, place, canvases: JSON.stringify(access.canvases) };
+    },
+
+    async onLoadDocument({ documentName }) {
+      const place = readPlace(documentName);
+      if (!place) return;
+      // A board that came to an open row has nothing but its body yet.
+      if (!(await readState(database, place))) await seedDocuments(database, place.boardId);
+      const receipt = await readReceipt(database, place);
+      if (receipt) receipts.set(documentName, receipt);
+      return (await readState(database, place)) ?? undefined;
+    },
+
+    async beforeSync({ type, payload, document, connection, context }) {
+      const isChange = type !== 0 && !connection.readOnly && payload.length > EMPTY_STATE_BYTES;
+      if (!isChange) return;
+      try {
+        const expected = { boardId: context.place.boardId };
+        previewBoardCollaborationUpdate(document, payload, expected, { mend: true }).document.destroy();
+      } catch (error) {
+        console.warn('[cloud] A change of a shared board was refused:', error);
+        end(context.socket, ENDINGS.protocolInvalid);
+        throw refusal(ENDINGS.protocolInvalid.reason);
+      }
+    },
+
+    async onChange({ document }) {
+      document.transact(() => mendMergedDocument(documentTypes(document)), { source: 'local' });
+    },
+
+    async beforeHandleAwareness({ states, document, connection }) {
+      const [state, ...more] = states.values();
+      if (!state || !connection) return;
+      const context = connection.context as Seat;
+      const isOwn = !more.length && state.actorUserId === context.userId && isUuid(state.sessionId);
+      if (!isOwn || Buffer.byteLength(JSON.stringify(state)) > MAX_PRESENCE_BYTES) {
+        states.clear();
+        end(context.socket, ENDINGS.protocolInvalid);
+        return;
+      }
+      if (context.sessionId) return;
+      if (!takeSeat(document, context, state.sessionId)) {
+        states.clear();
+        return;
+      }
+      sendReceipt(document.name, connection, 'already_materialized');
+    },
+
+    async onStoreDocument({ document, documentName }) {
+      const place = readPlace(documentName);
+      if (!place || !document.share.has('boardMetadata')) return;
+      const receipt = await storeDocument(database, place, document);
+      if (!receipt) return;
+      receipts.set(documentName, receipt);
+      for (const connection of document.getConnections()) sendReceipt(documentName, connection, 'materialized');
+    },
+
+    async afterUnloadDocument({ documentName }) {
+      receipts.delete(documentName);
+    },
+  });
+
+  /** One window holds one connection: the last one has to be gone before the next one may speak. */
+  function takeSeat(document: Document, seat: Seat, sessionId: string): boolean {
+    const others = seatsOf(document).filter((other) => other !== seat && other.sessionId === sessionId);
+    if (others.length) {
+      for (const { socket } of others) socket.terminate();
+      end(seat.socket, ENDINGS.pending);
+      return false;
+    }
+    seat.sessionId = sessionId;
+    return true;
+  }
+
+  function sendReceipt(documentName: string, connection: Connection, snapshotStatus: string): void {
+    const { place, sessionId } = connection.context as Seat;
+    const receipt = receipts.get(documentName);
+    if (!receipt || !sessionId) return;
+    connection.sendStateless(
+      JSON.stringify({
+        type: 'board-collaboration-durable-receipt',
+        version: 1,
+        boardId: place.boardId,
+        connectionId: sessionId,
+        serverConnectionId: connection.socketId,
+        ...receipt,
+        snapshotStatus,
+      }),
+    );
+  }
+
+  function accept(request: IncomingMessage, duplex: Duplex, head: Buffer): void {
+    sockets.handleUpgrade(request, duplex, head, (socket) => {
+      const asked = new Request(`http://cloud${request.url}`, { headers: headersOf(request) });
+      const seat: Seat = { socket, userId: '', place: { boardId: '', canvasId: null }, sessionId: null, canvases: '' };
+      const client = server.handleConnection(socket, asked, seat);
+      socket.on('message', (data: Buffer) => client.handleMessage(new Uint8Array(data)));
+      socket.on('close', (code, reason) => client.handleClose({ code, reason: reason.toString() }));
+      socket.on('error', () => {}); // a client that left
+    });
+  }
+
+  /** Ends the connections of those who lost their rights, and tells the others when the list of boards is a new one. */
+  async function review(): Promise<void> {
+    for (const document of server.documents.values()) {
+      for (const connection of document.getConnections()) await reviewConnection(connection);
+    }
+  }
+
+  async function reviewConnection(connection: Connection): Promise<void> {
+    const seat = connection.context as Seat;
+    const access = await readAccess(database, seat.place.boardId, seat.userId);
+    const ending = endingOf(access, seat.place);
+    const isReadOnly = access?.role === 'viewer';
+    if (ending || isReadOnly !== connection.readOnly) end(seat.socket, ending ?? ENDINGS.accessChanged);
+    else if (access) tellCanvases(connection, seat, access.canvases);
+  }
+
+  /** Only to programs that say that they read it: any unknown message would close their board. */
+  function tellCanvases(connection: Connection, seat: Seat, canvases: Access['canvases']): void {
+    const known = JSON.stringify(canvases);
+    if (known === seat.canvases || !seat.sessionId || !connection.providerVersion?.includes('"canvas-list/1"')) return;
+    seat.canvases = known;
+    const { place, sessionId: connectionId } = seat;
+    const notice = { type: 'board-canvases-changed', version: 1, boardId: place.boardId, connectionId, canvases };
+    connection.sendStateless(JSON.stringify(notice));
+  }
+
+  const seatsOf = (document: Document) => document.getConnections().map(({ context }) => context as Seat);
+
+  let reviewing: Promise<void> | null = null;
+  const timer = setInterval(() => {
+    reviewing ??= review()
+      .catch((error) => console.error('[cloud] Open boards could not be reviewed:', error))
+      .finally(() => {
+        reviewing = null;
+      });
+  }, REVIEW_INTERVAL_MS).unref();
+
+  return {
+    accept,
+    presentAt(boardId: string): Presence[] {
+      const seats = [...server.documents.values()].flatMap(seatsOf);
+      return seats.flatMap(({ place, userId, sessionId }) =>
+        place.boardId === boardId && sessionId ? [{ userId, sessionId }] : [],
+      );
+    },
+    /** Writes out what is still in memory of a row. */
+    async settle(boardId: string): Promise<void> {
+      server.flushPendingStores();
+      const open = [...server.documents.values()].filter(({ name }) => readPlace(name)?.boardId === boardId);
+      await Promise.all(open.map((document) => document.saveMutex.waitForUnlock()));
+    },
+    async close(): Promise<void> {
+      clearInterval(timer);
+      await reviewing;
+      server.flushPendingStores();
+      await Promise.all([...server.documents.values()].map((document) => document.saveMutex.waitForUnlock()));
+      for (const socket of sockets.clients) socket.terminate();
+      sockets.close();
+    },
+  };
+}
+
+function end(socket: WebSocket, { code, reason }: Ending): void {
+  socket.close(code, reason);
+}
+
+/** Carries no message: the server would log it as a failure of its own. */
+function refusal(reason = 'collaboration-unavailable') {
+  return { reason };
+}

@@ -1,0 +1,129 @@
+/** Documents as the database keeps them, each with the plain body that it holds. */
+import { randomUUID } from 'node:crypto';
+import * as Y from 'yjs';
+import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
+import { readBoardDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
+import { createBoardCollaborationDocument } from '../../../src/shared/board/collaboration/documentWriting.ts';
+import type { BoardContent } from '../../../src/shared/board/model.ts';
+import { toBoardContent } from '../../../src/shared/board/storedForm.ts';
+import type { Database } from '../../contract.ts';
+import { type Place, placeName } from './places.ts';
+
+type Queries = Pick<Database, 'sql'>;
+
+export interface StateReceipt {
+  documentId: string;
+  serverStateRevision: string;
+  serverUpdatedAt: string;
+  boardRevision: number;
+  boardUpdatedAt: string;
+}
+
+export async function readState(database: Queries, place: Place): Promise<Uint8Array | null> {
+  const [row] = await database.sql<{ state: Uint8Array }>(
+    'select state from board_collaboration_documents where name = $1',
+    [placeName(place)],
+  );
+  return row?.state ?? null;
+}
+
+export async function readReceipt(database: Queries, place: Place): Promise<StateReceipt | null> {
+  const [row] = await database.sql<{ receipt: StateReceipt | null }>(
+    'select internal.read_collaboration_receipt($1) as receipt',
+    [placeName(place)],
+  );
+  return row?.receipt ?? null;
+}
+
+/** Null when the row is gone. */
+export async function storeDocument(database: Queries, place: Place, document: Y.Doc): Promise<StateReceipt | null> {
+  const types = documentTypes(document);
+  const { boardId, canvasId } = place;
+  const [row] = await database.sql<{ receipt: StateReceipt | null }>(
+    'select internal.store_collaboration_document($1, $2, $3, $4, $5, $6) as receipt',
+    [
+      placeName(place),
+      boardId,
+      canvasId,
+      types.metadata.get('documentId'),
+      Y.encodeStateAsUpdate(document),
+      JSON.stringify(canvasId ? bodyColumns(readBoardDocument(types)) : { planning_json: types.planning.toJSON() }),
+    ],
+  );
+  return row?.receipt ?? null;
+}
+
+export interface Seeding {
+  /** The row was private until now: documents of an earlier time hold less than it does. */
+  replace?: boolean;
+  /** What a window holds of one board, when that is newer than the row. */
+  newest?: { canvasId: string; content: BoardContent } | undefined;
+}
+
+/** Makes a document of every board of the row that has none yet, and one of its planning. */
+export async function seedDocuments(
+  database: Queries,
+  boardId: string,
+  { replace = false, newest }: Seeding = {},
+): Promise<void> {
+  const canvases = await database.sql<Record<string, unknown> & { id: string }>(
+    `select c.*, b.planning_json from board_canvases c join boards b on b.id = c.board_id
+     where c.board_id = $1 and c.deleted_at is null`,
+    [boardId],
+  );
+  const [row] = canvases;
+  if (!row) return;
+  const { planning } = toBoardContent({ planning: row.planning_json });
+  for (const canvas of canvases) {
+    const place = { boardId, canvasId: canvas.id };
+    if (!replace && (await readState(database, place))) continue;
+    const content = newest?.canvasId === canvas.id ? newest.content : contentOf(canvas);
+    await storeNew(database, place, { ...bindToBoard(content, boardId), planning });
+  }
+  const project = { boardId, canvasId: null };
+  if (replace || !(await readState(database, project))) await storeNew(database, project, toBoardContent({ planning }));
+}
+
+async function storeNew(database: Queries, place: Place, content: BoardContent): Promise<void> {
+  const { boardId } = place;
+  const documentId = `board_collab_${randomUUID()}`;
+  const document = createBoardCollaborationDocument({ boardId, documentId, content });
+  await storeDocument(database, place, document);
+  document.destroy();
+}
+
+/** Content that was copied from elsewhere may still name the board that it came from. */
+function bindToBoard(content: BoardContent, boardId: string): BoardContent {
+  const names = ['boardId', 'sourceBoardId'];
+  const bind = <Fields extends object>(fields: Fields): Fields =>
+    Object.fromEntries(
+      Object.entries(fields).map(([name, value]) => [name, names.includes(name) && value != null ? boardId : value]),
+    ) as Fields;
+  const bindRecord = <Item extends { data?: object }>(item: Item): Item => ({
+    ...bind(item),
+    ...(item.data && { data: bind(item.data) }),
+  });
+  return { ...content, nodes: content.nodes.map(bindRecord), edges: content.edges.map(bindRecord) };
+}
+
+function contentOf(canvas: Record<string, unknown>): BoardContent {
+  return toBoardContent({
+    nodes: canvas.nodes_json,
+    edges: canvas.edges_json,
+    flowStrokes: canvas.flow_strokes_json,
+    drawStrokesMap: canvas.draw_strokes_map_json,
+    globalReferences: canvas.global_references_json,
+    objectAnalysis: canvas.object_analysis_json,
+  });
+}
+
+function bodyColumns(content: BoardContent) {
+  return {
+    nodes_json: content.nodes,
+    edges_json: content.edges,
+    flow_strokes_json: content.flowStrokes,
+    draw_strokes_map_json: content.drawStrokesMap,
+    global_references_json: content.globalReferences,
+    object_analysis_json: content.objectAnalysis,
+  };
+}

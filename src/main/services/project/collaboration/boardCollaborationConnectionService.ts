@@ -1,0 +1,491 @@
+/**
+ * The shared boards that windows have open, with one connection to the collaboration server for each. A window sends its
+ * changes and its presence here, and hears here of everybody else's.
+ */
+import type {
+  BoardCollaborationConnectResult,
+  BoardCollaborationDisconnectResult,
+  BoardCollaborationEventDetails,
+  BoardCollaborationUpdateResult,
+  CollaborationConnectInput,
+  CollaborationConnectionReceipt,
+  CollaborationIdentity,
+  CollaborationSequences,
+} from '../../../../shared/channels/boardCollaboration.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { sendEvent as sendToPage } from '../../../bridge/channels.ts';
+import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { createAccountContext } from './accountContext.ts';
+import { normalizeConnectionError } from './closeReasons.ts';
+import { getBoardCollaborationEndpointResolver } from './collaborationEndpoint.ts';
+import { isBoardCollaborationShardRoutingEnabled, requestBoardCollaborationRoute } from './collaborationRoute.ts';
+import { createBoardCollaborationConnectionAttemptManager } from './connectAttempts.ts';
+import type { Collaborators, ConnectionParts } from './connectionParts.ts';
+import {
+  type ConnectionRecord,
+  type ContextStrictness,
+  createConnectionRecord,
+  isReadyIn,
+  ORIGINS,
+  type ReadyResult,
+} from './connectionRecord.ts';
+import {
+  normalizeAccessToken,
+  normalizeAwarenessInput,
+  normalizeConnectInput,
+  normalizeConnectionIdentity,
+  normalizeSender,
+  normalizeUpdateInput,
+  protocolError,
+  type Sender,
+} from './inputs.ts';
+import { boundedPresence, consumeAwarenessRate } from './ownPresence.ts';
+import { createProjectLinks } from './projectLink.ts';
+import { createProviderLifecycle } from './providerLifecycle.ts';
+import { createBoardCollaborationConnectionDiagnostics } from './reconnectDiagnostics.ts';
+import { applyChecked, assertAndEncode, relayChanges } from './recordDocument.ts';
+import { createSaveState } from './saveState.ts';
+import { createTokenReconnect } from './tokenReconnect.ts';
+
+const MAX_CONNECTIONS_PER_SENDER = 3;
+const CONNECT_TIMEOUT_MS = 15_000;
+const CONTEXT_REVALIDATE_MS = 2_000;
+
+/** A connect that is still on its way. */
+interface ConnectRequest {
+  boardId: string;
+  requestToken: symbol;
+  sender: Sender;
+  connectionId: string;
+}
+
+interface ClosedConnectionProof {
+  expectedUserId: string;
+  receipt: Readonly<CollaborationConnectionReceipt>;
+}
+
+export interface ConnectionServiceOptions extends Partial<Collaborators> {
+  isDesktopEnabled?: () => boolean;
+}
+
+export type BoardCollaborationConnectionService = ReturnType<typeof createBoardCollaborationConnectionService>;
+
+export function createBoardCollaborationConnectionService({
+  isDesktopEnabled = () => process.env.BOARD_COLLABORATION_DESKTOP_ENABLED === '1',
+  ...given
+}: ConnectionServiceOptions = {}) {
+  const records = createFiling<ConnectionRecord>();
+  const requests = createFiling<ConnectRequest>();
+  const proofs = new WeakMap<Sender, Map<string, ClosedConnectionProof>>();
+
+  const collaborators: Collaborators = {
+    session: authSessionProvider,
+    appVersion: null,
+    endpoint: getBoardCollaborationEndpointResolver(),
+    isShardRoutingEnabled: isBoardCollaborationShardRoutingEnabled,
+    requestRoute: requestBoardCollaborationRoute,
+    onDesktopUpdateRequired: () => {},
+    diagnostics: createBoardCollaborationConnectionDiagnostics(),
+    telemetry: null,
+    registerDurableCollaborationAuthority: null,
+    connectTimeoutMs: CONNECT_TIMEOUT_MS,
+    revalidateMs: CONTEXT_REVALIDATE_MS,
+    now: Date.now,
+    ...given,
+  };
+  const context = createAccountContext(
+    collaborators.session,
+    (record) => records.get(record.sender.id, record.boardId) === record,
+  );
+  const parts = {
+    ...collaborators,
+    ...context,
+    sendEvent,
+    observe,
+    removeRecord,
+    closeForContextChange,
+  } as ConnectionParts;
+  const { connectProjectLink, ...links } = createProjectLinks(parts);
+  Object.assign(parts, links, createSaveState(parts), createProviderLifecycle(parts), createTokenReconnect(parts), {
+    assertAndEncode,
+    attempts: createBoardCollaborationConnectionAttemptManager<ReadyResult>(collaborators),
+  });
+
+  async function connect(input: unknown, window: Sender): Promise<BoardCollaborationConnectResult> {
+    if (!isDesktopEnabled()) return failed('disabled', 'board_collaboration_desktop_disabled');
+    let wanted: CollaborationConnectInput;
+    let sender: Sender;
+    try {
+      wanted = normalizeConnectInput(input);
+      sender = normalizeSender(window);
+    } catch (error) {
+      return failed('invalid', codeOf(error) ?? 'board_collaboration_input_invalid');
+    }
+    const { boardId, connectionId } = wanted;
+    if (!(await claimWindowId(sender))) return failed('invalid', 'board_collaboration_sender_collision');
+    const reserved = new Set([...records.boardsOf(sender.id), ...requests.boardsOf(sender.id)]);
+    if (!reserved.has(boardId) && reserved.size >= MAX_CONNECTIONS_PER_SENDER) {
+      return failed('limit_reached', 'board_collaboration_connection_limit_reached');
+    }
+    const request: ConnectRequest = { boardId, requestToken: Symbol(boardId), sender, connectionId };
+    requests.file(sender.id, boardId, request);
+    try {
+      return await connectRequest(request, wanted);
+    } finally {
+      withdraw(request);
+    }
+  }
+
+  async function connectRequest(
+    request: ConnectRequest,
+    wanted: CollaborationConnectInput,
+  ): Promise<BoardCollaborationConnectResult> {
+    const { boardId, sender } = request;
+    const isCurrent = () => requests.get(sender.id, boardId) === request && !sender.destroyed;
+    const held = records.get(sender.id, boardId);
+    if (held) await removeRecord(held);
+    if (!isCurrent()) return failed('cancelled', 'board_collaboration_cancelled');
+    const refusal = context.refusalFor(wanted.expectedUserId);
+    if (refusal) return failed('account_mismatch', refusal);
+    let record: ConnectionRecord;
+    try {
+      record = createBoardRecord(request, wanted);
+    } catch (error) {
+      return failed('unavailable', codeOf(error) ?? 'board_collaboration_server_not_configured');
+    }
+    records.file(sender.id, boardId, record);
+    record.releases.push(sender.once('destroyed', () => void removeWindow(sender)));
+    try {
+      const ready = await startBoard(record, isCurrent);
+      parts.scheduleRevalidation(record);
+      const { connectionId, providerGeneration } = record;
+      return done('connected', { boardId, connectionId, providerGeneration, ...ready });
+    } catch (error) {
+      await removeRecord(record);
+      return failed('connection_failed', normalizeConnectionError(codeOf(error) ?? messageOf(error)));
+    }
+  }
+
+  function createBoardRecord(request: ConnectRequest, wanted: CollaborationConnectInput): ConnectionRecord {
+    const { session, endpoint, isShardRoutingEnabled } = parts;
+    const { boardId, canvasId, connectionId, sessionKey, expectedUserId: userId, initialState = null } = wanted;
+    const record = createConnectionRecord({
+      kind: 'board',
+      parent: null,
+      boardId,
+      documentName: canvasId ? `board:${boardId}:canvas:${canvasId}` : `board:${boardId}`,
+      connectionId,
+      sessionKey,
+      userId,
+      sender: request.sender,
+      requestToken: request.requestToken,
+      accountScope: session.captureAccountScope(),
+      sessionIncarnation: session.getSessionIncarnation(),
+      accessToken: normalizeAccessToken(session.getCurrentSession()?.access_token),
+      webSocketUrl: isShardRoutingEnabled() ? '' : endpoint.currentWebSocketUrl(),
+      initialState,
+      projectLinkState: canvasId ? 'pending' : 'none',
+    });
+    relayChanges(record, parts);
+    return record;
+  }
+
+  async function startBoard(record: ConnectionRecord, isCurrent: () => boolean): Promise<ReadyResult> {
+    const assertCurrent = () => {
+      if (!isCurrent()) throw protocolError('board_collaboration_cancelled');
+      if (!parts.isAccountContextCurrent(record)) throw protocolError(parts.contextFailure(record));
+    };
+    const ready = await startOrFallBack(record, isCurrent);
+    assertCurrent();
+    if (record.projectLinkState !== 'pending') return ready;
+    await connectProjectLink(record);
+    assertCurrent();
+    // The planning comes from the project's document now.
+    return { ...ready, ...assertAndEncode(record) };
+  }
+
+  /** A server without documents of single boards still has the one of the whole row. */
+  async function startOrFallBack(record: ConnectionRecord, isCurrent: () => boolean): Promise<ReadyResult> {
+    try {
+      return await parts.startProvider(record, 'initial');
+    } catch (error) {
+      const isOff = codeOf(error) === 'collaboration-canvas-documents-off' && record.projectLinkState === 'pending';
+      if (!isOff || record.closed || !isCurrent()) throw error;
+      parts.destroyProvider(record);
+      Object.assign(record, {
+        documentName: `board:${record.boardId}`,
+        projectLinkState: 'none',
+        authorizedScope: null,
+        serverWritable: false,
+        canvasDocumentFallback: true,
+      });
+      return parts.startProvider(record, 'initial');
+    }
+  }
+
+  /** An id goes to a new window once its last one is gone. False while that one still lives. */
+  async function claimWindowId(sender: Sender): Promise<boolean> {
+    const others = () =>
+      [...records.of(sender.id), ...requests.of(sender.id)]
+        .map((held) => held.sender)
+        .filter((held) => held !== sender);
+    if (others().some(({ destroyed }) => !destroyed)) return false;
+    await Promise.all([...new Set(others())].map(removeWindow));
+    return others().length === 0;
+  }
+
+  async function disconnect(input: unknown, window: Sender): Promise<BoardCollaborationDisconnectResult> {
+    let identity: CollaborationIdentity;
+    let sender: Sender;
+    try {
+      identity = normalizeConnectionIdentity(input);
+      sender = normalizeSender(window);
+    } catch (error) {
+      return failed('invalid', codeOf(error) ?? 'board_collaboration_input_invalid');
+    }
+    const request = requests.get(sender.id, identity.boardId);
+    if (request?.sender === sender && request.connectionId === identity.connectionId) withdraw(request);
+    const record = findRecord(identity, sender);
+    if (!record) {
+      const proof = proofs.get(sender)?.get(identity.boardId);
+      const isProved =
+        proof?.expectedUserId === identity.expectedUserId && proof.receipt.connectionId === identity.connectionId;
+      return isProved ? done('already_closed', proof.receipt) : done('not_connected', {});
+    }
+    const receipt = receiptOf(record);
+    const isClean = await removeRecord(record);
+    return isClean
+      ? done('disconnected', receipt)
+      : failed('cleanup_failed', 'board_collaboration_provider_cleanup_failed');
+  }
+
+  function applyUpdate(input: unknown, window: Sender): BoardCollaborationUpdateResult {
+    try {
+      const { update, ...identity } = normalizeUpdateInput(input);
+      const record = findRecord(identity, normalizeSender(window));
+      if (!record) return failed('not_connected', 'board_collaboration_not_connected');
+      return refusalOfUpdate(record) ?? takeUpdate(record, update);
+    } catch (error) {
+      return failed('invalid', codeOf(error) ?? 'board_collaboration_update_invalid');
+    }
+  }
+
+  function refusalOfUpdate(record: ConnectionRecord): BoardCollaborationUpdateResult | null {
+    if (!parts.isAccountContextCurrent(record, { token: false })) {
+      const code = parts.contextFailure(record);
+      closeForContextChange(record);
+      return failed('account_mismatch', code);
+    }
+    if (!parts.isAccountContextCurrent(record)) void parts.reconnectWithCurrentToken(record);
+    const isOpen = isReadyIn(record, record.providerGeneration) && record.transportReady && !record.reconnectPromise;
+    if (!isOpen) return failed('reconnecting', 'board_collaboration_reconnect_required');
+    return record.authorizedScope === 'read-write' ? null : failed('readonly', 'board_collaboration_readonly');
+  }
+
+  function takeUpdate(record: ConnectionRecord, update: Uint8Array): BoardCollaborationUpdateResult {
+    const accepted = record.acceptedUpdateSequence;
+    if (!Number.isSafeInteger(accepted + 1)) throw protocolError('board_collaboration_update_sequence_exhausted');
+    // Raised first: the client counts the change while it is being written.
+    record.acceptedUpdateSequence = accepted + 1;
+    let isNew = false;
+    try {
+      isNew = applyChecked(record, update, ORIGINS.window);
+    } finally {
+      if (!isNew) record.acceptedUpdateSequence = accepted;
+    }
+    return done(isNew ? 'accepted' : 'unchanged', sequencesOf(record));
+  }
+
+  function setAwareness(input: unknown, window: Sender) {
+    try {
+      const presence = normalizeAwarenessInput(input);
+      const record = findRecord(presence, normalizeSender(window));
+      const isOpen = record && isReadyIn(record, record.providerGeneration) && record.transportReady;
+      if (!isOpen || !parts.isAccountContextCurrent(record)) {
+        return failed('not_connected', 'board_collaboration_not_connected');
+      }
+      if (!consumeAwarenessRate(record, parts.now())) {
+        return failed('rate_limited', 'board_collaboration_awareness_rate_limited');
+      }
+      record.localAwareness = boundedPresence(record, presence);
+      record.awareness?.setLocalState(record.localAwareness);
+      return done('published', {});
+    } catch (error) {
+      return failed('invalid', codeOf(error) ?? 'board_collaboration_awareness_invalid');
+    }
+  }
+
+  function sendEvent(
+    record: ConnectionRecord,
+    details: BoardCollaborationEventDetails,
+    strictness: ContextStrictness = {},
+  ): boolean {
+    if (record.kind === 'project') {
+      parts.handleLinkEvent(record, details);
+      return true;
+    }
+    if (!parts.isAccountContextCurrent(record, strictness)) return false;
+    record.eventSequence += 1;
+    const { boardId, connectionId, providerGeneration, eventSequence: sequence, sender } = record;
+    try {
+      sendToPage(sender, 'board-collaboration:event', {
+        boardId,
+        connectionId,
+        providerGeneration,
+        sequence,
+        ...details,
+      });
+    } catch (error) {
+      console.warn('[board-collaboration] renderer event failed:', messageOf(error));
+      return false;
+    }
+    observe(record, (telemetry) => {
+      if (details.type === 'status') telemetry.observeStatus(record, details.status, details.reason);
+      if (details.type === 'sync' && details.serverConnectionId) telemetry.observeDurableSync(record);
+    });
+    return true;
+  }
+
+  function observe(record: ConnectionRecord, watch: Parameters<ConnectionParts['observe']>[1]): void {
+    if (record.kind === 'project' || !parts.telemetry) return;
+    try {
+      watch(parts.telemetry);
+    } catch {
+      // Reports never change what a connection does.
+    }
+  }
+
+  /** Another account, or a sign-in that paused: the window's boards end together. */
+  function closeForContextChange({ sender }: ConnectionRecord): void {
+    for (const record of records.of(sender.id).filter((held) => held.sender === sender)) {
+      const isPaused = parts.isPausedOnly(record);
+      const reason = isPaused ? 'board_collaboration_session_unavailable' : 'account_changed';
+      sendEvent(record, { type: 'status', status: 'closed', reason }, { token: false, allowUnusable: isPaused });
+    }
+    void removeWindow(sender);
+  }
+
+  async function removeWindow(sender: Sender): Promise<void> {
+    for (const request of requests.of(sender.id)) if (request.sender === sender) withdraw(request);
+    await Promise.all(records.of(sender.id).map((record) => record.sender === sender && removeRecord(record)));
+  }
+
+  async function removeRecord(record: ConnectionRecord): Promise<boolean> {
+    if (record.closed) return true;
+    const receipt = receiptOf(record);
+    record.closed = true;
+    observe(record, (telemetry) => telemetry.observeRecordRemoved(record));
+    const { sender, boardId, projectLink, connectAttempt } = record;
+    if (record.kind === 'board') {
+      records.unfile(sender.id, boardId, record);
+      const request = requests.get(sender.id, boardId);
+      if (request?.requestToken === record.requestToken) withdraw(request);
+    }
+    if (record.revalidateTimer) clearTimeout(record.revalidateTimer);
+    parts.attempts.settleAttempt(record, connectAttempt, false, protocolError('board_collaboration_cancelled'));
+    for (const release of record.releases) release();
+    record.providerGeneration += 1;
+    const isClean = parts.destroyProvider(record);
+    record.doc.destroy();
+    record.projectLink = null;
+    const isLinkClean = projectLink ? await removeRecord(projectLink) : true;
+    if (isClean && record.kind === 'board') keepProof(record, receipt);
+    return isClean && isLinkClean;
+  }
+
+  function keepProof({ sender, userId, boardId }: ConnectionRecord, receipt: CollaborationConnectionReceipt): void {
+    if (!receipt.documentId || receipt.providerGeneration < 1) return;
+    const held = proofs.get(sender) ?? new Map<string, ClosedConnectionProof>();
+    held.delete(boardId);
+    held.set(boardId, { expectedUserId: userId, receipt });
+    const [oldest] = held.keys();
+    if (held.size > MAX_CONNECTIONS_PER_SENDER && oldest !== undefined) held.delete(oldest);
+    proofs.set(sender, held);
+  }
+
+  function findRecord({ expectedUserId, boardId, connectionId }: CollaborationIdentity, sender: Sender) {
+    const record = records.get(sender.id, boardId);
+    const isTheirs = record?.sender === sender && record.userId === expectedUserId;
+    return isTheirs && record.connectionId === connectionId ? record : null;
+  }
+
+  function withdraw(request: ConnectRequest): void {
+    requests.unfile(request.sender.id, request.boardId, request);
+  }
+
+  return {
+    connect,
+    disconnect,
+    applyUpdate,
+    setAwareness,
+    /** Asked before a restart that could wait. */
+    hasPendingWork: () =>
+      records.all().some((record) => hasUnconfirmedEdits(record) || withLink(record).some(isUnderWay)),
+    /** Asked before a window goes that has edits the server may not hold. */
+    hasUnconfirmedCollaborationChanges: () => records.all().some(hasUnconfirmedEdits),
+  };
+}
+
+const withLink = (record: ConnectionRecord) =>
+  record.projectLink && !record.projectLink.closed ? [record, record.projectLink] : [record];
+
+function hasUnconfirmedEdits(record: ConnectionRecord): boolean {
+  const isUnconfirmed = ({ unsyncedChanges, acceptedUpdateSequence, durableUpdateSequence }: ConnectionRecord) =>
+    unsyncedChanges > 0 || acceptedUpdateSequence !== durableUpdateSequence;
+  return record.pendingPlanningKeys.size > 0 || withLink(record).some(isUnconfirmed);
+}
+
+function isUnderWay({ ownershipRetry, reconnectPromise, ready, transportReady }: ConnectionRecord): boolean {
+  if (ownershipRetry) return !ownershipRetry.stopped;
+  return reconnectPromise !== null || (ready && !transportReady);
+}
+
+function sequencesOf(record: ConnectionRecord): CollaborationSequences {
+  const { acceptedUpdateSequence, durableUpdateSequence, provider, unsyncedChanges } = record;
+  return {
+    acceptedSequence: acceptedUpdateSequence,
+    durableSequence: durableUpdateSequence,
+    pendingChanges: provider?.unsyncedChanges ?? unsyncedChanges,
+  };
+}
+
+function receiptOf(record: ConnectionRecord): Readonly<CollaborationConnectionReceipt> {
+  const { boardId, connectionId, documentId, providerGeneration, sessionKey } = record;
+  return Object.freeze({
+    boardId,
+    connectionId,
+    ...(documentId !== null && { documentId }),
+    providerGeneration,
+    sessionKey,
+  });
+}
+
+function done<Status extends string, Fields extends object>(status: Status, fields: Fields) {
+  return { success: true as const, status, error: null, ...fields };
+}
+
+function failed<Status extends string>(status: Status, error: string) {
+  return { success: false as const, status, error };
+}
+
+/** One entry for each board of each window. */
+function createFiling<Entry>() {
+  const bySender = new Map<number, Map<string, Entry>>();
+  return {
+    get: (senderId: number, boardId: string) => bySender.get(senderId)?.get(boardId),
+    of: (senderId: number) => [...(bySender.get(senderId)?.values() ?? [])],
+    boardsOf: (senderId: number) => [...(bySender.get(senderId)?.keys() ?? [])],
+    all: () => [...bySender.values()].flatMap((entries) => [...entries.values()]),
+    file(senderId: number, boardId: string, entry: Entry): void {
+      const entries = bySender.get(senderId) ?? new Map<string, Entry>();
+      bySender.set(senderId, entries.set(boardId, entry));
+    },
+    /** Unless another one has taken the place. */
+    unfile(senderId: number, boardId: string, entry: Entry): void {
+      const entries = bySender.get(senderId);
+      if (entries?.get(boardId) !== entry) return;
+      entries.delete(boardId);
+      if (!entries.size) bySender.delete(senderId);
+    },
+  };
+}

@@ -1,0 +1,248 @@
+/** Boards that several people edit at once: the main process's connections against the real collaboration server. */
+import { randomUUID } from 'node:crypto';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import * as Y from 'yjs';
+import type { CloudControl } from '../cloud/contract.ts';
+import { startCloud } from '../cloud/start.ts';
+import { createBoardCollaborationConnectionService } from '../src/main/services/project/collaboration/boardCollaborationConnectionService.ts';
+import type { AuthSession, AuthSessionProvider } from '../src/main/supabase/auth/authSessionProvider.ts';
+import {
+  applyRemoteUpdate,
+  type CollaborationBinding,
+  createCollaborationBinding,
+  REMOTE_ORIGIN,
+} from '../src/shared/board/collaboration/collaborationBinding.ts';
+import { commitCollaborationEnvelope } from '../src/shared/board/collaboration/collaborationCommits.ts';
+import type { BoardCommand } from '../src/shared/board/model.ts';
+import type { BoardCollaborationEvent } from '../src/shared/channels/boardCollaboration.ts';
+import { connectToCloud, signInAs } from './support/signedInAccount.ts';
+
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shared-boards-'));
+const BOARD = 'board_house';
+const CANVAS = `cv1_${BOARD}`;
+const PATIENCE = { timeout: 20_000, interval: 20 };
+const people: { leave(): Promise<unknown> }[] = [];
+let cloud: CloudControl;
+let mina: AuthSession;
+let jun: AuthSession;
+
+beforeAll(async () => {
+  for (const method of ['info', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  cloud = await startCloud({ folder: path.join(folder, 'cloud') });
+  connectToCloud(cloud, path.join(folder, 'data'));
+  mina = await signInAs(cloud, 'mina@example.com');
+  jun = await signInAs(cloud, 'jun@example.com');
+  const user = { p_expected_user_id: mina.user.id, p_project_id: 'proj_a', p_name: '__default__' };
+  await call(mina, '/rest/v1/rpc/create_default_project_catalog_entry', user);
+  const row = { id: BOARD, name: 'House', canvas_id: CANVAS, nodes_json: [node('sofa')] };
+  await call(mina, '/rest/v1/rpc/create_private_board_snapshot', {
+    p_user_id: mina.user.id,
+    p_project_id: 'proj_a',
+    p_row: row,
+  });
+  const opened = await call(mina, '/api/collaboration/share/prepare', {
+    operationId: randomUUID(),
+    boardId: BOARD,
+    projectId: 'proj_a',
+    boardRevision: 0,
+  });
+  expect(opened).toMatchObject({ phase: 'complete', sharingMode: 'shared' });
+  await share('active');
+});
+afterEach(async () => {
+  await Promise.all(people.splice(0).map(({ leave }) => leave()));
+});
+afterAll(async () => {
+  await cloud.stop();
+  fs.rmSync(folder, { recursive: true });
+});
+
+function node(id: string, x = 0) {
+  return { id, type: 'noteNode', position: { x, y: 0 }, data: {} };
+}
+
+async function call(session: AuthSession, route: string, body: object): Promise<Record<string, unknown>> {
+  const { SUPABASE_URL, SUPABASE_ANON_KEY } = cloud.environment;
+  const response = await fetch(SUPABASE_URL + route, {
+    method: 'POST',
+    headers: {
+      apikey: SUPABASE_ANON_KEY,
+      authorization: `Bearer ${session.access_token}`,
+      'content-type': 'application/json',
+    },
+    body: JSON.stringify(body),
+  });
+  const answer = (await response.json()) as Record<string, unknown>;
+  if (!response.ok) throw new Error(JSON.stringify(answer));
+  return answer;
+}
+
+function share(status: 'active' | 'revoked') {
+  return cloud.sql(
+    `insert into board_memberships (board_id, member_user_id, source_invite_id, status) values ($1, $2, $3, $4)
+     on conflict (board_id, member_user_id) do update set status = $4`,
+    [BOARD, jun.user.id, randomUUID(), status],
+  );
+}
+
+/** Somebody's program with the board open, as its window would hold it. */
+async function join(session: AuthSession, boardId = BOARD) {
+  const held = { ...session };
+  const account = { generation: 1, usable: true };
+  const provider = {
+    getCurrentSession: () => held,
+    getSessionIncarnation: () => 1,
+    isCurrentSessionUsable: () => account.usable,
+    captureAccountScope: () => ({ userId: held.user.id, generation: account.generation }),
+    isAccountScopeCurrent: ({ generation }: { generation: number }) => generation === account.generation,
+  } as unknown as AuthSessionProvider;
+  const service = createBoardCollaborationConnectionService({
+    isDesktopEnabled: () => true,
+    session: provider,
+    appVersion: '1.0.0',
+    revalidateMs: 50,
+  });
+  const events: BoardCollaborationEvent[] = [];
+  const window = {
+    id: 1,
+    destroyed: false,
+    once: () => () => {},
+    send: (_: string, event: never) => events.push(event),
+  };
+  const identity = { expectedUserId: held.user.id, boardId, connectionId: randomUUID() };
+  const connect = () =>
+    service.connect({ ...identity, canvasId: `cv1_${boardId}`, sessionKey: randomUUID() }, window as never);
+  const connected = await connect();
+  if (!connected.success) throw new Error(connected.error);
+  const binding: CollaborationBinding = createCollaborationBinding({ boardId, state: connected.state as Uint8Array });
+  binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
+    if (origin !== REMOTE_ORIGIN)
+      expect(service.applyUpdate({ ...identity, update }, window as never)).toMatchObject({ status: 'accepted' });
+  });
+  const taken = { count: 0 };
+  const person = {
+    account,
+    service,
+    connected,
+    events,
+    held,
+    identity,
+    window: window as never,
+    /** What the window shows once it has heard everything. */
+    nodes() {
+      for (const event of events.slice(taken.count)) {
+        if (event.type === 'document-update') applyRemoteUpdate(binding, event.update);
+        if (event.type === 'document-state') applyRemoteUpdate(binding, event.state);
+      }
+      taken.count = events.length;
+      return binding.snapshot.nodes.map(({ id, position }) => `${id}@${position.x}`).sort();
+    },
+    edit(command: object) {
+      const commands = [{ commandId: randomUUID(), ...command } as BoardCommand];
+      expect(commitCollaborationEnvelope(binding, { boardId, commands })).toMatchObject({ ok: true });
+    },
+    last: (type: BoardCollaborationEvent['type']) => events.findLast((event) => event.type === type),
+    leave: () => service.disconnect(identity, window as never),
+  };
+  people.push(person);
+  return person;
+}
+
+const rowOf = async (canvas = CANVAS) => {
+  const [row] = await cloud.sql<{ nodes: { id: string }[] }>(
+    'select nodes_json as nodes from board_canvases where id = $1',
+    [canvas],
+  );
+  return row?.nodes.map(({ id }) => id).sort();
+};
+
+it('two people see each other work, and all of it ends in the row', async () => {
+  const [here, there] = await Promise.all([join(mina), join(jun)]);
+  expect([here.nodes(), here.connected]).toMatchObject([['sofa@0'], { source: 'server', scope: 'read-write' }]);
+  here.edit({ type: 'nodes.add', nodes: [node('lamp', 5)] });
+  there.edit({ type: 'nodes.patch', patches: [{ id: 'sofa', set: { position: { x: 9, y: 0 } } }] });
+  const both = ['lamp@5', 'sofa@9'];
+  await vi.waitFor(() => expect([here.nodes(), there.nodes()]).toEqual([both, both]), PATIENCE);
+  await vi.waitFor(
+    () =>
+      expect(here.last('sync')).toMatchObject({ status: 'saved', durableSequence: 1, snapshotStatus: 'materialized' }),
+    PATIENCE,
+  );
+  expect(await rowOf()).toEqual(['lamp', 'sofa']);
+  expect([here.service.hasUnconfirmedCollaborationChanges(), here.service.hasPendingWork()]).toEqual([false, false]);
+
+  const presence = { ...there.identity, cursor: { x: 3, y: 4 }, selection: ['sofa'] };
+  expect(there.service.setAwareness(presence, there.window)).toMatchObject({ status: 'published' });
+  const seen = { actorUserId: jun.user.id, cursor: { x: 3, y: 4 }, selection: ['sofa'] };
+  await vi.waitFor(() => expect(here.last('awareness')).toMatchObject({ participants: [seen] }), PATIENCE);
+});
+
+it('what was done without a connection comes after it, beside what others did meanwhile', async () => {
+  const [here, there] = await Promise.all([join(mina), join(jun)]);
+  await cloud.fault({ path: '/api/collaboration', effect: 'refuse' });
+  here.edit({ type: 'nodes.add', nodes: [node('rug')] });
+  there.edit({ type: 'nodes.add', nodes: [node('vase')] });
+  await cloud.clearFaults();
+  await vi.waitFor(() => expect(here.nodes()).toEqual(there.nodes()), PATIENCE);
+  expect(here.nodes()).toEqual(expect.arrayContaining(['rug@0', 'vase@0']));
+});
+
+it('a renewed token goes on with the same board, and another account ends it', async () => {
+  const here = await join(mina);
+  const renewed = await signInAs(cloud, 'mina@example.com');
+  here.held.access_token = renewed.access_token;
+  await vi.waitFor(
+    () => expect(here.events).toContainEqual(expect.objectContaining({ reason: 'token_refreshed' })),
+    PATIENCE,
+  );
+  here.edit({ type: 'nodes.add', nodes: [node('desk')] });
+  await vi.waitFor(() => expect(here.last('sync')).toMatchObject({ status: 'saved', durableSequence: 1 }), PATIENCE);
+  here.account.usable = false;
+  const paused = { status: 'closed', reason: 'board_collaboration_session_unavailable' };
+  await vi.waitFor(() => expect(here.last('status')).toMatchObject(paused), PATIENCE);
+  expect(await here.leave()).toMatchObject({ success: true, status: 'already_closed' });
+});
+
+it('whoever loses the right to a board is shown out, and does not come in again', async () => {
+  const there = await join(jun);
+  await share('revoked');
+  const closed = { status: 'closed', reason: 'collaboration-access-changed' };
+  await vi.waitFor(() => expect(there.last('status')).toMatchObject(closed), PATIENCE);
+  await expect(join(jun)).rejects.toThrow('collaboration-access-denied');
+  await share('active');
+});
+
+it('a window holds three boards at most, and hears of a new list of boards', async () => {
+  const here = await join(mina);
+  const others = ['b', 'c', 'd'].map((boardId) =>
+    here.service.connect({ ...here.identity, boardId, connectionId: randomUUID(), sessionKey: 'k' }, here.window),
+  );
+  expect((await Promise.all(others)).map(({ status }) => status)).toEqual([
+    'connection_failed',
+    'connection_failed',
+    'limit_reached',
+  ]);
+  await call(mina, '/rest/v1/rpc/rpc_board_canvas_create', {
+    p_board_id: BOARD,
+    p_canvas_id: 'cv_kitchen_1',
+    p_name: 'Kitchen',
+  });
+  const names = () =>
+    here.events.flatMap((event) => ('canvases' in event ? (event.canvases as { name: string }[]) : []));
+  await vi.waitFor(() => expect(names().map(({ name }) => name)).toEqual(['House', 'Kitchen']), PATIENCE);
+});
+
+it('edits that only break together are mended for everybody', async () => {
+  const [here, there] = await Promise.all([join(mina), join(jun)]);
+  here.edit({ type: 'nodes.add', nodes: [node('a'), node('b')] });
+  await vi.waitFor(() => expect(there.nodes()).toEqual(here.nodes()), PATIENCE);
+  here.edit({ type: 'nodes.remove', ids: ['a'] });
+  there.edit({ type: 'edges.add', edges: [{ id: 'tie', source: 'a', target: 'b' }] });
+  await vi.waitFor(() => expect(here.nodes()).toEqual(there.nodes()), PATIENCE);
+  here.edit({ type: 'nodes.add', nodes: [node('after')] });
+  await vi.waitFor(() => expect(there.nodes()).toContain('after@0'), PATIENCE);
+  expect(Y.encodeStateAsUpdate(new Y.Doc())).toHaveLength(2);
+});
