@@ -38,7 +38,11 @@ export interface AssetSaveAnswer {
 }
 
 export type AssetLoadAnswer =
-  { dataUrl: string; mimeType: string } | { ok: true; authorized: true } | { ok: false; failureCode: string };
+  | { dataUrl: string; mimeType: string }
+  /** A smaller copy. */
+  | { dataUrl: string; mimeType: 'image/jpeg' | 'image/webp'; width: number; height: number }
+  | { ok: true; authorized: true }
+  | { ok: false; failureCode: string };
 
 export interface AssetThumbnailRequest {
   assetId: string;
@@ -110,7 +114,14 @@ export interface AssetCalls extends AssetLocalFirstCalls {
     }
   >;
   'asset:load': Call<
-    { assetId: string; sharedBoardId?: string | null; authorizeOnly?: boolean; r2Context?: string },
+    {
+      assetId: string;
+      sharedBoardId?: string | null;
+      authorizeOnly?: boolean;
+      /** Answers a copy that is no larger, where the picture is. */
+      longestSide?: number;
+      r2Context?: string;
+    },
     AssetLoadAnswer
   >;
   'asset:thumbnail-read': Call<AssetThumbnailRequest, { hit: false } | ({ hit: true } & AssetThumbnail)>;

@@ -5,7 +5,6 @@
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
 import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
-import { scalePicture } from './scaling.ts';
 
 export interface AccountAssetsOptions {
   /** For pictures on a board that belongs to somebody else. */
@@ -25,34 +24,29 @@ export function createAccountAssets({
   const addresses = createPromiseCache<string>({ maxEntries: MOST_ADDRESSES });
   const permits = createPermits(LOADS_AT_ONCE);
 
-  async function readWhole(assetId: string): Promise<Blob | null> {
-    const answer = await invoke('asset:load', { assetId, sharedBoardId });
-    return 'dataUrl' in answer ? (await fetch(answer.dataUrl)).blob() : null;
-  }
-
   const previewOf = (assetId: string) => ({ assetId, level: PREVIEW_LEVEL, sharedBoardId });
   const keyOf = (assetId: string, size: number) => `${assetId} ${Math.max(size, PREVIEW_SIDE)}`;
 
-  async function readPreview(assetId: string): Promise<Blob | null> {
+  async function loadPreview(assetId: string): Promise<string | null> {
     const wish = previewOf(assetId);
     const kept = await invoke('asset:thumbnail-read', wish);
-    if (kept.hit) return new Blob([Uint8Array.from(kept.bytes)], { type: kept.mimeType });
-    const whole = await readWhole(assetId);
-    if (!whole) return null;
-    const { blob, width, height } = await scalePicture(whole, PREVIEW_SIDE);
-    const bytes = new Uint8Array(await blob.arrayBuffer());
-    // Only a help for the next time.
-    invoke('asset:thumbnail-write', { ...wish, bytes, mimeType: 'image/webp', width, height }).catch(() => {});
-    return blob;
+    if (kept.hit) return addressOf(new Blob([Uint8Array.from(kept.bytes)], { type: kept.mimeType }));
+    const loaded = await invoke('asset:load', { assetId, sharedBoardId, longestSide: PREVIEW_SIDE });
+    if (!('dataUrl' in loaded)) return null;
+    const { dataUrl } = loaded;
+    if ('width' in loaded) {
+      const { mimeType, width, height } = loaded;
+      const bytes = Uint8Array.fromBase64(dataUrl.slice(dataUrl.indexOf(',') + 1));
+      // Only a help for the next time.
+      invoke('asset:thumbnail-write', { ...wish, bytes, mimeType, width, height }).catch(() => {});
+    }
+    return dataUrl;
   }
 
   async function load(assetId: string, size: PictureSize): Promise<string | null> {
-    if (size <= PREVIEW_SIDE) {
-      const preview = await readPreview(assetId);
-      return preview && addressOf(preview);
-    }
-    const whole = await readWhole(assetId);
-    return whole && addressOf((await scalePicture(whole, size)).blob);
+    if (size <= PREVIEW_SIDE) return loadPreview(assetId);
+    const loaded = await invoke('asset:load', { assetId, sharedBoardId, longestSide: size });
+    return 'dataUrl' in loaded ? loaded.dataUrl : null;
   }
 
   return {

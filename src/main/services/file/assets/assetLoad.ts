@@ -5,6 +5,7 @@ import { resolveAssetForRead } from './assetHealthRepairService.ts';
 import { authorizeSharedAssetForRead } from './assetReadAuthorizationService.ts';
 import { assetStorePorts } from './assetStorePorts.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from './assetUploadContract.ts';
+import { type SmallerPicture, smallerPicture } from './smallerPicture.ts';
 
 export const ASSET_LOAD_FAILURE_CODES = Object.freeze([
   'broken_reference',
@@ -23,11 +24,14 @@ export interface AssetLoadInput {
   sharedBoardId?: string | null;
   /** Asks for the right alone. */
   authorizeOnly?: boolean;
+  /** Of the picture as it will be shown, in pixels. */
+  longestSide?: number;
   r2Context?: unknown;
 }
 
 export type AssetLoadAnswer =
   | { dataUrl: string; mimeType: string }
+  | ({ dataUrl: string } & Omit<SmallerPicture, 'buffer'>)
   | { ok: true; authorized: true }
   | { ok: false; failureCode: AssetLoadFailureCode };
 
@@ -35,6 +39,7 @@ export async function loadAsset({
   assetId,
   sharedBoardId = null,
   authorizeOnly,
+  longestSide,
   r2Context = 'asset_repair',
 }: AssetLoadInput): Promise<AssetLoadAnswer> {
   if (authorizeOnly === true) {
@@ -43,6 +48,11 @@ export async function loadAsset({
   }
   const read = await resolveAssetForRead({ assetId, sharedBoardId, r2Context, repairSource: 'asset_load' });
   if (!read.ok) return failure(read.status);
+  const smaller = longestSide ? await smallerPicture(read.buffer, longestSide) : null;
+  if (smaller) {
+    const { buffer, ...facts } = smaller;
+    return { dataUrl: dataUrlOf(buffer, facts.mimeType), ...facts };
+  }
   const mimeType = extToMime(read.ext);
   return { dataUrl: dataUrlOf(read.buffer, mimeType), mimeType };
 }

@@ -170,17 +170,18 @@ it('makes room for new pictures by letting go of the oldest removed ones', async
   await expect(outbox.create(newRecord())).rejects.toThrow('asset_local_first_outbox_backpressure');
 });
 
-it('lets go of a stored picture whose board was not opened for weeks, but only when there is no room', async () => {
+it('never lets stored pictures of closed boards keep new ones out, only those that are still to be uploaded', async () => {
   const outbox = open(2);
   const store = async () => {
     const uploading = await outbox.update(await outbox.create(newRecord()), { state: 'uploading' });
     return outbox.update(uploading, { ...succeeded(uploading), serverReleaseState: 'settled' });
   };
   await store();
-  now += 30 * 24 * 60 * 60 * 1000;
+  now += 1_000;
   const recent = await store();
-  expect((await outbox.list(USER)).records).toHaveLength(2);
   const newest = await outbox.create(newRecord());
   const left = (await outbox.list(USER)).records.map(({ operationId }) => operationId);
   expect(left.sort()).toEqual([recent.operationId, newest.operationId].sort());
+  await outbox.create(newRecord());
+  await expect(outbox.create(newRecord())).rejects.toThrow('asset_local_first_outbox_backpressure');
 });

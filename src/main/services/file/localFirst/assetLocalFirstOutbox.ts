@@ -8,6 +8,7 @@ import { type LocalFileStorage, localFileStorageService } from '../../storage/lo
 import { createOutboxFolder, isSame, type OutboxPlace, type OutboxScan } from './localFirstOutboxFolder.ts';
 import {
   haveSameLineage,
+  isFinished,
   isRemoved,
   type OutboxPatch,
   type AssetLocalFirstOutboxRecord as OutboxRecord,
@@ -25,8 +26,6 @@ export interface OutboxOptions extends OutboxPlace {
   storage?: LocalFileStorage;
 }
 
-/** A window confirms a picture within seconds of its board's save, or when the board is opened the next time. */
-const FORGOTTEN_AFTER_MS = 7 * 24 * 60 * 60 * 1000;
 /** Of all outboxes of this process: two may stand on one folder. */
 const operations = createKeyedQueue();
 
@@ -66,17 +65,14 @@ export function createAssetLocalFirstOutbox({
   }
 
   /**
-   * Makes room at the limit. Of a removed picture only the deletion of its stored object is left to ask for, which nobody
-   * ever confirms; the server collects unused objects by itself. A stored picture whose board is never opened again, as
-   * after its deletion, waits for nobody.
+   * Makes room at the limit, so that only pictures that are still to be uploaded can keep new ones out. Of a removed one
+   * only the deletion of its stored object is left to ask for, and the server collects unused objects by itself. A stored
+   * one waits for its board, which may never be opened again.
    */
-  async function retireSettled({ records, entryCount }: OutboxScan): Promise<number> {
-    const settled = records.filter(({ serverReleaseState }) => serverReleaseState === 'settled');
-    const removed = settled.filter(isRemoved);
-    const forgotten = settled.filter(
-      (record) => !isRemoved(record) && now() - Date.parse(record.updatedAt) > FORGOTTEN_AFTER_MS,
-    );
-    const retired = [...removed, ...forgotten].slice(0, Math.max(entryCount - maxEntries + 1, 0));
+  async function retireFinished({ records, entryCount }: OutboxScan): Promise<number> {
+    const finished = records.filter(isFinished);
+    const [removed, stored] = [finished.filter(isRemoved), finished.filter((record) => !isRemoved(record))];
+    const retired = [...removed, ...stored].slice(0, Math.max(entryCount - maxEntries + 1, 0));
     for (const record of retired) await folder.removeOperation(record);
     return entryCount - retired.length;
   }
@@ -95,7 +91,7 @@ export function createAssetLocalFirstOutbox({
         if (stored && !haveSameLineage(stored, record)) throw codedError('asset_local_first_outbox_conflict');
         if (stored) return stored;
         if (scanned.issues.some(({ quarantined }) => !quarantined)) throw backpressure();
-        if ((await retireSettled(scanned)) >= maxEntries) throw backpressure();
+        if ((await retireFinished(scanned)) >= maxEntries) throw backpressure();
         return publish(record);
       });
     },

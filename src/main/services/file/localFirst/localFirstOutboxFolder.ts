@@ -105,7 +105,10 @@ export function createOutboxFolder(storage: LocalFileStorage, place: OutboxPlace
         issues.push({ code: isConflict ? 'revision_conflict' : 'corrupt_entry', operationId, quarantined });
       }
     }
-    records.sort((first, second) => Date.parse(first.createdAt) - Date.parse(second.createdAt));
+    // All in one form, which sorts as text.
+    records.sort((first, second) =>
+      first.createdAt < second.createdAt ? -1 : Number(first.createdAt > second.createdAt),
+    );
     return Object.freeze({ records, issues, entryCount: stored.size });
   }
 

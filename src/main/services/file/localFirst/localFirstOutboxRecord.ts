@@ -185,6 +185,11 @@ export function isUnfinished({ state, errorCode, serverReleaseState }: AssetLoca
   return state !== 'failed' || errorCode !== LOCAL_FILE_UNAVAILABLE;
 }
 
+/** Whether neither the server nor this program has anything left to do for it. */
+export function isFinished({ serverReleaseState, errorCode }: AssetLocalFirstOutboxRecord): boolean {
+  return serverReleaseState === 'settled' || errorCode === LOCAL_FILE_UNAVAILABLE;
+}
+
 function nextRevision(
   previous: AssetLocalFirstOutboxRecord,
   changes: Partial<AssetLocalFirstOutboxRecord>,

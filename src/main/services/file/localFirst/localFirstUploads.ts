@@ -5,11 +5,17 @@ import { createAssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { createAssetLocalFirstUploadCoordinator } from './assetLocalFirstUploadCoordinator.ts';
 import { createUnfinishedUploads } from './unfinishedUploads.ts';
 
+/** A folder of photographs that is dropped on a board in a train. Only their disk space limits what can wait. */
+const MOST_WAITING = 2_048;
+
 export type LocalFirstUploads = ReturnType<typeof createLocalFirstUploads>;
 
 export function createLocalFirstUploads() {
-  const outbox = createAssetLocalFirstOutbox({ userDataDir: files.dirname(PATHS.DB_DIR()) });
-  const coordinator = createAssetLocalFirstUploadCoordinator({ outbox });
+  const outbox = createAssetLocalFirstOutbox({
+    userDataDir: files.dirname(PATHS.DB_DIR()),
+    maxEntries: MOST_WAITING,
+  });
+  const coordinator = createAssetLocalFirstUploadCoordinator({ outbox, maxPending: MOST_WAITING });
   const { start: startUnfinishedUploads } = createUnfinishedUploads({ outbox, coordinator });
   return { coordinator, isAwaitingUpload: outbox.namesAsset, startUnfinishedUploads };
 }
