@@ -1,4 +1,5 @@
-import { Suspense, useEffect } from 'react';
+import { useMediaQuery } from '@mantine/hooks';
+import { lazy, Suspense, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
@@ -16,6 +17,11 @@ import { PageHost } from './pages/PageHost.tsx';
 import { readinessOf, session, useSession } from './session/session.ts';
 import { createStartupReport, markStartup } from './session/startupReport.ts';
 import { SignInAgain, SignInScreen } from './signIn/SignInScreen.tsx';
+
+/** As in the style sheets. */
+const PHONE = '(max-width: 640px)';
+
+const MobileApp = lazy(async () => ({ default: (await import('../mobile/MobileApp.tsx')).MobileApp }));
 
 const startup = createStartupReport({ refreshSession: session.refresh });
 
@@ -39,14 +45,23 @@ export function MainWindow() {
 /** Lives as long as the account stays, also while its user has to sign in again. */
 function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {
   const closing = useStore(windowClose.store, (store) => store.closing);
+  const isPhone = useMediaQuery(PHONE, false, { getInitialValueInEffect: false });
   useAccountProjects();
   return (
     <HelpGuideProvider userId={user.id}>
       <div className={styles.window} inert={closing || locked}>
-        <TopBar user={user} />
-        <main className={styles.page}>
-          <PageHost />
-        </main>
+        {isPhone ? (
+          <Suspense fallback={null}>
+            <MobileApp user={user} />
+          </Suspense>
+        ) : (
+          <>
+            <TopBar user={user} />
+            <main className={styles.page}>
+              <PageHost />
+            </main>
+          </>
+        )}
       </div>
       <Suspense fallback={null}>
         <SignupSurveyPrompt user={user} />

@@ -1,4 +1,4 @@
-import { CloudOff, FolderOpen, LayoutGrid, List, Plus, Star } from 'lucide-react';
+import { FolderOpen, LayoutGrid, List, Plus, Star } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -11,6 +11,7 @@ import { useStoredChoice } from '../ui/storedChoice.ts';
 import { folderNameOf } from './folderNames.ts';
 import styles from './HomePage.module.css';
 import { layoutSetting, orderSetting } from './listSettings.ts';
+import { OfflineNote } from './OfflineNote.tsx';
 import { ProjectList } from './ProjectList.tsx';
 import { ProjectPanel } from './ProjectPanel.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
@@ -39,7 +40,7 @@ function placeOf(name: string, folders: readonly ProjectRecord[]): ListPlace {
 
 function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place: ListPlace }) {
   const { t, i18n } = useTranslation();
-  const { status, isOffline } = useStore(projects.store);
+  const status = useStore(projects.store, (state) => state.status);
   const order = useStoredChoice(orderSetting);
   const layout = useStoredChoice(layoutSetting);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
@@ -96,12 +97,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
           )}
         </span>
       </header>
-      {isOffline && status === 'ready' && (
-        <p className={styles.offline} role="status">
-          <CloudOff size={16} strokeWidth={1.6} aria-hidden />
-          {t('boardList.offline')}
-        </p>
-      )}
+      <OfflineNote />
       <ListState
         status={status}
         failure={t('boardList.failed')}

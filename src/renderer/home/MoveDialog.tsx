@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { isProjectReadOnly } from '../../shared/board/boardAccessMode.ts';
 import { projects } from '../project/index.ts';
-import { Dialog } from '../ui/index.ts';
+import { Dialog, stepFocus } from '../ui/index.ts';
 import { folderNameOf } from './folderNames.ts';
 import styles from './MoveDialog.module.css';
 import { moveProject } from './projectCommands.ts';
@@ -12,28 +12,35 @@ import type { ProjectItem } from './projectItems.ts';
 export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () => void }) {
   const { t } = useTranslation();
   const folders = useStore(projects.store, (state) => state.projects).filter((folder) => !isProjectReadOnly(folder));
+  const firstOther = folders.find(({ id }) => id !== item.folder.id)?.id;
   return (
     <Dialog open onClose={onClose} title={t('boardList.moveToFolder')} width={360}>
-      <ul className={styles.folders} aria-label={t('boardList.moveMenuLabel', { name: item.board.name })}>
+      <div
+        className={styles.folders}
+        role="menu"
+        aria-label={t('boardList.moveMenuLabel', { name: item.board.name })}
+        onKeyDown={(event) => stepFocus(event, 'menuitem')}
+      >
         {folders.map((folder) => {
           const name = folderNameOf(folder);
           return (
-            <li key={folder.id}>
-              <button
-                type="button"
-                disabled={folder.id === item.folder.id}
-                onClick={() => {
-                  void moveProject(item.board.id, { id: folder.id, name });
-                  onClose();
-                }}
-              >
-                <Folder size={16} strokeWidth={1.6} aria-hidden />
-                <span>{name}</span>
-              </button>
-            </li>
+            <button
+              key={folder.id}
+              type="button"
+              role="menuitem"
+              data-autofocus={folder.id === firstOther || undefined}
+              disabled={folder.id === item.folder.id}
+              onClick={() => {
+                void moveProject(item.board.id, { id: folder.id, name });
+                onClose();
+              }}
+            >
+              <Folder size={16} strokeWidth={1.6} aria-hidden />
+              <span>{name}</span>
+            </button>
           );
         })}
-      </ul>
+      </div>
     </Dialog>
   );
 }

@@ -26,5 +26,6 @@ export { ActionMenu, ContextMenu, type MenuAction, type MenuAnchor, type MenuGro
 export { Progress } from './Progress.tsx';
 export { Shortcut } from './Shortcut.tsx';
 export { SidePanel, type SidePanelProps } from './SidePanel.tsx';
+export { stepFocus } from './stepFocus.ts';
 export { addToast, dismissToast, type Toast } from './toasts.tsx';
 export { usePrefersReducedMotion } from './usePrefersReducedMotion.ts';

@@ -1,7 +1,6 @@
 import { X } from 'lucide-react';
-import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import { IconButton } from '../../ui/index.ts';
+import { IconButton, stepFocus } from '../../ui/index.ts';
 import styles from './TabStrip.module.css';
 import { type TopBarTab, useTopBarTabs } from './topBarTabs.ts';
 
@@ -9,7 +8,12 @@ export function TabStrip() {
   const { t } = useTranslation();
   const { tabs } = useTopBarTabs();
   return (
-    <div className={styles.strip} role="tablist" aria-label={t('topBar.tabs')}>
+    <div
+      className={styles.strip}
+      role="tablist"
+      aria-label={t('topBar.tabs')}
+      onKeyDown={(event) => stepFocus(event, 'tab')}
+    >
       {tabs.map((tab) => (
         <Tab key={tab.id} tab={tab} />
       ))}
@@ -19,15 +23,6 @@ export function TabStrip() {
 
 function Tab({ tab: { title, current, open, close } }: { tab: TopBarTab }) {
   const { t } = useTranslation();
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key === 'Delete') close?.();
-    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
-    if (!step) return;
-    const tabs = [
-      ...(event.currentTarget.closest('[role="tablist"]')?.querySelectorAll<HTMLElement>('[role="tab"]') ?? []),
-    ];
-    tabs.at((tabs.indexOf(event.currentTarget) + step) % tabs.length)?.focus();
-  };
   return (
     <div
       className={styles.tab}
@@ -42,7 +37,7 @@ function Tab({ tab: { title, current, open, close } }: { tab: TopBarTab }) {
         tabIndex={current ? 0 : -1}
         title={title}
         onClick={open}
-        onKeyDown={onKeyDown}
+        onKeyDown={(event) => event.key === 'Delete' && close?.()}
       >
         {title}
       </button>

@@ -40,6 +40,7 @@ const common: typeof korean = {
     sharedProjects: { members: 'Other people work in it, too.' },
   },
   legal: { terms: 'Terms of use', privacy: 'Privacy policy', failed: 'The document could not be loaded.' },
+  mobile: { refreshing: 'Refreshing', back: 'Back' },
   closing: 'Saving and closing…',
   session: {
     unavailable: 'Your sign-in could not be checked.',
@@ -95,7 +96,7 @@ const common: typeof korean = {
     emptyFolder: 'This folder is empty',
     emptyFolderDetail: 'Create a project here, or move one here from its menu.',
     ownerTeamNoName: 'Team',
-    where: { shared: 'Shared with you' },
+    where: { own: 'My projects', shared: 'Shared with you' },
     badge: { team: 'Team', collab: 'Invited', shared: 'Shared', local: 'Only on this computer' },
     figures: {
       reviews: 'Open reviews: {{count}}',

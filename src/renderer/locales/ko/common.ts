@@ -38,6 +38,7 @@ const common = {
     sharedProjects: { members: '다른 사람이 함께 쓰고 있어요.' },
   },
   legal: { terms: '이용약관', privacy: '개인정보 처리방침', failed: '문서를 불러오지 못했어요.' },
+  mobile: { refreshing: '새로 고치는 중', back: '뒤로' },
   closing: '저장하고 닫는 중이에요…',
   session: {
     unavailable: '로그인 상태를 확인하지 못했어요.',
@@ -93,7 +94,7 @@ const common = {
     emptyFolder: '이 폴더는 비어 있어요',
     emptyFolderDetail: '새로 만들거나, 다른 프로젝트를 메뉴에서 이 폴더로 옮겨 보세요.',
     ownerTeamNoName: '팀',
-    where: { shared: '공유받은 프로젝트' },
+    where: { own: '내 프로젝트', shared: '공유받은 프로젝트' },
     badge: { team: '팀', collab: '초대받음', shared: '공유받음', local: '이 컴퓨터에만 있음' },
     figures: {
       reviews: '답을 기다리는 리뷰 {{count}}개',

@@ -1,0 +1,61 @@
+/** The phone shows one list a space: the person's own, one for each team, and what others share. */
+
+export interface SpaceMembership {
+  organizationId: string;
+  organizationName?: string | null;
+}
+
+export interface SpaceEntry {
+  /** "personal", or "team:" and the team's id. */
+  key: string;
+  personal: boolean;
+  organizationId: string | null;
+  name: string;
+}
+
+const PERSONAL: SpaceEntry = { key: 'personal', personal: true, organizationId: null, name: '' };
+
+export function spaceEntries<Membership extends SpaceMembership>(
+  memberships: readonly Membership[],
+  shown: { personal: boolean; teams: boolean },
+  isMember: (membership: Membership, showsTeams: boolean) => boolean = (_, showsTeams) => showsTeams,
+): SpaceEntry[] {
+  const teams = new Map<string, SpaceEntry>();
+  for (const membership of memberships) {
+    const { organizationId, organizationName } = membership;
+    if (teams.has(organizationId) || !isMember(membership, shown.teams)) continue;
+    const key = `team:${organizationId}`;
+    teams.set(organizationId, { key, personal: false, organizationId, name: organizationName ?? '' });
+  }
+  return [...(shown.personal ? [PERSONAL] : []), ...teams.values()];
+}
+
+export interface SpaceRow {
+  kind: string;
+  organizationId?: string | null;
+  organizationName?: string | null;
+}
+
+export interface ListSection<Row> {
+  key: string;
+  kind: 'personal' | 'team' | 'shared';
+  name: string;
+  rows: Row[];
+}
+
+/** Own projects first, then the teams as they come, then what is shared. None is empty. */
+export function listSections<Row extends SpaceRow>(rows: readonly Row[]): ListSection<Row>[] {
+  const personal: ListSection<Row> = { key: 'personal', kind: 'personal', name: '', rows: [] };
+  const shared: ListSection<Row> = { key: 'shared', kind: 'shared', name: '', rows: [] };
+  const teams = new Map<string, ListSection<Row>>();
+  for (const row of rows) sectionOf(row).rows.push(row);
+  return [personal, ...teams.values(), shared].filter((section) => section.rows.length > 0);
+
+  function sectionOf({ kind, organizationId, organizationName }: Row): ListSection<Row> {
+    if (kind !== 'team') return kind === 'shared' ? shared : personal;
+    const key = `team:${organizationId}`;
+    const team = teams.get(key) ?? { key, kind: 'team', name: organizationName ?? '', rows: [] };
+    teams.set(key, team);
+    return team;
+  }
+}

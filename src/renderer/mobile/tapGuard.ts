@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'react';
+
+/** Of a view that has just opened, while the finger that opened it may still be down. */
+const FIRST_DELAY_MS = 400;
+/** Once the finger is up. */
+const LIFTED_DELAY_MS = 60;
+
+/** The tap that opened a view must not press what lies under it there. */
+export function createTapGuard(now: () => number = () => performance.now()) {
+  let opensAt = now() + FIRST_DELAY_MS;
+  return {
+    fingerLifted(): void {
+      opensAt = Math.min(opensAt, now() + LIFTED_DELAY_MS);
+    },
+    guard:
+      <Arguments extends unknown[]>(handler: (...values: Arguments) => void) =>
+      (...values: Arguments): void => {
+        if (now() >= opensAt) handler(...values);
+      },
+  };
+}
+
+export function useTapGuard() {
+  const [{ fingerLifted, guard }] = useState(() => createTapGuard());
+  useEffect(() => {
+    const ends = ['pointerup', 'pointercancel'] as const;
+    for (const end of ends) addEventListener(end, fingerLifted, { capture: true });
+    return () => {
+      for (const end of ends) removeEventListener(end, fingerLifted, { capture: true });
+    };
+  }, [fingerLifted]);
+  return guard;
+}

@@ -1,0 +1,49 @@
+/** Which of the things that somebody chose on a phone go into a project. */
+
+export interface UploadItem {
+  id?: string;
+  kind: string;
+  /** The MIME type. */
+  type: string;
+  size: number;
+  file?: Blob | null;
+  /** Why the phone did not hand it over. */
+  skipped?: string | null;
+}
+
+export type UploadState = 'ready' | 'too_large' | 'not_supported';
+
+export interface UploadAdmission<Item> {
+  ready: Item[];
+  blocked: Record<Exclude<UploadState, 'ready'>, number>;
+  states: ReadonlyMap<string, UploadState>;
+}
+
+const MEBIBYTE = 1024 * 1024;
+const IMAGE_MAX_BYTES = 50 * MEBIBYTE;
+const VIDEO_MAX_BYTES = 500 * MEBIBYTE;
+const VIDEO_TYPES: readonly string[] = ['video/mp4', 'video/quicktime', 'video/webm'];
+
+export function admitUploads<Item extends UploadItem>(
+  items: readonly (Item | null | undefined)[],
+  { excluded = new Set(), targetKind }: { excluded?: ReadonlySet<string>; targetKind: string },
+): UploadAdmission<Item> {
+  const admission = { ready: [] as Item[], blocked: { too_large: 0, not_supported: 0 } };
+  const states = new Map<string, UploadState>();
+  for (const item of items) {
+    if (!item?.id) continue;
+    const state = stateOf(item, targetKind);
+    states.set(item.id, state);
+    if (state !== 'ready') admission.blocked[state] += 1;
+    else if (!excluded.has(item.id)) admission.ready.push(item);
+  }
+  return { ...admission, states };
+}
+
+function stateOf({ kind, type, size, file, skipped }: UploadItem, targetKind: string): UploadState {
+  if (skipped === 'too_large') return 'too_large';
+  if (skipped || !file) return 'not_supported';
+  if (kind === 'image') return size > IMAGE_MAX_BYTES ? 'too_large' : 'ready';
+  if (kind !== 'video' || targetKind === 'owned' || !VIDEO_TYPES.includes(type.toLowerCase())) return 'not_supported';
+  return size > VIDEO_MAX_BYTES ? 'too_large' : 'ready';
+}
