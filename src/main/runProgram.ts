@@ -18,6 +18,9 @@ import { loadImageLibrary } from './services/file/assets/imageLibrary.ts';
 import { createWindowService } from './services/window/windowService.ts';
 import { PATHS } from './utils/appPaths.ts';
 
+/** Loading it stops this process for a moment, while the first screen still asks for its files. */
+const IMAGE_LIBRARY_DELAY_MS = 5_000;
+
 export interface ProgramStart {
   desktop: Desktop;
   developmentServer: string | null;
@@ -47,7 +50,11 @@ export async function runProgram({
     pagesOrigin: PAGES_ORIGIN,
     developmentServer,
   });
-  const services = createProgramServices({ desktop, errorLogging });
+  const services = createProgramServices({
+    desktop,
+    errorLogging,
+    requestUpdateCheck: () => updates.requestCheck(),
+  });
   const deepLinks = createDeepLinkManager({
     application,
     auth: services.auth,
@@ -97,7 +104,7 @@ export async function runProgram({
   openBridge(desktop, navigation);
   await initializer.initialize();
   updates.startInBackground(channels);
-  void reportImageLibrary();
+  setTimeout(reportImageLibrary, IMAGE_LIBRARY_DELAY_MS).unref();
 }
 
 /** Without it the pages open, but cannot talk to this process; no other way is opened for them. */
@@ -109,7 +116,7 @@ function openBridge({ channels }: Desktop, { isAppOwnUrl }: NavigationGuard): vo
   }
 }
 
-/** Last, since it takes long to load; without it everything but pictures works. */
+/** Without it everything but pictures works. */
 async function reportImageLibrary(): Promise<void> {
   try {
     const { versions } = await loadImageLibrary();

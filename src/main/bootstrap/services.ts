@@ -21,6 +21,8 @@ import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { awaitUploadsIn } from '../services/file/assets/assetBackgroundUploads.ts';
 import { measureAssetUploadPhase } from '../services/file/assets/assetUploadPhaseTiming.ts';
 import { createFileService } from '../services/file/fileService.ts';
+import { createLiveBoards } from '../services/project/collaboration/index.ts';
+import { projectCoordinator } from '../services/project/projectCoordinator.ts';
 import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts';
 import * as projectService from '../services/project/projectService.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
@@ -35,15 +37,25 @@ import { PATHS } from '../utils/appPaths.ts';
 import { runStartupMaintenance, startBackgroundSchedulers } from './backgroundWork.ts';
 import type { DesktopUpdate } from './desktopUpdate.ts';
 import type { ErrorLogging } from './errorLogging.ts';
+import { PROGRAM } from './programFacts.ts';
 import { registerServices } from './serviceRegistration.ts';
 
 export type ProgramServices = ReturnType<typeof createProgramServices>;
 
-export function createProgramServices({ desktop, errorLogging }: { desktop: Desktop; errorLogging: ErrorLogging }) {
+export interface ProgramServicesOptions {
+  desktop: Desktop;
+  errorLogging: ErrorLogging;
+  /** A server takes this version no longer. */
+  requestUpdateCheck: () => void;
+}
+
+export function createProgramServices({ desktop, errorLogging, requestUpdateCheck }: ProgramServicesOptions) {
   bindAuthPlatform(desktop);
   configureSessionIdentityProvider(() => authSessionProvider.captureAccountScope().userId);
   bindAssetUploadHooks({ awaitUploadsIn, measureAssetUploadPhase });
+  const liveBoards = createLiveBoards({ appVersion: PROGRAM.version, onDesktopUpdateRequired: requestUpdateCheck });
   bindProjectNeighbours({
+    ...liveBoards.neighbours,
     assetReferences: {
       stampAssetReferenceClaimRequirement,
       syncBoardReferencesWithRetry,
@@ -80,7 +92,7 @@ export function createProgramServices({ desktop, errorLogging }: { desktop: Desk
 
     auth: authService,
     linkInvites: { setPendingToken: (_token: string) => false },
-    hasPendingCollaborationWork: () => false,
+    hasPendingCollaborationWork: liveBoards.hasPendingWork,
 
     async ensureRuntimeFolders(): Promise<void> {
       await Promise.all(
@@ -118,7 +130,7 @@ export function createCloseProtectionPorts(updates: DesktopUpdate): CloseProtect
       prepareForShutdown,
       markHeldLeasesReleasingForForcedExit,
     },
-    hasUnconfirmedTeamChanges: () => false,
+    hasUnconfirmedTeamChanges: projectCoordinator.hasUnconfirmedBoardCollaborationChanges,
     updates,
     errorLog: errorLogService,
   };

@@ -85,7 +85,7 @@ export type AccountChannelOperation = (
 ) => Promise<LooseRecord>;
 
 /** Answers a channel for the page that asked, which may also get events later. */
-export type PageChannelOperation = (input: LooseRecord, sender: Page) => LooseRecord | Promise<LooseRecord>;
+export type PageChannelOperation = (input: LooseRecord, sender: Page) => object | Promise<object>;
 
 export interface TeamCopyRequest {
   expectedAccountScope: AccountScope;
