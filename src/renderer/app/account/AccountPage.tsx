@@ -16,6 +16,7 @@ import { SettingsRow } from './SettingsRow.tsx';
 import { SurveyRow } from './SurveyRow.tsx';
 import { SupportSection } from './support/SupportSection.tsx';
 import { useLoaded } from './useLoaded.ts';
+import { VersionRow } from './VersionRow.tsx';
 
 const SECTIONS = ['settings', 'support'] as const;
 
@@ -55,6 +56,7 @@ function AccountSettings({ user }: { user: SessionUser }) {
       {ways.status === 'ready' && ways.value.ok && <PasswordRow ways={ways.value} />}
       <HelpGuideRow />
       <SurveyRow userId={user.id} />
+      <VersionRow />
       <LegalRow />
       <SettingsRow
         label={t('signOut.label')}

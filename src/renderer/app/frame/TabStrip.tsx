@@ -7,6 +7,8 @@ import { type TopBarTab, useTopBarTabs } from './topBarTabs.ts';
 export function TabStrip() {
   const { t } = useTranslation();
   const { tabs } = useTopBarTabs();
+  // The arrows lead to the others.
+  const entrance = tabs.find(({ current }) => current) ?? tabs[0];
   return (
     <div
       className={styles.strip}
@@ -15,13 +17,13 @@ export function TabStrip() {
       onKeyDown={(event) => stepFocus(event, 'tab')}
     >
       {tabs.map((tab) => (
-        <Tab key={tab.id} tab={tab} />
+        <Tab key={tab.id} tab={tab} isEntrance={tab === entrance} />
       ))}
     </div>
   );
 }
 
-function Tab({ tab: { title, current, open, close } }: { tab: TopBarTab }) {
+function Tab({ tab: { title, current, open, close }, isEntrance }: { tab: TopBarTab; isEntrance: boolean }) {
   const { t } = useTranslation();
   return (
     <div
@@ -34,7 +36,7 @@ function Tab({ tab: { title, current, open, close } }: { tab: TopBarTab }) {
         role="tab"
         className={styles.title}
         aria-selected={current}
-        tabIndex={current ? 0 : -1}
+        tabIndex={isEntrance ? 0 : -1}
         title={title}
         onClick={open}
         onKeyDown={(event) => event.key === 'Delete' && close?.()}

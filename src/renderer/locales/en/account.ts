@@ -32,6 +32,11 @@ const account: typeof korean = {
     clearTitle: 'Clear your survey answers?',
     clearMessage: 'What you answered when you signed up is deleted, and you will not be asked again.',
   },
+  version: {
+    label: 'Version',
+    downloading: 'A new version is on its way.',
+    ready: 'Version {{version}} is ready. Restart to use it.',
+  },
   legal: {
     label: 'Legal',
     licences: 'Open source licences',

@@ -30,6 +30,11 @@ const account = {
     clearTitle: '설문 답변을 지울까요?',
     clearMessage: '가입할 때 고른 답변이 지워지고, 다시 묻지 않아요.',
   },
+  version: {
+    label: '버전',
+    downloading: '새 버전을 받고 있어요.',
+    ready: '새 버전 {{version}}을 받았어요. 다시 시작하면 쓸 수 있어요.',
+  },
   legal: {
     label: '약관과 정보',
     licences: '오픈 소스 라이선스',
