@@ -157,6 +157,19 @@ test('an asset is read by its owner and by those who see a board that shows it',
   expect(await read(guest, hidden, board.id)).toEqual(missing);
 });
 
+test('a picture stays on a board when the one who put it there no longer shares it', async () => {
+  const picture = Buffer.from('left behind');
+  await keep(guest, picture);
+  const board = await saveBoard(owner, { 'node-1': [picture] });
+  const read = () => owner.post('/api/assets/read-presign', { assetId: idOf(picture), boardId: board.id });
+  expect(await read(), 'a stranger has the same picture').toMatchObject({ status: 404 });
+  await server.cloud.database.sql(
+    `insert into board_memberships (board_id, member_user_id, status, source_invite_id) values ($1, $2, 'revoked', $2)`,
+    [board.id, guest.id],
+  );
+  expect(await read()).toMatchObject({ status: 200, body: { assetOwnerUserId: guest.id } });
+});
+
 test('tells whether a node is the only one that uses an asset', async () => {
   const picture = Buffer.from('used');
   const usage = async (boardId: string, nodeId: string) =>

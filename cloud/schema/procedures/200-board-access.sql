@@ -28,6 +28,11 @@ create function internal.board_people(board text) returns setof uuid language sq
   where exists (select from public.boards where id = board and deleted_at is null)
 $$;
 
+-- In whose stores the pictures of a row lie: they stay on it when somebody no longer shares it.
+create function internal.board_contributors(board text) returns setof uuid language sql stable as $$
+  select internal.board_people(board) union select member_user_id from public.board_memberships where board_id = board
+$$;
+
 create function internal.sharing_mode(p_board_id text) returns text language sql stable as $$
   select coalesce((select sharing_mode from public.board_share_settings where board_id = p_board_id), 'private')
 $$;

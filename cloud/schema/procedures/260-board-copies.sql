@@ -8,7 +8,7 @@ language sql stable set search_path = public as $$
     select json_build_array(thumbnail_asset_id, planning_json) from boards where id = p_board_id and p_canvas_id is null
   )
   select distinct asset_id from api.asset_objects
-  where owner_user_id in (select internal.board_people(p_board_id))
+  where owner_user_id in (select internal.board_contributors(p_board_id))
     and asset_id in (select internal.asset_ids_in(content) from body)
 $$;
 
