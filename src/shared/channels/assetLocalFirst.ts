@@ -40,6 +40,11 @@ export interface LocalFirstOperation extends OfKnownAccount {
   transferId: string;
 }
 
+export interface LocalFirstTakeover extends LocalFirstOperation {
+  /** For a window that shows the picture from the store. */
+  withoutBytes?: boolean;
+}
+
 export interface AssetLocalFirstStartResult {
   operationId: string;
   transferId: string;
@@ -74,6 +79,8 @@ export interface AssetLocalFirstListResult {
   records: LocalFirstRecord[];
   /** Removed pictures whose upload is still being settled. */
   maintenance: { state: 'tombstoned' | 'cleanup_pending'; boardId: string; transferId: string; operationId: string }[];
+  /** When asked for: pictures that other boards brought and that are not uploaded yet. This one may show a copy. */
+  elsewhere?: Pick<LocalFirstRecord, 'boardId' | 'transferId' | 'operationId' | 'assetId' | 'state' | 'errorCode'>[];
   /** Of the whole account. */
   issues: { code: string; count?: number; operationId?: string; quarantined?: boolean }[];
 }
@@ -124,10 +131,13 @@ export interface AssetLocalFirstCalls {
     { operationId: string; transferId: string; decision: LocalFirstDecision },
     LocalFirstAcknowledgement
   >;
-  'asset:local-first-list': Call<OfKnownAccount & { boardId: string }, AssetLocalFirstListResult>;
+  'asset:local-first-list': Call<
+    OfKnownAccount & { boardId: string; withElsewhere?: boolean },
+    AssetLocalFirstListResult
+  >;
   /** Takes the upload over into the calling frame, and goes on with it where it stopped. */
-  'asset:local-first-resume': Call<LocalFirstOperation, AssetLocalFirstStartResult>;
-  'asset:local-first-retry': Call<LocalFirstOperation, AssetLocalFirstStartResult>;
+  'asset:local-first-resume': Call<LocalFirstTakeover, AssetLocalFirstStartResult>;
+  'asset:local-first-retry': Call<LocalFirstTakeover, AssetLocalFirstStartResult>;
   'asset:local-first-update-geometry': Call<
     LocalFirstOperation & { geometry: LocalFirstGeometry },
     { ok: true; geometry: LocalFirstGeometry }

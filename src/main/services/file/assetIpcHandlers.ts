@@ -120,7 +120,8 @@ function registerLocalFirstHandlers(channels: AppChannels, coordinator: AssetLoc
       const operation = ofAccount(request);
       const route = captureAssetLocalFirstRoute(event);
       watch(event.sender);
-      return requireRecovered(await takeOver(operation, route));
+      const answer = await takeOver(operation, route);
+      return request.withoutBytes ? answer : requireRecovered(answer);
     });
   }
   channels.handle(ASSET.LOCAL_FIRST_UPDATE_GEOMETRY, (request) => coordinator.updateGeometry(ofAccount(request)));

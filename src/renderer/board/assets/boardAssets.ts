@@ -13,6 +13,8 @@ export interface BoardAssets {
   discardPreview?(assetId: string): void;
   /** For the node that will show it. Once this answers, the picture is safe on this computer; its upload follows. */
   saveImage(image: Blob, node: PictureNodePlace): Promise<SavedImage>;
+  /** Runs what brings pictures in; the window stays open for it. */
+  bringIn?<Result>(work: () => Promise<Result>): Promise<Result>;
   /** A picture that was copied from a web page; pages themselves cannot read other sites. */
   fetchImage?(url: string): Promise<Blob>;
   /** Makes a picture that a board can hold from one that it can't. Null when that is impossible. */

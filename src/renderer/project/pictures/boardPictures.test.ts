@@ -21,6 +21,7 @@ afterEach(() => vi.restoreAllMocks());
 /** A main process with an outbox, and the windows that open the board one after the other. */
 function createComputer() {
   const records = new Map<string, LocalFirstRecord>();
+  const elsewhere: Partial<LocalFirstRecord>[] = [];
   const refusals: string[] = [];
   const calls: string[] = [];
   const stored = new Map<string, string>();
@@ -36,7 +37,7 @@ function createComputer() {
 
   const invoke = (async (channel: string, request: LocalFirstRecord) => {
     const name = channel.replace('asset:local-first-', '');
-    if (name === 'list') return { records: [...records.values()], maintenance: [], issues: [] };
+    if (name === 'list') return { records: [...records.values()], elsewhere, maintenance: [], issues: [] };
     calls.push(name);
     const refusal = refusals.shift();
     if (refusal) throw new Error(refusal);
@@ -56,6 +57,7 @@ function createComputer() {
     calls,
     refusals,
     records,
+    elsewhere,
     placed,
     result(status: 'succeeded' | 'failed', errorCode?: string) {
       for (const record of records.values()) {
@@ -115,7 +117,7 @@ it('keeps the upload of a deleted picture as long as the deletion can be undone,
   const { assets, board, show, close } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
   show();
-  await vi.waitFor(() => expect(computer.placed.has('operation-0')).toBe(true));
+  await vi.waitFor(() => expect(computer.placed.all().has('operation-0')).toBe(true));
   board.undo();
   computer.result('succeeded');
   expect(computer.records.size).toBe(1);
@@ -131,7 +133,7 @@ it('goes on with the upload of a deleted picture, of which another board may sho
   const { assets, board, show, close } = await computer.open();
   await assets.saveImage(IMAGE, NODE);
   show();
-  await vi.waitFor(() => expect(computer.placed.has('operation-0')).toBe(true));
+  await vi.waitFor(() => expect(computer.placed.all().has('operation-0')).toBe(true));
   board.undo();
   close();
   await computer.open();

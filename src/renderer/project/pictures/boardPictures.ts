@@ -3,7 +3,10 @@
  * Whatever was dropped is followed up the next time the board is opened, also after a crash.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { createPermits } from '../../../shared/async/permits.ts';
+import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import type {
+  AssetLocalFirstListResult,
   AssetLocalFirstResult,
   AssetLocalFirstStartResult,
   LocalFirstRecord,
@@ -15,7 +18,8 @@ import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import { accountAssets } from './accountAssets.ts';
-import { createLocalFirstUploads } from './localFirstUploads.ts';
+import { createArrivals } from './arrivals.ts';
+import { createLocalFirstUploads, type UploadName } from './localFirstUploads.ts';
 import { createPlacedPictures, type PlacedPictures } from './placedPictures.ts';
 
 export interface BoardPicturesOptions {
@@ -30,6 +34,9 @@ export interface BoardPicturesOptions {
   wait?: (ms: number) => Promise<void>;
 }
 
+/** What of the board's pictures this computer alone has; "arriving" is not even safe here. */
+export type PictureProgress = 'none' | 'arriving' | PictureUploadState;
+
 interface Upload {
   transferId: string;
   nodeId: string;
@@ -42,7 +49,12 @@ interface Upload {
 
 const BACKPRESSURE = ['asset_local_first_backpressure', 'asset_local_first_outbox_backpressure'];
 const FILE_MISSING = 'asset_local_first_local_file_unavailable';
+/** The outbox has let go of it: the server has had the picture for long. */
+const FORGOTTEN = 'asset_local_first_operation_not_found';
 const FULL_WAIT_MS = 1_000;
+/** Each reads its file to see whether it is whole. */
+const TAKEN_UP_AT_ONCE = 4;
+const LOOK_ELSEWHERE_MS = 15_000;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 
 export type BoardPictures = ReturnType<typeof createBoardPictures>;
@@ -53,13 +65,20 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   const calls = createLocalFirstUploads(invoke, place);
   const uploads = new Map<string, Upload>();
   const store = createStore<ReadonlyMap<string, PictureUploadState>>(() => new Map());
+  const progress = createStore<{ state: PictureProgress }>(() => ({ state: 'none' }));
+  const arrivals = createArrivals(showProgress);
+  const permits = createPermits(TAKEN_UP_AT_ONCE);
+  /** Copies of pictures that another board has not uploaded yet. */
+  let elsewhere: NonNullable<AssetLocalFirstListResult['elsewhere']> = [];
+  let lookingElsewhere: ReturnType<typeof setTimeout> | undefined;
   let isClosed = false;
   let isFinishing = false;
 
   /** One picture may be on its way twice; what is going well is shown. */
   function show(): void {
     const shown = new Map<string, PictureUploadState>();
-    const all = [...uploads.values()].filter(({ operationId }) => operationId);
+    const own = [...uploads.values()].filter(({ operationId }) => operationId);
+    const all = [...own, ...elsewhere.map(({ assetId, ...record }) => ({ assetId, state: stateOf(record) }))];
     for (const state of STATES_BY_WEIGHT) {
       for (const { assetId } of all.filter((upload) => upload.state === state)) {
         const isStored = all.some((other) => other.assetId === assetId && other.state === 'stored');
@@ -67,6 +86,19 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       }
     }
     store.setState(shown, true);
+    showProgress();
+  }
+
+  /** Of what can be seen: a deleted picture is no work that waits. */
+  function showProgress(): void {
+    const onBoard = store.getState().size ? shownAssets() : new Set();
+    const states = new Set([...store.getState()].flatMap(([assetId, state]) => (onBoard.has(assetId) ? state : [])));
+    const state = arrivals.isEmpty() ? (STATES_BY_WEIGHT.find((each) => states.has(each)) ?? 'none') : 'arriving';
+    if (state !== progress.getState().state) progress.setState({ state });
+  }
+
+  function shownAssets(): ReadonlySet<unknown> {
+    return new Set(board.store.getState().content.nodes.map(({ data }) => data.assetId));
   }
 
   function forget(upload: Upload): void {
@@ -143,6 +175,9 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       // With the next save, or when the board is opened again, it is told once more.
       await calls
         .commit(next)
+        .catch((error) => {
+          if (messageOf(error) !== FORGOTTEN) throw error;
+        })
         .then(() => next && forget(next))
         .catch((error) => console.warn('[board] a stored picture is confirmed later:', messageOf(error)));
     }
@@ -173,7 +208,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     upload.state = 'uploading';
     show();
     try {
-      takeAnswer(upload, await call(upload));
+      takeAnswer(upload, await permits.run(() => call(upload)));
     } catch (error) {
       const code = messageOf(error);
       console.warn('[board] a picture could not be uploaded again:', code);
@@ -190,20 +225,41 @@ export function createBoardPictures(options: BoardPicturesOptions) {
 
   /** What an earlier window left: put back, followed to its end, or let go of. */
   async function followUp(): Promise<void> {
-    const back: LocalFirstRecord[] = [];
-    for (const record of await calls.list()) {
-      if (isClosed) return;
-      if (uploads.has(record.transferId)) continue;
-      const isPlaced = placed.has(record.operationId);
-      if (isPlaced ? isShown(record) : isNodeThere(record.nodeId)) await follow(record);
-      else if (isPlaced) await letGo(record);
-      else if (await isStillHere(record)) back.push(record);
+    const { records, elsewhere } = await calls.list();
+    if (isClosed) return;
+    takeElsewhere(elsewhere);
+    const kept = placed.all();
+    const left = records.filter(({ transferId }) => !uploads.has(transferId));
+    const isPlaced = ({ operationId }: LocalFirstRecord) => kept.has(operationId);
+    const isOnBoard = (record: LocalFirstRecord) => (isPlaced(record) ? isShown(record) : isNodeThere(record.nodeId));
+    const following = left.filter(isOnBoard).map(follow);
+    const missing = left.filter((record) => !isOnBoard(record));
+    for (const record of missing.filter(isPlaced)) await letGo(record);
+    const lost = missing.filter((record) => !isPlaced(record));
+    const areHere = await Promise.all(lost.map((record) => permits.run(() => isStillHere(record))));
+    const back = lost.filter((_, index) => areHere[index]);
+    if (!isClosed && back.length) {
+      const nodes = back.map(({ nodeId: id, geometry, assetId, mimeType }) =>
+        newPicture({ id, rect: geometry, saved: { assetId, mimeType }, natural: geometry }),
+      );
+      if (board.edit([{ type: 'nodes.add', nodes }], 'none').ok) following.push(...back.map(follow));
     }
-    if (isClosed || !back.length) return;
-    const nodes = back.map(({ nodeId: id, geometry, assetId, mimeType }) =>
-      newPicture({ id, rect: geometry, saved: { assetId, mimeType }, natural: geometry }),
-    );
-    if (board.edit([{ type: 'nodes.add', nodes }], 'none').ok) for (const record of back) await follow(record);
+    await Promise.all(following);
+  }
+
+  /** Looks again as long as there is something to see: no result of theirs comes here. */
+  function takeElsewhere(others: typeof elsewhere): void {
+    const onBoard = shownAssets();
+    const own = new Set([...uploads.values()].map(({ operationId }) => operationId));
+    elsewhere = others.filter(({ assetId, operationId }) => onBoard.has(assetId) && !own.has(operationId));
+    show();
+    clearTimeout(lookingElsewhere);
+    if (elsewhere.length && !isClosed) lookingElsewhere = setTimeout(lookElsewhere, LOOK_ELSEWHERE_MS);
+  }
+
+  async function lookElsewhere(): Promise<void> {
+    const listed = await calls.list().catch(() => null); // The next look may be answered.
+    if (!isClosed) takeElsewhere(listed?.elsewhere ?? elsewhere);
   }
 
   /**
@@ -232,8 +288,8 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   async function follow({ transferId, operationId, nodeId, assetId, state, errorCode }: LocalFirstRecord) {
     const upload: Upload = { transferId, operationId, nodeId, assetId, state: 'uploading', isPlaced: false };
     uploads.set(transferId, upload);
-    if (state !== 'failed') return goOn(upload, calls.resume);
-    upload.state = failureState(errorCode);
+    upload.state = stateOf({ state, errorCode });
+    if (upload.state === 'uploading') return goOn(upload, calls.resume);
     show();
     if (upload.state === 'waiting') await goOn(upload, calls.retry);
   }
@@ -246,6 +302,14 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     for (const upload of uploads.values()) if (upload.state === 'waiting') void goOn(upload, calls.retry);
   }
 
+  /** A pasted picture may be one that its own board has not uploaded yet. */
+  async function lookAtCopies(before: BoardContent['nodes']): Promise<void> {
+    const [old, own] = [new Set(before), new Set([...uploads.values()].map(({ assetId }) => assetId))];
+    const { nodes } = board.store.getState().content;
+    const isCopy = (node: BoardNode) => !old.has(node) && node.data.assetId && !own.has(String(node.data.assetId));
+    if (nodes.some(isCopy)) await lookElsewhere();
+  }
+
   const releases = [
     onEvent('asset:local-first-result', (_event, result) => takeResult(result)),
     saving.subscribe(({ status }) => {
@@ -255,7 +319,10 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       void finish();
     }),
     board.store.subscribe(({ content }, before) => {
-      if (content.nodes !== before.content.nodes) void notePlaced();
+      if (content.nodes === before.content.nodes) return;
+      void notePlaced();
+      showProgress();
+      if (content.nodes.length > before.content.nodes.length) void lookAtCopies(before.content.nodes);
     }),
   ];
   globalThis.addEventListener?.('online', retryWaiting);
@@ -275,8 +342,11 @@ export function createBoardPictures(options: BoardPicturesOptions) {
             void goOn(upload, calls.retry);
           }
         }
+        const copied = elsewhere.filter((record) => record.assetId === assetId && stateOf(record) !== 'uploading');
+        void Promise.allSettled(copied.map((record: UploadName) => calls.retry(record))).then(lookElsewhere);
       },
     },
+    bringIn: arrivals.bringIn,
     async prepareImage(image, mode) {
       const answer = await invoke('asset:prepare-import-image', { bytes: await image.arrayBuffer(), mode });
       return answer.ok ? new Blob([Uint8Array.from(answer.bytes)], { type: answer.mimeType }) : null;
@@ -291,15 +361,23 @@ export function createBoardPictures(options: BoardPicturesOptions) {
 
   return {
     assets,
+    progress,
+    isArriving: () => !arrivals.isEmpty(),
+    arrived: arrivals.arrived,
     /** Resolves when everything that earlier windows left is in good hands. */
     following,
     /** The program goes on with what is on its way; the next window takes it up again. */
     close(): void {
       isClosed = true;
+      clearTimeout(lookingElsewhere);
       for (const release of releases) release();
       globalThis.removeEventListener?.('online', retryWaiting);
     },
   };
+}
+
+function stateOf({ state, errorCode }: Pick<LocalFirstRecord, 'state' | 'errorCode'>): PictureUploadState {
+  return state === 'failed' ? failureState(errorCode) : 'uploading';
 }
 
 /** Without a network the program tries again by itself. */

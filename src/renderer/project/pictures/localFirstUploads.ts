@@ -4,7 +4,6 @@ import type {
   AssetLocalFirstStartResult,
   LocalFirstGeometry,
   LocalFirstOperation,
-  LocalFirstRecord,
 } from '../../../shared/channels/assetLocalFirst.ts';
 import type { PictureNodePlace } from '../../board/assets/boardAssets.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
@@ -12,6 +11,8 @@ import type { InvokeMain } from '../../bridge/index.ts';
 export interface UploadName {
   operationId: string;
   transferId: string;
+  /** Of the board that brought the picture, when it is another one. */
+  boardId?: string;
 }
 
 /** What the outbox takes as the place of a picture. */
@@ -22,9 +23,11 @@ export type LocalFirstUploads = ReturnType<typeof createLocalFirstUploads>;
 export function createLocalFirstUploads(invoke: InvokeMain, place: { userId: string; canvasId: string }) {
   // A project row holds several boards: each looks after its own pictures.
   const owner = { expectedUserId: place.userId, boardId: place.canvasId };
-  const operation = ({ operationId, transferId }: UploadName): LocalFirstOperation => ({
-    ...{ ...owner, operationId, transferId },
+  const operation = ({ operationId, transferId, boardId = owner.boardId }: UploadName): LocalFirstOperation => ({
+    ...{ ...owner, boardId, operationId, transferId },
   });
+  /** The picture itself comes from the store, as for everybody else. */
+  const takeover = (upload: UploadName) => ({ ...operation(upload), withoutBytes: true });
 
   return {
     async start(transferId: string, image: Blob, node: PictureNodePlace): Promise<AssetLocalFirstStartResult> {
@@ -35,9 +38,12 @@ export function createLocalFirstUploads(invoke: InvokeMain, place: { userId: str
         mimeType: imageTypeOf(bytes) ?? image.type,
       });
     },
-    list: async (): Promise<LocalFirstRecord[]> => (await invoke('asset:local-first-list', owner)).records,
-    resume: (upload: UploadName) => invoke('asset:local-first-resume', operation(upload)),
-    retry: (upload: UploadName) => invoke('asset:local-first-retry', operation(upload)),
+    async list() {
+      const { records, elsewhere = [] } = await invoke('asset:local-first-list', { ...owner, withElsewhere: true });
+      return { records, elsewhere };
+    },
+    resume: (upload: UploadName) => invoke('asset:local-first-resume', takeover(upload)),
+    retry: (upload: UploadName) => invoke('asset:local-first-retry', takeover(upload)),
     remove: (upload: UploadName) => invoke('asset:local-first-remove', operation(upload)),
     /** The board is saved with the picture: nothing is left to be done for it. */
     async commit(upload: UploadName): Promise<void> {

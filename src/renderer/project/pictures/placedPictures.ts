@@ -4,10 +4,11 @@
  */
 const KEY = 'tarvexbrd.placed-pictures';
 /** As many as can be on their way at all. */
-const MOST = 256;
+const MOST = 2_048;
 
 export interface PlacedPictures {
-  has(operationId: string): boolean;
+  /** By the operation of their upload. */
+  all(): ReadonlySet<string>;
   note(operationIds: readonly string[]): void;
   forget(operationId: string): void;
 }
@@ -29,7 +30,7 @@ export function createPlacedPictures(storage: () => Pick<Storage, 'getItem' | 's
     }
   }
   return {
-    has: (operationId: string) => read().includes(operationId),
+    all: () => new Set(read()),
     note: (operationIds: readonly string[]) => write([...new Set([...read(), ...operationIds])]),
     forget: (operationId: string) => write(read().filter((id) => id !== operationId)),
   } satisfies PlacedPictures;

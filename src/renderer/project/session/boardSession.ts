@@ -7,7 +7,7 @@ import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { accountAssets, createAccountAssets } from '../pictures/accountAssets.ts';
-import { createBoardPictures } from '../pictures/boardPictures.ts';
+import { createBoardPictures, type PictureProgress } from '../pictures/boardPictures.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
 import type { Opening } from './opening.ts';
 
@@ -21,6 +21,8 @@ export interface BoardSession {
   /** The pictures on it, and the way for new ones. */
   readonly assets: BoardAssets;
   readonly saving: StoreApi<SavingState>;
+  /** A saved board may show pictures that only this computer has yet. */
+  readonly pictures: StoreApi<{ state: PictureProgress }>;
   /** Why the board can only be looked at. */
   readonly viewOnly: 'shared' | 'newer-format' | null;
   /** Between the own version and the one that somebody saved meanwhile. */
@@ -38,6 +40,8 @@ export interface BoardSession {
 
 /** A line that is down must not hold the window; what is kept here is saved at the next start. */
 const CLOSING_PATIENCE_MS = 5_000;
+/** Less than a close waits altogether. */
+const ARRIVAL_PATIENCE_MS = 15_000;
 
 export function createBoardSession(
   opening: Exclude<Opening, { kind: 'closed' }>,
@@ -61,12 +65,27 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
   }
 
   async function drain(): Promise<void> {
+    if (!(await pictures.arrived(ARRIVAL_PATIENCE_MS))) throw codedError('close_image_preparation_pending');
     await keepHere();
     await Promise.race([body.save(), new Promise((resolve) => setTimeout(resolve, CLOSING_PATIENCE_MS))]);
     if (!body.isSafeHere()) throw codedError('close_local_write_failed');
   }
 
   const pictures = createBoardPictures({ place: options.place, board, saving: body.state, keepHere });
+  let isHeld = false;
+  const work: HeldWork = {
+    /** Pictures that somebody has just dropped still find their place. */
+    freeze() {
+      isHeld = true;
+      if (!pictures.isArriving()) board.freeze();
+      else void pictures.arrived(ARRIVAL_PATIENCE_MS).then(() => isHeld && board.freeze());
+    },
+    thaw() {
+      isHeld = false;
+      board.thaw();
+    },
+    drain,
+  };
 
   return {
     boardId,
@@ -75,6 +94,7 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
     board,
     assets: pictures.assets,
     saving: body.state,
+    pictures: pictures.progress,
     viewOnly: null,
     resolveConflict: body.resolveConflict,
     keepHere,
@@ -82,7 +102,7 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
     async followRow() {
       await (body.state.getState().status === 'waiting' ? body.save() : body.followRow());
     },
-    work: { freeze: board.freeze, thaw: board.thaw, drain },
+    work,
     end() {
       pictures.close();
       body.close();
@@ -108,6 +128,7 @@ function createViewSession(
     board,
     assets: { ...stored, saveImage: () => Promise.reject(codedError('board_read_only')) },
     saving: createStore<SavingState>(() => ({ status: 'saved' })),
+    pictures: createStore<{ state: PictureProgress }>(() => ({ state: 'none' })),
     viewOnly: reason,
     resolveConflict: nothing,
     keepHere: async () => true,

@@ -8,6 +8,7 @@ import type {
   LocalFirstGeometry,
   LocalFirstOperation,
   LocalFirstRecord,
+  LocalFirstTakeover,
 } from '../../../../shared/channels/assetLocalFirst.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
@@ -32,6 +33,8 @@ export interface RecoveryRequest extends LocalFirstOperation {
   expectedAccountScope: AccountScope;
 }
 
+export type TakeoverRequest = RecoveryRequest & LocalFirstTakeover;
+
 export interface RecoveryParts extends Pick<RemoteStepParts, 'loadPreparedBuffer' | 'accounts' | 'randomUUID'> {
   outbox: AssetLocalFirstOutbox;
   transfers: LocalFirstTransfers;
@@ -50,14 +53,17 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     expectedUserId: string;
     expectedAccountScope: AccountScope;
     boardId: string;
+    withElsewhere?: boolean;
   }): Promise<AssetLocalFirstListResult> {
     const { expectedUserId, expectedAccountScope: scope, boardId } = request;
     if (!expectedUserId || !boardId || !isOwnScope(scope, expectedUserId)) throw accountChanged();
     const { records, issues } = await outbox.list(expectedUserId);
     if (!isOwnScope(scope, expectedUserId)) throw accountChanged();
     const ofBoard = records.filter((record) => record.boardId === boardId);
+    const isElsewhere = (record: OutboxRecord) => record.boardId !== boardId && !record.terminal && !isRemoved(record);
     return {
       records: ofBoard.flatMap((record) => (isRemoved(record) ? [] : [listedRecord(record)])),
+      ...(request.withElsewhere && { elsewhere: records.filter(isElsewhere).map(nameOf) }),
       maintenance: ofBoard.flatMap(({ state, transferId, operationId }) =>
         state === 'tombstoned' || state === 'cleanup_pending' ? [{ state, boardId, transferId, operationId }] : [],
       ),
@@ -131,25 +137,33 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     else await remote.launchUpload(transfer);
   }
 
-  async function resume(request: RecoveryRequest, route: AssetLocalFirstRoute): Promise<AssetLocalFirstStartResult> {
+  async function resume(request: TakeoverRequest, route: AssetLocalFirstRoute): Promise<AssetLocalFirstStartResult> {
+    const { withoutBytes = false, expectedAccountScope: scope } = request;
     const { transfer, answer } = await change(request, async (record) => {
-      const bytes = await parts.loadPreparedBuffer(record).catch(async (error: unknown) => {
-        if (record.terminal) return undefined;
-        if (record.state === 'prepared' || record.state === 'uploading') {
-          await update(record, { state: 'failed', errorCode: LOCAL_FILE_UNAVAILABLE });
-        }
-        throw error;
-      });
+      const bytes = record.terminal && withoutBytes ? undefined : await readPicture(record);
       return {
-        transfer: transferFor(record, request.expectedAccountScope, route),
-        answer: recoveryAnswer(record, bytes),
+        transfer: transferFor(record, scope, route),
+        answer: recoveryAnswer(record, withoutBytes ? undefined : bytes),
       };
     });
     await goOn(transfer);
     return answer;
   }
 
-  async function retry(request: RecoveryRequest, route: AssetLocalFirstRoute): Promise<AssetLocalFirstStartResult> {
+  /** Nothing for a picture that is stored, when its file here is gone; else the upload has failed for good. */
+  async function readPicture(record: OutboxRecord): Promise<Uint8Array | undefined> {
+    try {
+      return await parts.loadPreparedBuffer(record);
+    } catch (error) {
+      if (record.terminal) return undefined;
+      if (record.state === 'prepared' || record.state === 'uploading') {
+        await update(record, { state: 'failed', errorCode: LOCAL_FILE_UNAVAILABLE });
+      }
+      throw error;
+    }
+  }
+
+  async function retry(request: TakeoverRequest, route: AssetLocalFirstRoute): Promise<AssetLocalFirstStartResult> {
     const retried = await change(request, async (record) => {
       if (record.state !== 'failed') {
         const isOpen = record.terminal !== null && record.serverReleaseState === 'pending';
@@ -158,7 +172,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
       }
       const bytes = await parts.loadPreparedBuffer(record);
       const reset = await resetFailed(record);
-      const { promotionState: _none, ...answer } = recoveryAnswer(reset, bytes);
+      const { promotionState: _none, ...answer } = recoveryAnswer(reset, request.withoutBytes ? undefined : bytes);
       return { transfer: transferFor(reset, request.expectedAccountScope, route), answer };
     });
     if (!retried) return resume(request, route);
@@ -268,6 +282,10 @@ function recoveryAnswer(record: OutboxRecord, bytes: Uint8Array | undefined): As
     ...(bytes && { bytes }),
     ...(terminal && { terminal }),
   };
+}
+
+function nameOf({ boardId, transferId, operationId, assetId, state, errorCode }: OutboxRecord) {
+  return { boardId, transferId, operationId, assetId, state: state as LocalFirstRecord['state'], errorCode };
 }
 
 function listedRecord(record: OutboxRecord): LocalFirstRecord {
