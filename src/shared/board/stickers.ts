@@ -6,6 +6,10 @@ import { DEFAULT_TEXT_STYLE } from './nodeFactories.ts';
 export type StickerShape = 'note' | 'callout' | 'text' | 'symbol';
 export type CalloutTone = 'neutral' | 'info' | 'success' | 'warning' | 'danger';
 
+/** Those with words of their own. */
+export const PAPER_STICKERS = ['note', 'callout', 'text'] as const;
+export type PaperSticker = (typeof PAPER_STICKERS)[number];
+
 interface StickerKind {
   size: Size;
   fontSize: number;

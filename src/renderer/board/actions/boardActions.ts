@@ -11,11 +11,13 @@ import {
   AlignStartHorizontal,
   AlignStartVertical,
   AlignVerticalDistributeCenter,
+  Bold,
   BringToFront,
   ClipboardPaste,
   Copy,
   CopyPlus,
   Group,
+  Italic,
   Lock,
   type LucideIcon,
   MoveDown,
@@ -40,6 +42,7 @@ import { copyInPlace } from '../clipboard/copies.ts';
 import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
 import * as edits from './selectionEdits.ts';
+import { takesTextLook, toggleTextLook } from './textLooks.ts';
 
 export interface ActionContext {
   canvas: BoardCanvasCore;
@@ -53,7 +56,7 @@ export interface ActionContext {
   canRedo: boolean;
 }
 
-export type ActionGroup = 'board' | 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'tail' | 'clipboard';
+export type ActionGroup = 'text' | 'board' | 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'tail' | 'clipboard';
 
 export interface BoardAction {
   id: string;
@@ -201,6 +204,22 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
       });
     },
   },
+  ...(
+    [
+      ['bold', Bold, 'Mod+B'],
+      ['italic', Italic, 'Mod+I'],
+    ] as const
+  ).map(
+    ([look, icon, shortcut]): BoardAction => ({
+      id: look,
+      group: 'text',
+      icon,
+      label: `canvas:style.${look}`,
+      shortcut,
+      visible: (context) => hasNodes(1)(context) && takesTextLook(context.canvas, context.items),
+      run: ({ canvas }) => toggleTextLook(canvas, look),
+    }),
+  ),
   {
     id: 'turn',
     group: 'arrange',

@@ -12,6 +12,7 @@ import { changeLayerOrder, type LayerMove } from '../../../shared/board/geometry
 import { measureSelectionBounds } from '../../../shared/board/geometry/measures.ts';
 import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+import { normalizeStickerStyle, type StickerShape } from '../../../shared/board/stickers.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import {
@@ -26,6 +27,8 @@ import { moveEdits } from '../gestures/moveGesture.ts';
 import { createDrawNode, strokesOfDrawing } from '../nodes/drawing/drawings.ts';
 import { turnsOf } from '../nodes/picture/pictureOf.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
+import { fitToWords } from '../text/fitToWords.ts';
+import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 
 /** What lies in a frame stays on the board, unless it is taken away with it. */
 export function removeSelection(canvas: BoardCanvasCore, { withContent = false } = {}): void {
@@ -53,6 +56,21 @@ export function changeData(
     return data ? [{ id: item.id, set: { data } }] : [];
   });
   if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], merge ? { merge } : undefined);
+}
+
+/** A sticker that becomes another one takes its size too. */
+export function changeStickerShape(canvas: BoardCanvasCore, shape: StickerShape): void {
+  const stickers = movable(canvas).filter(({ node }) => node.type === 'stickerNode');
+  const patches = stickers.map(({ id, node }) => {
+    const { patch, size } = normalizeStickerStyle(node.data, shape, { sanitize: sanitizeBoardHtml });
+    return { id, set: { data: patch, style: { ...size } } };
+  });
+  if (!patches.length) return;
+  const merge = `sticker:${crypto.randomUUID()}`;
+  canvas.edit([{ type: 'nodes.patch', patches }], { merge });
+  requestAnimationFrame(() => {
+    for (const { id } of patches) fitToWords(canvas, id, merge);
+  });
 }
 
 export function toggleLock(canvas: BoardCanvasCore): void {

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { sizeOf } from '../canvas/scene.ts';
@@ -10,7 +10,7 @@ import { cssOf, textStyleOf } from './textStyle.ts';
 
 interface RichTextProps {
   node: BoardNode;
-  /** Said in the empty node. */
+  /** Said to who writes in the empty node; left empty, it is simply paper. */
   placeholder?: string;
 }
 
@@ -21,30 +21,22 @@ export function RichText({ node, placeholder }: RichTextProps) {
   return isWriting ? (
     <TextEditor node={node} html={html} placeholder={placeholder} />
   ) : (
-    <Words html={html} node={node} placeholder={placeholder} />
+    <Words html={html} node={node} />
   );
 }
 
-interface WordsProps extends RichTextProps {
+interface WordsProps {
+  node: BoardNode;
   html: string;
-  placeholder: string | undefined;
 }
 
-function Words({ html, node, placeholder }: WordsProps) {
+function Words({ html, node }: WordsProps) {
   const element = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (element.current) element.current.innerHTML = html;
   }, [html]);
   useFittingHeight(node);
-  return (
-    <div
-      ref={element}
-      className={styles.words}
-      style={cssOf(textStyleOf(node))}
-      data-node-content
-      data-placeholder={html ? undefined : placeholder}
-    />
-  );
+  return <div ref={element} className={styles.words} style={cssOf(textStyleOf(node))} data-node-content />;
 }
 
 /** Larger letters need more room. Only for who chose them: the others get the new height with the letters. */
@@ -60,8 +52,10 @@ function useFittingHeight(node: BoardNode): void {
   }, [canvas, node.id, look]);
 }
 
-function TextEditor({ node, html, placeholder }: WordsProps) {
+function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: string | undefined }) {
   const canvas = useCanvas();
+  // A new text is one step of undo together with its first words; later each time of writing is one.
+  const [merge] = useState(() => (html ? crypto.randomUUID() : `text:${node.id}`));
   const element = useRef<HTMLDivElement>(null);
   // What is written here is the newest; others who write in the same words are seen once it is closed.
   const first = useRef(html);
@@ -84,9 +78,9 @@ function TextEditor({ node, html, placeholder }: WordsProps) {
       const left = scene.byId.get(node.id)?.node;
       // Nobody would ever find a text without words again.
       if (editing === node.id || left?.type !== 'textNode' || left.data.textHtml || !canvas.isEditable()) return;
-      canvas.edit([{ type: 'nodes.remove', ids: [node.id] }], { merge: `text:${node.id}` });
+      canvas.edit([{ type: 'nodes.remove', ids: [node.id] }], { merge });
     },
-    [canvas, node.id],
+    [canvas, node.id, merge],
   );
 
   const save = () => {
@@ -94,7 +88,7 @@ function TextEditor({ node, html, placeholder }: WordsProps) {
     const set: PlainRecord = { data: { textHtml } };
     const height = heightForWords(node);
     if (height) set.style = { width: sizeOf(node).width, height };
-    canvas.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set }] }], { merge: `text:${node.id}` });
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set }] }], { merge });
   };
 
   return (

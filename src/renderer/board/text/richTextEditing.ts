@@ -1,12 +1,14 @@
 /** Writing in a text of the board. Every change ends with the element's own "input", so that one place saves it. */
 
 /** Markers that turn the line they begin into something, with the editing command that does it. */
-const TYPED_SHORTCUTS: Readonly<Record<string, string>> = {
-  '-': 'insertUnorderedList',
-  '*': 'insertUnorderedList',
-  '1.': 'insertOrderedList',
-  '1)': 'insertOrderedList',
-};
+const TYPED_SHORTCUTS: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    '-': 'insertUnorderedList',
+    '*': 'insertUnorderedList',
+    '1.': 'insertOrderedList',
+    '1)': 'insertOrderedList',
+  }),
+);
 
 export function insertHtmlAtCaret(element: HTMLElement | null, html: string): void {
   if (!element || !html) return;
@@ -29,7 +31,7 @@ export function applyTypedShortcut(element: HTMLElement): boolean {
   const selection = getSelection();
   if (!selection?.isCollapsed || !selection.anchorNode || !element.contains(selection.anchorNode)) return false;
   const text = textBeforeCaret(element, selection.anchorNode, selection.anchorOffset);
-  const command = text && TYPED_SHORTCUTS[text.data.slice(0, text.end)];
+  const command = text && TYPED_SHORTCUTS.get(text.data.slice(0, text.end));
   if (!text || !command) return false;
   text.node.deleteData(0, text.end);
   document.execCommand(command);

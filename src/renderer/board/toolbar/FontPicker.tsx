@@ -1,7 +1,9 @@
+import { ChevronDown } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Select } from '../../ui/index.ts';
+import { Popover } from '../../ui/index.ts';
 import { FONT_FAMILIES, fontStackOf } from '../text/textStyle.ts';
-import styles from './NodeToolbar.module.css';
+import styles from './FontPicker.module.css';
 
 interface FontPickerProps {
   value: string;
@@ -12,23 +14,41 @@ interface FontPickerProps {
 /** Every face is written in itself. */
 export function FontPicker({ value, disabled = false, onChange }: FontPickerProps) {
   const { t } = useTranslation('canvas');
+  const [isOpen, setOpen] = useState(false);
+  const nameOf = (fontFamily: string) => t(`style.fonts.${(fontFamily || 'sans') as 'sans'}`);
+  const shown = FONT_FAMILIES.some((face) => face.value === value) ? value : '';
   return (
-    <Select
-      className={styles.font}
-      size="sm"
-      aria-label={t('style.font')}
-      disabled={disabled}
-      allowDeselect={false}
-      value={value || 'sans'}
-      data={FONT_FAMILIES.map((face) => ({
-        value: face.value || 'sans',
-        label: t(`style.fonts.${face.value || 'sans'}`),
-      }))}
-      styles={{ input: { fontFamily: fontStackOf(value) } }}
-      renderOption={({ option }) => (
-        <span style={{ fontFamily: fontStackOf(option.value === 'sans' ? '' : option.value) }}>{option.label}</span>
-      )}
-      onChange={(next) => next && onChange(next === 'sans' ? '' : next)}
-    />
+    <Popover position="bottom-start" opened={isOpen} onChange={setOpen}>
+      <Popover.Target>
+        <button
+          type="button"
+          className={styles.face}
+          style={{ fontFamily: fontStackOf(value) }}
+          disabled={disabled}
+          aria-label={`${t('style.font')}: ${nameOf(shown)}`}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {nameOf(shown)}
+          <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
+        </button>
+      </Popover.Target>
+      <Popover.Dropdown p={4}>
+        {FONT_FAMILIES.map((face) => (
+          <button
+            key={face.value}
+            type="button"
+            className={styles.option}
+            style={{ fontFamily: face.stack }}
+            aria-pressed={face.value === shown}
+            onClick={() => {
+              onChange(face.value);
+              setOpen(false);
+            }}
+          >
+            {nameOf(face.value)}
+          </button>
+        ))}
+      </Popover.Dropdown>
+    </Popover>
   );
 }

@@ -12,6 +12,7 @@ import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
 import { takeFocus } from '../keyboard/followKeys.ts';
+import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
@@ -38,7 +39,8 @@ export function NodeToolbar() {
   const items = [...selection.nodes].flatMap((id) => scene.byId.get(id) ?? []);
   const [first] = items;
   const isOneKind = items.every(({ node }) => node.type === first?.node.type);
-  const Settings = first && isOneKind ? settingsOf(first.node) : null;
+  const isAllLocked = items.every(({ node }) => isLocked(node));
+  const Settings = first && isOneKind && !isAllLocked ? settingsOf(first.node) : null;
   const table = items.length === 1 && first ? tableOfNode(first.node) : null;
   const isFrame = items.some(({ node }) => node.type === 'frameNode');
   return (
@@ -52,6 +54,8 @@ export function NodeToolbar() {
         role="toolbar"
         aria-label={t('nodeToolbar.label')}
         data-own-pointer
+        // The words stay marked and the keys stay the board's, also for what a button opens.
+        onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
         onKeyDown={({ key, currentTarget }) => {
           const board = currentTarget.closest<HTMLElement>('[data-board-canvas]');
           if (key === 'Escape' && board) takeFocus(board);

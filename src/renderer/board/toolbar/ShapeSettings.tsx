@@ -2,11 +2,12 @@ import { SquareDashed } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { SHAPE_DEFAULTS } from '../../../shared/board/nodeFactories.ts';
-import { IconButton, SegmentedControl } from '../../ui/index.ts';
+import { IconButton } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { isOpenShape, normalizeShape, SHAPES } from '../nodes/shape/shapes.ts';
 import { SHAPE_ICONS } from '../tools/ToolOptionPanels.tsx';
+import { Choices } from './Choices.tsx';
 import { Amount, ColourButton, OpacityButton, PanelButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
 import { TextSettings } from './TextSettings.tsx';
@@ -47,13 +48,11 @@ export function ShapeSettings({ items }: SettingsProps) {
       />
       <PanelButton icon={SquareDashed} label={t('style.strokeStyle')}>
         <div className={styles.panel}>
-          <SegmentedControl
+          <Choices
+            label={t('style.strokeStyle')}
             value={colourOf(data.strokeStyle, 'solid')}
+            choices={(['solid', 'dashed', 'dotted'] as const).map((kind) => [kind, t(`style.strokes.${kind}`)])}
             onChange={(strokeStyle) => changeData(canvas, () => ({ strokeStyle }))}
-            data={(['solid', 'dashed', 'dotted'] as const).map((value) => ({
-              value,
-              label: t(`style.strokes.${value}`),
-            }))}
           />
           <Amount
             label={t('style.strokeWidth')}

@@ -17,8 +17,8 @@ import {
 import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../shared/board/table/tableCommands.ts';
 import { cellIndex, EMPTY_CELL, type TableModel, type TableSelection } from '../../../shared/board/table/tableModel.ts';
-import { IconButton, NumberField } from '../../ui/index.ts';
-import { ColourButton } from './controls.tsx';
+import { IconButton } from '../../ui/index.ts';
+import { ColourButton, FontSizeField } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
 
 interface TableToolbarProps {
@@ -50,6 +50,7 @@ export function TableToolbar({ locked, table, selection, onChange, ...actions }:
         <IconButton
           icon={Lock}
           label={t(locked ? 'nodeToolbar.unlock' : 'nodeToolbar.lock')}
+          shortcut="Mod+Shift+L"
           pressed={locked}
           tipSide="top"
           onClick={onToggleLock}
@@ -57,11 +58,11 @@ export function TableToolbar({ locked, table, selection, onChange, ...actions }:
       )}
       <IconButton
         icon={Trash2}
-        label={t('delete')}
-        shortcut="Delete"
+        label={t(locked ? 'nodeToolbar.unlockFirst' : 'delete')}
+        {...(!locked && { shortcut: 'Delete' })}
         tipSide="top"
-        disabled={locked}
-        onClick={onDelete}
+        aria-disabled={locked}
+        onClick={() => !locked && onDelete()}
       />
     </>
   );
@@ -86,18 +87,11 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
   const nextAlignment = { left: 'center', center: 'right' }[cell.textAlign] ?? 'left';
   return (
     <span className={styles.cells} data-board-table-settings>
-      <NumberField
-        className={styles.size}
-        size="sm"
-        aria-label={t('style.fontSize')}
-        value={cell.fontSize}
-        min={6}
-        max={200}
-        onChange={(fontSize) => typeof fontSize === 'number' && change({ fontSize })}
-      />
+      <FontSizeField value={cell.fontSize} onChange={(fontSize) => change({ fontSize })} />
       <IconButton
         icon={Bold}
         label={t('style.bold')}
+        shortcut="Mod+B"
         pressed={cell.fontWeight >= 600}
         tipSide="top"
         onClick={() => change({ fontWeight: cell.fontWeight >= 600 ? 400 : 700 })}

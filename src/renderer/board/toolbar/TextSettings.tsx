@@ -5,22 +5,24 @@ import {
   Bold,
   Italic,
   List,
+  ListOrdered,
   type LucideIcon,
   Strikethrough,
   Underline,
 } from 'lucide-react';
+import { useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { IconButton, NumberField } from '../../ui/index.ts';
+import { IconButton } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
+import { hasTextLook, type TextLook, toggleTextLook } from '../actions/textLooks.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { NOTE_INK } from '../nodes/sticker/noteColours.ts';
 import { run } from '../text/richTextEditing.ts';
 import { type TextStyle, textStyleOf } from '../text/textStyle.ts';
-import { ColourButton } from './controls.tsx';
+import { ColourButton, FontSizeField } from './controls.tsx';
 import { FontPicker } from './FontPicker.tsx';
-import styles from './NodeToolbar.module.css';
 
 const ALIGNMENTS: readonly (readonly [TextStyle['textAlign'], LucideIcon])[] = [
   ['left', AlignLeft],
@@ -28,7 +30,6 @@ const ALIGNMENTS: readonly (readonly [TextStyle['textAlign'], LucideIcon])[] = [
   ['right', AlignRight],
 ];
 
-/** For the marked words while somebody writes, otherwise for all words of the node. */
 export function TextSettings({ items }: { items: readonly SceneItem[] }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
@@ -38,28 +39,23 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
   const style = textStyleOf(first.node);
   const change = (next: Partial<TextStyle>, merge?: string) =>
     changeData(canvas, ({ node }) => ({ textStyle: { ...(node.data.textStyle as PlainRecord), ...next } }), merge);
-  const [, alignIcon] = ALIGNMENTS.find(([align]) => align === style.textAlign) ?? [null, AlignLeft];
-  const nextAlignment =
-    ALIGNMENTS[(ALIGNMENTS.findIndex(([align]) => align === style.textAlign) + 1) % 3]?.[0] ?? 'left';
-  const mark = (command: string, whole?: () => void) => {
-    const editor = document.activeElement;
-    if (isWriting && editor instanceof HTMLElement && editor.isContentEditable) run(editor, command);
-    else whole?.();
-  };
-  // The words stay marked while a button is pressed.
-  const keepFocus = { onMouseDown: (event: React.MouseEvent) => event.preventDefault(), tipSide: 'top' } as const;
+  const place = ALIGNMENTS.findIndex(([align]) => align === style.textAlign);
+  const [, alignIcon] = ALIGNMENTS[place] ?? [null, AlignLeft];
+  const [nextAlignment] = ALIGNMENTS[(place + 1) % ALIGNMENTS.length] ?? ['left'];
+  const lookButton = (look: TextLook, icon: LucideIcon, shortcut: string) => (
+    <IconButton
+      icon={icon}
+      label={t(`style.${look}`)}
+      shortcut={shortcut}
+      tipSide="top"
+      pressed={hasTextLook(style, look)}
+      onClick={() => toggleTextLook(canvas, look)}
+    />
+  );
   return (
     <>
       <FontPicker value={style.fontFamily} onChange={(fontFamily) => change({ fontFamily })} />
-      <NumberField
-        className={styles.size}
-        size="sm"
-        aria-label={t('style.fontSize')}
-        value={style.fontSize}
-        min={4}
-        max={800}
-        onChange={(value) => typeof value === 'number' && change({ fontSize: value }, 'font-size')}
-      />
+      <FontSizeField value={style.fontSize} onChange={(fontSize) => change({ fontSize }, 'font-size')} />
       <ColourButton
         label={t('style.textColour')}
         value={style.color}
@@ -67,40 +63,61 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
         shownWithout={first.node.data.stickerShape === 'note' ? NOTE_INK : 'var(--sorn-ink)'}
         onPick={(color) => change({ color })}
       />
-      <IconButton
-        {...keepFocus}
-        icon={Bold}
-        label={t('style.bold')}
-        shortcut="Mod+B"
-        pressed={!isWriting && style.fontWeight >= 600}
-        onClick={() => mark('bold', () => change({ fontWeight: style.fontWeight >= 600 ? 400 : 700 }))}
-      />
-      <IconButton
-        {...keepFocus}
-        icon={Italic}
-        label={t('style.italic')}
-        shortcut="Mod+I"
-        pressed={!isWriting && style.fontStyle === 'italic'}
-        onClick={() => mark('italic', () => change({ fontStyle: style.fontStyle === 'italic' ? 'normal' : 'italic' }))}
-      />
-      {isWriting && (
+      {isWriting ? (
+        <WordMarks />
+      ) : (
         <>
-          <IconButton {...keepFocus} icon={Underline} label={t('style.underline')} onClick={() => mark('underline')} />
-          <IconButton
-            {...keepFocus}
-            icon={Strikethrough}
-            label={t('style.strike')}
-            onClick={() => mark('strikeThrough')}
-          />
-          <IconButton {...keepFocus} icon={List} label={t('style.list')} onClick={() => mark('insertUnorderedList')} />
+          {lookButton('bold', Bold, 'Mod+B')}
+          {lookButton('italic', Italic, 'Mod+I')}
         </>
       )}
       <IconButton
-        {...keepFocus}
         icon={alignIcon}
         label={t('style.align')}
+        tipSide="top"
         onClick={() => change({ textAlign: nextAlignment })}
       />
     </>
   );
+}
+
+const MARKS = [
+  ['bold', Bold, 'bold', 'Mod+B'],
+  ['italic', Italic, 'italic', 'Mod+I'],
+  ['underline', Underline, 'underline', 'Mod+U'],
+  ['strike', Strikethrough, 'strikeThrough', undefined],
+  ['list', List, 'insertUnorderedList', undefined],
+  ['numberedList', ListOrdered, 'insertOrderedList', undefined],
+] as const;
+
+/** For the marked words, while somebody writes. */
+function WordMarks() {
+  const { t } = useTranslation('canvas');
+  const active = useSyncExternalStore(followCaret, marksAtCaret).split(' ');
+  return MARKS.map(([label, icon, command, shortcut]) => (
+    <IconButton
+      key={command}
+      icon={icon}
+      label={t(`style.${label}`)}
+      {...(shortcut && { shortcut })}
+      tipSide="top"
+      pressed={active.includes(command)}
+      onClick={() => {
+        const editor = document.activeElement;
+        if (editor instanceof HTMLElement && editor.isContentEditable) run(editor, command);
+      }}
+    />
+  ));
+}
+
+function followCaret(changed: () => void): () => void {
+  const ending = new AbortController();
+  for (const event of ['selectionchange', 'input']) {
+    document.addEventListener(event, changed, { signal: ending.signal });
+  }
+  return () => ending.abort();
+}
+
+function marksAtCaret(): string {
+  return MARKS.flatMap(([, , command]) => (document.queryCommandState(command) ? command : [])).join(' ');
 }

@@ -1,14 +1,17 @@
 /** The small controls that the settings of several kinds share. */
+import { ColorInput, ColorPicker } from '@mantine/core';
 import { Blend, type LucideIcon } from 'lucide-react';
-import { type CSSProperties, type ReactNode, useId } from 'react';
+import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ColorSwatch, IconButton, Popover, Slider } from '../../ui/index.ts';
+import { ColorSwatch, IconButton, NumberField, Popover, Slider, Tip } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import styles from './NodeToolbar.module.css';
 
+/** The first gives its place to no colour, where that can be chosen. */
 export const BOARD_COLOURS = [
+  '#8e4ec6',
   '#2c2a27',
   '#8d8980',
   '#ffffff',
@@ -20,13 +23,13 @@ export const BOARD_COLOURS = [
   '#5c8a5c',
   '#3e7bfa',
   '#2f3b46',
-  '#8e4ec6',
 ] as const;
 
 interface ColourButtonProps {
   label: string;
   /** Empty for none, or for the colour of the theme. */
   value: string;
+  /** All that there are; without them any colour can be chosen. */
   colours?: readonly string[];
   /** What no colour is called; without it one has to be chosen. */
   none?: string;
@@ -36,34 +39,21 @@ interface ColourButtonProps {
   onPick: (colour: string) => void;
 }
 
-export function ColourButton({
-  label,
-  value,
-  colours = BOARD_COLOURS,
-  none,
-  shownWithout,
-  outline,
-  onPick,
-}: ColourButtonProps) {
+export function ColourButton({ label, value, colours, none, shownWithout, outline, onPick }: ColourButtonProps) {
   const isNone = !value || value === 'transparent';
   return (
     <Popover position="top">
       <Popover.Target>
-        <button
-          type="button"
-          className={styles.colour}
-          style={{ '--shown': isNone ? (shownWithout ?? 'transparent') : value } as CSSProperties}
+        <ColourDot
+          label={label}
+          colour={isNone ? (shownWithout ?? 'transparent') : value}
           data-none={(isNone && !outline && !shownWithout) || undefined}
           data-outline={outline || undefined}
-          aria-label={label}
-          title={label}
-        >
-          <span />
-        </button>
+        />
       </Popover.Target>
       <Popover.Dropdown>
         <div className={styles.swatches}>
-          {colours.map((colour) => (
+          {(colours ?? BOARD_COLOURS.slice(none ? 1 : 0)).map((colour) => (
             <ColorSwatch
               key={colour}
               color={colour}
@@ -73,21 +63,87 @@ export function ColourButton({
             />
           ))}
           {none && (
-            <button
-              type="button"
-              className={styles.colour}
-              data-none
-              aria-label={none}
-              aria-pressed={isNone}
-              title={none}
-              onClick={() => onPick('')}
-            >
-              <span />
-            </button>
+            <ColourDot label={none} colour="transparent" data-none aria-pressed={isNone} onClick={() => onPick('')} />
           )}
         </div>
+        {!colours && <OwnColour value={isNone ? '' : value} onPick={onPick} />}
       </Popover.Dropdown>
     </Popover>
+  );
+}
+
+interface ColourDotProps extends ComponentProps<'button'> {
+  label: string;
+  colour: string;
+}
+
+function ColourDot({ label, colour, ...rest }: ColourDotProps) {
+  return (
+    <Tip label={label} side="top">
+      <button
+        type="button"
+        {...rest}
+        className={styles.colour}
+        style={{ '--shown': colour } as CSSProperties}
+        aria-label={label}
+      >
+        <span />
+      </button>
+    </Tip>
+  );
+}
+
+/** Paints and fabrics have colours of their own; one can also be taken from a picture on the screen. */
+function OwnColour({ value, onPick }: Pick<ColourButtonProps, 'value' | 'onPick'>) {
+  const { t } = useTranslation('canvas');
+  const [shown, setShown] = useState(value);
+  useEffect(() => setShown(value), [value]);
+  const pick = (colour: string) => isWholeColour(colour) && colour !== value && onPick(colour);
+  return (
+    <div className={styles.ownColour}>
+      <ColorPicker fullWidth size="xs" value={shown} onChange={setShown} onChangeEnd={pick} />
+      <ColorInput
+        size="sm"
+        aria-label={t('style.ownColour')}
+        placeholder="#000000"
+        withPicker={false}
+        withPreview={false}
+        value={shown}
+        onChange={setShown}
+        onChangeEnd={pick}
+        eyeDropperButtonProps={{ 'aria-label': t('style.takeColour') }}
+      />
+    </div>
+  );
+}
+
+function isWholeColour(colour: string): boolean {
+  return /^#[0-9a-f]{6}$/i.test(colour);
+}
+
+interface FontSizeFieldProps {
+  value: number;
+  onChange: (fontSize: number) => void;
+}
+
+const FONT_SIZES = { min: 4, max: 800 };
+
+export function FontSizeField({ value, onChange }: FontSizeFieldProps) {
+  const { t } = useTranslation('canvas');
+  return (
+    <Tip label={t('style.fontSize')} side="top">
+      <NumberField
+        className={styles.size}
+        size="sm"
+        aria-label={t('style.fontSize')}
+        value={value}
+        {...FONT_SIZES}
+        onChange={(next) => {
+          // The first digit of a larger number is no size yet.
+          if (typeof next === 'number' && next >= FONT_SIZES.min && next <= FONT_SIZES.max) onChange(next);
+        }}
+      />
+    </Tip>
   );
 }
 

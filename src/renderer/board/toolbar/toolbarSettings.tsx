@@ -5,16 +5,15 @@ import { useTranslation } from 'react-i18next';
 import { framePresetIdFromLegacyLabel } from '../../../shared/board/framePresets.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
-import { CALLOUT_TONES, normalizeStickerShape, normalizeStickerStyle } from '../../../shared/board/stickers.ts';
-import { SegmentedControl } from '../../ui/index.ts';
-import { changeData, changeFramePreset } from '../actions/selectionEdits.ts';
+import { CALLOUT_TONES, normalizeStickerShape, PAPER_STICKERS } from '../../../shared/board/stickers.ts';
+import { changeData, changeFramePreset, changeStickerShape } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { FRAME_COLOURS } from '../nodes/frame/frameColours.ts';
 import { NOTE_COLOURS, noteColourOf } from '../nodes/sticker/noteColours.ts';
 import { symbolLanguageOf } from '../symbols/SymbolView.tsx';
-import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import { FramePresets } from '../tools/FramePresets.tsx';
+import { Choices } from './Choices.tsx';
 import { ColourButton, OpacityButton, PanelButton } from './controls.tsx';
 import { ShapeSettings } from './ShapeSettings.tsx';
 import { SymbolLanguageToggles } from './SymbolLanguageToggles.tsx';
@@ -78,15 +77,11 @@ function StickerSettings({ items }: SettingsProps) {
   }
   return (
     <>
-      <SegmentedControl
+      <Choices
+        label={t('tools.sticker')}
         value={shape}
-        onChange={(next) =>
-          changeData(
-            canvas,
-            ({ node }) => normalizeStickerStyle(node.data, next, { sanitize: sanitizeBoardHtml }).patch,
-          )
-        }
-        data={(['note', 'callout', 'text'] as const).map((value) => ({ value, label: t(`sticker.shapes.${value}`) }))}
+        choices={PAPER_STICKERS.map((kind) => [kind, t(`sticker.shapes.${kind}`)])}
+        onChange={(next) => next !== shape && changeStickerShape(canvas, next)}
       />
       {shape === 'note' && (
         <ColourButton

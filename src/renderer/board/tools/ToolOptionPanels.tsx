@@ -14,11 +14,13 @@ import {
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { ColorSwatch, IconButton, SearchField, SegmentedControl } from '../../ui/index.ts';
+import { PAPER_STICKERS } from '../../../shared/board/stickers.ts';
+import { ColorSwatch, IconButton, SearchField } from '../../ui/index.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { SHAPES, type ShapeKind } from '../nodes/shape/shapes.ts';
 import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
 import { BOARD_SYMBOLS, SYMBOL_GROUPS, searchSymbols } from '../symbols/symbolCatalogue.ts';
+import { Choices } from '../toolbar/Choices.tsx';
 import { dragOntoBoard } from './dragOntoBoard.ts';
 import { FramePresets } from './FramePresets.tsx';
 import { newSymbol } from './newNodes.ts';
@@ -34,10 +36,11 @@ export function StickerOptions() {
   const { sticker, noteColour } = useStore(toolOptions);
   return (
     <div className={styles.column}>
-      <SegmentedControl
+      <Choices
+        label={t('tools.sticker')}
         value={sticker}
-        onChange={(value) => choose({ sticker: value as ToolOptions['sticker'] })}
-        data={(['note', 'callout', 'text'] as const).map((value) => ({ value, label: t(`sticker.shapes.${value}`) }))}
+        choices={PAPER_STICKERS.map((kind) => [kind, t(`sticker.shapes.${kind}`)])}
+        onChange={(kind) => choose({ sticker: kind })}
       />
       {sticker === 'note' && (
         <div className={styles.swatches}>

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
 import { Tip } from '../../ui/index.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
+import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { AppOnlyBundleButton } from './AppOnlyBundleButton.tsx';
 import { APP_ONLY_BUNDLE, bundleAppOnlyTools } from './appOnlyTools.ts';
 import { isToolRailOverflowing } from './railOverflow.ts';
@@ -17,7 +18,8 @@ export function ToolRail() {
   const isEditable = useBoardView(({ editable }) => editable);
   const rail = useRef<HTMLElement>(null);
   const [isCompact, setCompact] = useState(false);
-  const Options = toolOf(chosen)?.Options;
+  const current = toolOf(chosen);
+  const Options = current?.Options;
 
   useLayoutEffect(() => {
     const element = rail.current;
@@ -65,8 +67,15 @@ export function ToolRail() {
             })}
         </div>
       </nav>
-      {Options && isEditable && (
-        <div className={styles.options} data-own-pointer>
+      {current && Options && isEditable && (
+        <div
+          className={styles.options}
+          role="toolbar"
+          aria-label={textOf(current.label)}
+          data-own-pointer
+          // The keys stay the board's.
+          onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
+        >
           <Options />
         </div>
       )}

@@ -1,13 +1,13 @@
 /** What the tools are set to. Kept while the window is open, for all boards alike. */
 import { createStore } from 'zustand/vanilla';
 import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
-import type { StickerShape } from '../../../shared/board/stickers.ts';
+import type { PaperSticker } from '../../../shared/board/stickers.ts';
 import type { ShapeKind } from '../nodes/shape/shapes.ts';
 import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
 import type { PenKind } from '../strokes/flowStrokes.ts';
 
 export interface ToolOptions {
-  sticker: Exclude<StickerShape, 'symbol'>;
+  sticker: PaperSticker;
   noteColour: string;
   symbolId: string;
   shape: ShapeKind;

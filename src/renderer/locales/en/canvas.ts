@@ -168,6 +168,10 @@ const canvas: typeof korean = {
     pictureUnreadable: 'Files that could not be read as images: {{count}}. Everything else is added.',
     pictureNotFetched: 'The image could not be fetched from its website. Save it as a file and drop that here.',
     pictureFailed: 'The image could not be saved. Check the file and add it again.',
+    picturesFull:
+      'This computer holds no more images that wait for the network. Connect to it, then add these again: {{count}}.',
+    picturesNoRoom: 'The disk of this computer is full. Make room, then add these images again: {{count}}.',
+    picturesShrinking: 'Making smaller versions: {{done}} of {{count}}',
     team_clipboard_unsupported: 'Images cannot be pasted on team boards. Add them as files instead.',
     clipboardClosed: 'The clipboard could not be read. Please paste with Ctrl+V.',
     commit_failed: 'Nothing can be pasted on this board right now.',
