@@ -60,12 +60,23 @@ export function BoardBar({ session }: { session: BoardSession }) {
   );
 }
 
+/** A board is safe only with its pictures. */
+const PICTURE_REASONS = {
+  none: null,
+  arriving: 'saving',
+  uploading: 'pictures-uploading',
+  waiting: 'offline',
+  failed: 'pictures-failed',
+} as const;
+
 function SaveState({ session }: { session: BoardSession }) {
   const { t } = useTranslation(['common', 'project']);
   const saving = useStore(session.saving);
+  const pictures = useStore(session.pictures, ({ state }) => PICTURE_REASONS[state]);
   if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
   if (saving.status === 'newer-elsewhere' || saving.status === 'deleted-elsewhere') return null;
-  const reason = saving.status === 'waiting' ? saving.reason : saving.status;
+  const body = saving.status === 'waiting' ? saving.reason : saving.status;
+  const reason = (body === 'saved' && pictures) || body;
   const Icon = {
     saved: Check,
     saving: null,
@@ -73,6 +84,8 @@ function SaveState({ session }: { session: BoardSession }) {
     sharing: null,
     refused: TriangleAlert,
     'no-room': TriangleAlert,
+    'pictures-uploading': null,
+    'pictures-failed': TriangleAlert,
   }[reason];
   return (
     <Tip label={t(`project:board.savingDetail.${reason}`)}>

@@ -29,6 +29,8 @@ const project: typeof korean = {
       sharing: 'Waiting',
       refused: 'Not saved',
       'no-room': 'Not saved',
+      'pictures-uploading': 'Uploading images',
+      'pictures-failed': 'Images not uploaded',
     },
     savingDetail: {
       saved: 'All your changes are saved.',
@@ -38,6 +40,9 @@ const project: typeof korean = {
       refused: 'The server did not take this. Your changes are on this computer and will be saved with your next edit.',
       'no-room':
         'This computer has no room for your changes. Free some, or leave this window open until you are online.',
+      'pictures-uploading':
+        'Your changes are saved. Some images are still on their way; they are safe on this computer.',
+      'pictures-failed': 'Some images are only on this computer. Press "Try again" on them.',
     },
   },
   conflict: {

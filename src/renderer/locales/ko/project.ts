@@ -27,6 +27,8 @@ const project = {
       sharing: '저장 대기',
       refused: '저장 안 됨',
       'no-room': '저장 안 됨',
+      'pictures-uploading': '이미지 업로드 중',
+      'pictures-failed': '이미지 업로드 안 됨',
     },
     savingDetail: {
       saved: '모든 변경 내용이 저장됐어요.',
@@ -35,6 +37,8 @@ const project = {
       sharing: '공유 상태를 확인하는 대로 저장해요. 변경 내용은 이 컴퓨터에 있어요.',
       refused: '서버가 이 내용을 받지 않았어요. 변경 내용은 이 컴퓨터에 있고, 다음에 고칠 때 다시 저장해요.',
       'no-room': '이 컴퓨터에 변경 내용을 둘 공간이 없어요. 공간을 비우거나, 연결될 때까지 이 창을 열어 두세요.',
+      'pictures-uploading': '변경 내용은 저장됐고, 이미지를 올리고 있어요. 이미지는 이 컴퓨터에 안전하게 있어요.',
+      'pictures-failed': '아직 이 컴퓨터에만 있는 이미지가 있어요. 이미지에서 "다시 시도"를 눌러 주세요.',
     },
   },
   conflict: {
