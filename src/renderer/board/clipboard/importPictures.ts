@@ -2,8 +2,9 @@
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { textOf } from '../../locales/index.ts';
-import { confirm } from '../../ui/index.ts';
+import { confirm, dismissToast } from '../../ui/index.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
+import { tellBoard } from '../canvas/notices.ts';
 
 export interface ReadPicture {
   image: Blob;
@@ -15,6 +16,8 @@ const MOST_BYTES = 20 * 1024 * 1024;
 /** Beyond this no window could draw it; a small file can unfold to that. */
 const MOST_PIXELS = 16_383 * 16_383;
 const AT_ONCE = 4;
+/** Most are ready within a moment; nothing flashes for them. */
+const UNTOLD_MS = 700;
 
 /** Those that a board takes as they are, and the rest, which needs work or is no picture at all. */
 export async function readPictures(files: readonly Blob[]): Promise<{ pictures: ReadPicture[]; others: Blob[] }> {
@@ -24,17 +27,33 @@ export async function readPictures(files: readonly Blob[]): Promise<{ pictures: 
   return { pictures, others: files.filter((_, index) => !sizes[index]) };
 }
 
-/** May take a while. Asks before a picture is made smaller; what nobody can read is counted. */
+/** Asks before pictures are made smaller. Answers those that are still wanted. */
+export async function withoutRefused(files: readonly Blob[]): Promise<readonly Blob[]> {
+  const large = files.filter(isTooLarge).length;
+  const mayShrink = large > 0 && (await askToShrink(large));
+  return mayShrink ? files : files.filter((file) => !isTooLarge(file));
+}
+
+/** May take a while. What nobody can read is counted. */
 export async function preparePictures(
   assets: BoardAssets,
   files: readonly Blob[],
 ): Promise<{ pictures: ReadPicture[]; unreadable: number }> {
-  const large = files.filter(isTooLarge).length;
-  const mayShrink = large > 0 && (await askToShrink(large));
-  const wanted = files.filter((file) => mayShrink || !isTooLarge(file));
-  const prepared = await Promise.all(wanted.map((file) => prepare(assets, file).catch(() => null)));
-  const pictures = prepared.filter((picture) => picture !== null);
-  return { pictures, unreadable: wanted.length - pictures.length };
+  const startedAt = performance.now();
+  let done = 0;
+  const tellProgress = () =>
+    tellBoard('canvas:notices.picturesPreparing', { duration: 0 }, { done, count: files.length });
+  const slow = setTimeout(tellProgress, UNTOLD_MS);
+  const work = files.map(async (file) => {
+    const picture = await prepare(assets, file).catch(() => null);
+    done += 1;
+    if (performance.now() - startedAt > UNTOLD_MS) tellProgress();
+    return picture;
+  });
+  const pictures = (await Promise.all(work)).filter((picture) => picture !== null);
+  clearTimeout(slow);
+  dismissToast('canvas:notices.picturesPreparing');
+  return { pictures, unreadable: files.length - pictures.length };
 }
 
 async function prepare(assets: BoardAssets, file: Blob): Promise<ReadPicture | null> {

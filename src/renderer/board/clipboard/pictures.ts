@@ -6,7 +6,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { newPicture } from '../nodes/picture/newPicture.ts';
 import { inTheirFrames } from './copies.ts';
-import { preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
+import { preparePictures, type ReadPicture, readPictures, withoutRefused } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
 
@@ -25,45 +25,80 @@ interface PlacedImage extends ArrivingPicture, ReadPicture {}
 /** A drop of hundreds is on the board, and so on its way, piece by piece. */
 const SAVED_TOGETHER = 8;
 
+/** What became of the pictures of one drop: the ids of their nodes, and why others are missing. */
+interface Outcome {
+  arrived: string[];
+  failures: string[];
+}
+
 /**
  * In rows about this point, as one step of undo; seen there while they are saved. True when one arrived. What has to be
  * made fit for a board first comes below the others, and what cannot be read is told: neither holds the rest up.
  */
 export async function addPictures(canvas: BoardCanvasCore, files: readonly Blob[], at: Point): Promise<boolean> {
+  const { assets } = canvas;
+  const bringIn: NonNullable<typeof assets.bringIn> = assets.bringIn ?? ((work) => work());
   const merge = `pictures ${crypto.randomUUID()}`;
-  const { pictures, others } = await readPictures(files);
-  const first = placeImages(pictures, at);
-  const arrived = await savePictures(canvas, first, merge);
-  let expected = first.length;
-  if (others.length) {
-    const prepared = await preparePictures(canvas.assets, others);
-    const next = placeImages(prepared.pictures, at, first.length ? bottomOf(first) + GAP : undefined);
-    arrived.push(...(await savePictures(canvas, next, merge)));
-    expected += next.length;
-    const count = prepared.unreadable;
-    if (count) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
+  const outcome: Outcome = { arrived: [], failures: [] };
+  const { first, others } = await bringIn(async () => {
+    const read = await readPictures(files);
+    const first = placeImages(read.pictures, at);
+    await savePictures(canvas, first, merge, outcome);
+    return { first, others: read.others };
+  });
+  const wanted = await withoutRefused(others);
+  if (wanted.length) {
+    await bringIn(async () => {
+      const { pictures, unreadable: count } = await preparePictures(assets, wanted);
+      const next = placeImages(pictures, at, first.length ? bottomOf(first) + GAP : undefined);
+      await savePictures(canvas, next, merge, outcome);
+      if (count) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
+    });
   }
-  if (arrived.length < expected) tellBoard('canvas:notices.pictureFailed', { type: 'error' });
-  if (arrived.length) canvas.select({ nodes: arrived });
-  return arrived.length > 0;
+  tellFailures(outcome.failures);
+  if (outcome.arrived.length) canvas.select({ nodes: outcome.arrived });
+  return outcome.arrived.length > 0;
 }
 
-/** Answers the ids of the nodes that are on the board now. */
-async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], merge: string): Promise<string[]> {
-  const arrived: string[] = [];
+async function savePictures(
+  canvas: BoardCanvasCore,
+  placed: readonly PlacedImage[],
+  merge: string,
+  { arrived, failures }: Outcome,
+): Promise<void> {
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
   for (let start = 0; start < placed.length; start += SAVED_TOGETHER) {
     const together = placed.slice(start, start + SAVED_TOGETHER);
     const saved = await Promise.all(together.map((picture) => savedNode(canvas, picture)));
-    const nodes = saved.filter((node) => node !== null);
-    if (nodes.length && canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, nodes) }], { merge }).ok) {
-      arrived.push(...nodes.map(({ id }) => id));
+    const nodes = saved.filter((node) => typeof node !== 'string');
+    failures.push(...saved.filter((node) => typeof node === 'string'));
+    if (nodes.length) {
+      const result = canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, nodes) }], { merge });
+      if (result.ok) arrived.push(...nodes.map(({ id }) => id));
+      else failures.push(...nodes.map(() => result.reason));
     }
     const ids = new Set(together.map(({ item }) => item.id));
     canvas.state.setState(({ arriving }) => ({ arriving: arriving.filter(({ item }) => !ids.has(item.id)) }));
     for (const { pictureUrl } of together) if (pictureUrl) URL.revokeObjectURL(pictureUrl);
   }
-  return arrived;
+}
+
+/** Each reason that somebody can do something about has words of its own. */
+const FAILURE_NOTICES = {
+  asset_local_first_backpressure: 'canvas:notices.picturesFull',
+  asset_local_first_outbox_backpressure: 'canvas:notices.picturesFull',
+  ENOSPC: 'canvas:notices.picturesNoRoom',
+} as const;
+
+function tellFailures(failures: readonly string[]): void {
+  const noticeOf = (code: string) => {
+    return Object.hasOwn(FAILURE_NOTICES, code)
+      ? FAILURE_NOTICES[code as keyof typeof FAILURE_NOTICES]
+      : 'canvas:notices.pictureFailed';
+  };
+  for (const [notice, { length: count }] of Map.groupBy(failures, noticeOf)) {
+    tellBoard(notice, { type: 'error' }, { count });
+  }
 }
 
 function bottomOf(placed: readonly PlacedImage[]): number {
@@ -94,10 +129,11 @@ function placeImages(read: readonly ReadPicture[], about: Point, from?: number):
   });
 }
 
+/** Or the code that says why there is none. */
 async function savedNode(
   { assets, pictures }: BoardCanvasCore,
   { image, natural, fileName, item }: PlacedImage,
-): Promise<BoardNode | null> {
+): Promise<BoardNode | string> {
   try {
     const saved = await assets.saveImage(image, item);
     // The node shows the picture at once, not only when it has come back from the store.
@@ -106,8 +142,9 @@ async function savedNode(
     if (shown) pictures.put(saved.assetId, shown);
     return newPicture({ id: item.id, rect: item, saved, natural, fileName });
   } catch (error) {
-    console.warn('[board] a picture could not be saved:', codeOf(error) ?? messageOf(error));
-    return null;
+    const code = codeOf(error) ?? messageOf(error);
+    console.warn('[board] a picture could not be saved:', code);
+    return code;
   }
 }
 

@@ -171,7 +171,7 @@ const canvas: typeof korean = {
     picturesFull:
       'This computer holds no more images that wait for the network. Connect to it, then add these again: {{count}}.',
     picturesNoRoom: 'The disk of this computer is full. Make room, then add these images again: {{count}}.',
-    picturesShrinking: 'Making smaller versions: {{done}} of {{count}}',
+    picturesPreparing: 'Preparing images: {{done}} of {{count}}',
     team_clipboard_unsupported: 'Images cannot be pasted on team boards. Add them as files instead.',
     clipboardClosed: 'The clipboard could not be read. Please paste with Ctrl+V.',
     commit_failed: 'Nothing can be pasted on this board right now.',

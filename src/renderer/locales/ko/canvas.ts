@@ -168,7 +168,7 @@ const canvas = {
     picturesFull:
       '네트워크를 기다리는 이미지가 너무 많아서 더 담을 수 없어요. 인터넷에 연결한 뒤 {{count}}개를 다시 넣어 주세요.',
     picturesNoRoom: '이 컴퓨터의 디스크가 가득 찼어요. 공간을 비운 뒤 이미지 {{count}}개를 다시 넣어 주세요.',
-    picturesShrinking: '작은 버전을 만드는 중: {{count}}개 중 {{done}}개',
+    picturesPreparing: '이미지를 준비하는 중: {{count}}개 중 {{done}}개',
     team_clipboard_unsupported: '팀 보드에는 이미지를 붙여넣을 수 없어요. 파일로 올려 주세요.',
     clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V로 붙여넣어 주세요.',
     commit_failed: '지금은 이 보드에 붙여넣을 수 없어요.',
