@@ -47,7 +47,10 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
 }
 
 function ShownBoard({ session }: { session: BoardSession }) {
-  const canvas = useMemo(() => createCanvas({ board: session.board, assets: session.assets }), [session]);
+  const canvas = useMemo(
+    () => createCanvas({ board: session.board, assets: session.assets, viewId: session.canvasId }),
+    [session],
+  );
   useEffect(() => {
     markStartup('boardRestored');
     return () => canvas.dispose();
