@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { PGlite, type Transaction } from '@electric-sql/pglite';
+import { PGlite, type Transaction, types } from '@electric-sql/pglite';
 import type { Database } from '../../contract.ts';
 import { ensureDataFolder } from './dataFolder.ts';
 
@@ -24,9 +24,18 @@ export interface HostedDatabase extends Database {
 /** Postgres walks through its whole cache when it starts; with the usual 128 MB that is most of the wait. */
 const SETTINGS = ['-c', 'shared_buffers=16MB'];
 
+/** PGlite's own way through bytes goes number by number and takes a second for each megabyte. */
+const BYTES = {
+  serializers: { [types.BYTEA]: (bytes: Uint8Array) => `\\x${Buffer.from(bytes).toString('hex')}` },
+  parsers: { [types.BYTEA]: (text: string) => new Uint8Array(Buffer.from(text.slice(2), 'hex')) },
+};
+
 export async function openPostgres(dataFolder: string): Promise<HostedDatabase> {
   await ensureDataFolder(dataFolder);
-  const postgres = await PGlite.create(dataFolder, { startParams: [...PGlite.defaultStartParams, ...SETTINGS] });
+  const postgres = await PGlite.create(dataFolder, {
+    ...BYTES,
+    startParams: [...PGlite.defaultStartParams, ...SETTINGS],
+  });
   const transactionHere = new AsyncLocalStorage<{ open: boolean }>();
 
   /** There is one connection. Work that holds it and asks for it again would wait for itself for ever. */
