@@ -203,8 +203,8 @@ export interface Page {
   setWindowOpenHandler(handler: (url: string) => void): void;
   /** PDF of what the page shows. */
   printToPdf(options?: PdfOptions): Promise<Uint8Array>;
-  /** What the page shows, or whatever the expression prints in it. */
-  print(expression?: string): Promise<void>;
+  /** What the page shows, or whatever the expression prints in it. False when the user cancelled the dialog. */
+  print(expression?: string): Promise<boolean>;
   on<E extends keyof PageEvents>(event: E, listener: PageEvents[E]): Off;
   once<E extends keyof PageEvents>(event: E, listener: PageEvents[E]): Off;
 }

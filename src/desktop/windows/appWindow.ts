@@ -78,6 +78,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
   });
   const page = createPage({
     id: parts.id,
+    protocol,
     events: pageEvents,
     topFrame,
     frame,

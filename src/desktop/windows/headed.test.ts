@@ -74,6 +74,17 @@ test.runIf(hasDisplay)('a hidden window lives unseen, in its full size, until it
   expect(window.visible).toBe(true);
 });
 
+test.runIf(hasDisplay && existsSync('/usr/bin/xdotool'))('a closed print dialog has printed nothing', async () => {
+  const window = await desktop.open('index.html', { width: 1000, height: 700 });
+  const printed = window.page.print();
+  await eventually(async () => {
+    const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
+    expect(targetInfos.some(({ title }) => title === 'chrome://print')).toBe(true);
+  });
+  spawn('xdotool', ['key', 'Escape'], { env: { ...process.env, DISPLAY: screen.display } });
+  expect(await printed).toBe(false);
+});
+
 test.runIf(hasDisplay)('a window opens although every other page hangs', async () => {
   for (const { page } of desktop.windows.all()) {
     page.evaluate('for (;;);').catch(() => {

@@ -6,6 +6,7 @@ import { BLANK_PATH } from '../pages/pageServer.ts';
 import { PAGES_ORIGIN } from '../pages/requestGuard.ts';
 import { dismiss, type Session } from '../protocol.ts';
 import { openExpression } from './placement.ts';
+import { isPrintDialog } from './printDialog.ts';
 
 export interface NativeWindow {
   readonly targetId: string;
@@ -67,6 +68,7 @@ export function createNativeWindows({
 
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const { targetId, openerId, url } = targetInfo;
+    if (isPrintDialog(url)) return;
     const session = protocol.session(sessionId);
     const address = (openerId && askedFor.get(openerId)) || url;
     const opening = openerId ? fromPages.get(address) : fromOutside.shift();

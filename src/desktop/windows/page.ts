@@ -1,15 +1,17 @@
 import type { Data, Page, PageEvents } from '../contract.ts';
 import type { Events } from '../events.ts';
-import { dismiss } from '../protocol.ts';
+import { dismiss, type Protocol } from '../protocol.ts';
 import { printToPdf } from '../system/printToPdf.ts';
 import type { NativeWindow } from './nativeWindows.ts';
 import type { PageLoads } from './pageLoads.ts';
+import { untilPrinted } from './printDialog.ts';
 import type { TopFrame } from './topFrame.ts';
 import type { Watchdog } from './watchdog.ts';
 import type { WindowFrame } from './windowFrame.ts';
 
 export interface PageParts {
   id: number;
+  protocol: Protocol;
   events: Events<PageEvents>;
   topFrame: TopFrame;
   frame: WindowFrame;
@@ -60,7 +62,7 @@ export function createPage(parts: PageParts): Page {
     async print(expression = 'print()') {
       // The page stands still until the user has printed.
       parts.watchdog.stop();
-      await evaluate(expression).finally(parts.watchdog.start);
+      return untilPrinted(parts.protocol, () => evaluate(expression)).finally(parts.watchdog.start);
     },
     on: events.on,
     once: events.once,

@@ -38,7 +38,9 @@ export function createWindows({
         hostOf(targetId)?.crashed(status, errorCode);
       });
       protocol.on('Target.targetDestroyed', ({ targetId }) => hostOf(targetId)?.lost());
-      const discovering = protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+      // A print dialog becomes a page only after it was made.
+      const filter = [{ type: 'page' }, { type: 'other' }];
+      const discovering = protocol.send('Target.setDiscoverTargets', { discover: true, filter });
       const gate = createNavigationGate(protocol);
       const natives = createNativeWindows({ browser, headless, onPopup });
       await Promise.all([discovering, gate.ready, natives.ready]);

@@ -197,6 +197,7 @@ it('prints a document on paper without the picture that never comes', async () =
       const print = async (expression = '') => {
         const { exceptionDetails } = await session.send('Runtime.evaluate', { expression, awaitPromise: true });
         expect(exceptionDetails).toBeUndefined();
+        return true;
       };
       return printHtmlToPrinter({ html: `<p>x<img src="http://127.0.0.1:${port}/endless.png">` }, { print }, 500);
     });

@@ -55,8 +55,8 @@ export async function printHtmlToPrinter(
   const defaults = `<style>@page{size:A4 ${side}}:root{zoom:${percent}%;print-color-adjust:exact}</style>`;
   const script = `<script>${pageCall(printWhenReady, readyLimitMs)}</script>`;
   try {
-    await page.print(pageCall(printInFrame, withInHead(html, defaults + script)));
-    return { success: true };
+    const isPrinted = await page.print(pageCall(printInFrame, withInHead(html, defaults + script)));
+    return isPrinted ? { success: true } : { success: false, canceled: true };
   } catch (error) {
     console.warn('[htmlToPdfService] printer print failed:', messageOf(error));
     return { success: false, error: messageOf(error) || 'page_print_failed' };
