@@ -6,13 +6,13 @@ import type { ProjectRecord } from '../../shared/board/records.ts';
 import type { PageProps } from '../app/pages/pageRegistry.ts';
 import { markStartup } from '../app/session/startupReport.ts';
 import { projects, syncSupabaseProjects } from '../project/index.ts';
-import { Button, IconButton, ListState, Message, Select, SkeletonTiles } from '../ui/index.ts';
+import { Button, IconButton, ListState, Message, Select, SkeletonRows, SkeletonTiles } from '../ui/index.ts';
 import { useStoredChoice } from '../ui/storedChoice.ts';
 import { folderNameOf } from './folderNames.ts';
 import styles from './HomePage.module.css';
 import { layoutSetting, orderSetting } from './listSettings.ts';
 import { OfflineNote } from './OfflineNote.tsx';
-import { ProjectList } from './ProjectList.tsx';
+import { CARD_SHAPE, ProjectList } from './ProjectList.tsx';
 import { ProjectPanel } from './ProjectPanel.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import { createProject } from './projectCommands.ts';
@@ -102,7 +102,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
         status={status}
         failure={t('boardList.failed')}
         onRetry={() => void syncSupabaseProjects()}
-        skeleton={<SkeletonTiles minWidth={208} />}
+        skeleton={layout.value === 'grid' ? <SkeletonTiles {...CARD_SHAPE} /> : <SkeletonRows />}
         isEmpty={items.length === 0}
         empty={<Nothing place={place}>{create}</Nothing>}
       >

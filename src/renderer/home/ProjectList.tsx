@@ -10,8 +10,9 @@ import { useListWindow } from './windowing.ts';
 
 export type ListLayout = 'grid' | 'rows';
 
+export const CARD_SHAPE = { height: 218, minWidth: 208 } as const;
 const SHAPES = {
-  grid: { height: 218, gap: 20, minWidth: 208 },
+  grid: { ...CARD_SHAPE, gap: 20 },
   rows: { height: 52, gap: 2 },
 } as const;
 const ENTRIES = { grid: ProjectCard, rows: ProjectRow } as const satisfies Record<

@@ -90,7 +90,7 @@ export function IconButton({
   ...rest
 }: IconButtonProps) {
   return (
-    <Tip label={label} shortcut={shortcut} side={tipSide}>
+    <Tip label={label} shortcut={shortcut} side={tipSide} quiet={rest['aria-expanded'] === true}>
       <button
         type="button"
         {...rest}
@@ -109,11 +109,13 @@ export interface TipProps {
   label: ReactNode;
   shortcut?: string | undefined;
   side?: 'top' | 'right' | 'bottom' | 'left';
+  /** While the thing shows something of its own in the same place. */
+  quiet?: boolean;
   children: ReactNode;
 }
 
 /** A short explanation beside the thing under the pointer or focus. Never the only place for something. */
-export function Tip({ label, shortcut, side = 'bottom', children }: TipProps) {
+export function Tip({ label, shortcut, side = 'bottom', quiet = false, children }: TipProps) {
   const text = shortcut ? (
     <span className={styles.tip}>
       {label} <Shortcut keys={shortcut} plain />
@@ -122,7 +124,7 @@ export function Tip({ label, shortcut, side = 'bottom', children }: TipProps) {
     label
   );
   return (
-    <Tooltip label={text} position={side} events={{ hover: true, focus: true, touch: false }}>
+    <Tooltip label={text} position={side} disabled={quiet} events={{ hover: true, focus: true, touch: false }}>
       {children}
     </Tooltip>
   );

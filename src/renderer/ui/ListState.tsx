@@ -76,8 +76,15 @@ export function SkeletonRows({ count = 5 }: { count?: number }) {
   );
 }
 
+export interface SkeletonTilesProps {
+  count?: number;
+  minWidth?: number;
+  /** Of a whole tile; without it the picture keeps its shape. */
+  height?: number;
+}
+
 /** Pictures with a caption, in as many columns as fit. */
-export function SkeletonTiles({ count = 8, minWidth = 200 }: { count?: number; minWidth?: number }) {
+export function SkeletonTiles({ count = 8, minWidth = 200, height }: SkeletonTilesProps) {
   return (
     <div
       className={styles.tiles}
@@ -86,9 +93,10 @@ export function SkeletonTiles({ count = 8, minWidth = 200 }: { count?: number; m
     >
       {Array.from({ length: count }, (_, tile) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the tiles are all alike
-        <div key={tile} className={styles.tile}>
+        <div key={tile} className={styles.tile} style={{ height }}>
           <Skeleton height="auto" className={styles.picture} />
           <Skeleton width="58%" height={10} />
+          <Skeleton width="28%" height={8} />
         </div>
       ))}
     </div>
