@@ -6,7 +6,7 @@ const tools: typeof korean = {
     folders: 'Folders',
     newFolder: 'New folder',
     folderName: 'Folder name',
-    folderMenu: 'Menu of the folder {{name}}',
+    folderMenu: 'Options for the folder {{name}}',
     deleteFolder: 'Delete folder',
     deleteFolderQuestion: 'Delete the folder “{{name}}”?',
     deleteFolderDetail: 'The projects in it move to “{{general}}”.',

@@ -33,7 +33,7 @@ const account = {
   version: {
     label: '버전',
     downloading: '새 버전을 받고 있어요.',
-    ready: '새 버전 {{version}}을 받았어요. 다시 시작하면 쓸 수 있어요.',
+    ready: '새 버전({{version}})이 준비됐어요. 다시 시작하면 쓸 수 있어요.',
   },
   legal: {
     label: '약관과 정보',
