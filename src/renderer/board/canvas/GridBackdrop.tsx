@@ -1,43 +1,42 @@
 import { useLayoutEffect, useRef } from 'react';
-import { themeSetting } from '../../ui/appearance.ts';
 import { useCanvas } from './CanvasContext.ts';
 import styles from './GridBackdrop.module.css';
-import { drawGrids } from './grid.ts';
+import { gridAt, gridPath, MAJOR_EVERY } from './grid.ts';
 
-/** The lines behind the board. Drawn anew at every frame of a moving view: that is cheaper than pushing a large picture. */
+/** The lines behind the board. They repeat, so a push only moves them; a zoom draws them anew. */
 export function BoardGridBackdrop() {
   const { viewport } = useCanvas();
-  const backdrop = useRef<HTMLCanvasElement>(null);
+  const backdrop = useRef<SVGSVGElement>(null);
+  const minor = useRef<SVGPathElement>(null);
+  const major = useRef<SVGPathElement>(null);
 
   useLayoutEffect(() => {
-    const surface = backdrop.current;
-    const context = surface?.getContext('2d');
-    if (!surface || !context) return;
-    let colours = gridColours(surface);
-    const draw = () => drawGrids(context, viewport.get(), viewport.size(), colours);
-    draw();
-    const releases = [
-      viewport.subscribe(draw),
-      themeSetting.subscribe(() =>
-        // The new colours are there once the page has drawn itself in them.
-        requestAnimationFrame(() => {
-          colours = gridColours(surface);
-          draw();
-        }),
-      ),
-    ];
-    return () => {
-      for (const release of releases) release();
+    let drawn = '';
+    const follow = () => {
+      const { x, y, zoom } = viewport.get();
+      const { width, height } = viewport.size();
+      const { gap, strength } = gridAt(zoom);
+      const step = gap * zoom;
+      const period = step * MAJOR_EVERY;
+      const key = [zoom, width, height].join();
+      if (key !== drawn) {
+        const size = { width: width + period, height: height + period };
+        minor.current?.setAttribute('d', gridPath(step, size));
+        minor.current?.setAttribute('stroke-opacity', `${strength}%`);
+        major.current?.setAttribute('d', gridPath(period, size));
+        drawn = key;
+      }
+      const offset = (place: number) => Math.round((((place % period) + period) % period) - period);
+      backdrop.current?.style.setProperty('transform', `translate(${offset(x)}px,${offset(y)}px)`);
     };
+    follow();
+    return viewport.subscribe(follow);
   }, [viewport]);
 
-  return <canvas ref={backdrop} className={styles.backdrop} aria-hidden />;
-}
-
-function gridColours(element: Element) {
-  const style = getComputedStyle(element);
-  return {
-    line: style.getPropertyValue('--board-grid-line'),
-    strong: style.getPropertyValue('--board-grid-line-strong'),
-  };
+  return (
+    <svg ref={backdrop} className={styles.backdrop} aria-hidden="true">
+      <path ref={minor} id="board-grid-minor" />
+      <path ref={major} id="board-grid-major" />
+    </svg>
+  );
 }

@@ -2,7 +2,7 @@
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 
 export interface Brush {
-  surface: CanvasRenderingContext2D;
+  surface: OffscreenCanvasRenderingContext2D;
   colours: BoardColours;
   /** Surface pixels a board unit. */
   scale: number;
@@ -112,7 +112,7 @@ const MOST_KEPT = 4_000;
 const wraps = new Map<string, readonly Line[]>();
 
 /** In board units, so the lines of a text stay the same at every zoom. */
-function wrapped(surface: CanvasRenderingContext2D, text: string, width: number): readonly Line[] {
+function wrapped(surface: Brush['surface'], text: string, width: number): readonly Line[] {
   const key = `${surface.font}|${width}|${text}`;
   const known = wraps.get(key);
   if (known) return known;

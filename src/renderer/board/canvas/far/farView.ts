@@ -7,6 +7,7 @@ import type { BoardEdge, Point } from '../../../../shared/board/model.ts';
 import { EDGE_WIDTH, edgeEnds } from '../../edges/boardEdges.ts';
 import type { BoardCanvasCore } from '../canvas.ts';
 import type { SceneItem } from '../scene.ts';
+import { createSheet } from '../sheet.ts';
 import { type BoardColours, type Brush, readBoardColours } from './brush.ts';
 
 export interface FarSheetOptions {
@@ -27,19 +28,25 @@ const LARGEST_SCALE = 1.7;
 /** Finer than this nobody sees from afar, and the sheet is large. */
 const MOST_PIXELS = 1.5;
 
+/** On computers that draw slowly, a moving view is drawn coarser than this takes, in milliseconds, and sharp at rest. */
+const SLOW = 12;
+const COARSE = 0.5;
+
 interface Drawn {
   area: Rect;
   zoom: number;
   isEmpty: boolean;
+  isCoarse: boolean;
 }
 
 export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOptions) {
   const { viewport, state, pictures } = canvas;
-  const context = surface.getContext('2d');
+  const sheet = createSheet(surface);
   let colours: BoardColours = readBoardColours(surface);
   let drawn: Drawn | null = null;
   let frame = 0;
   let hasNewPictures = false;
+  let isSlow = false;
 
   function redraw(): void {
     cancelAnimationFrame(frame);
@@ -56,13 +63,17 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
     const edges = shows === 'still' ? farEdges() : [];
     const isEmpty = items.length + edges.length === 0;
     surface.style.display = isEmpty ? 'none' : '';
-    drawn = { area, zoom, isEmpty };
+    const isCoarse = isSlow && state.getState().isMoving;
+    drawn = { area, zoom, isEmpty, isCoarse };
     hasNewPictures = false;
-    if (isEmpty || !context) return;
-    const scale = zoom * Math.min(devicePixelRatio, MOST_PIXELS);
-    clear(context, { width: Math.ceil(area.width * scale), height: Math.ceil(area.height * scale) });
-    surface.style.width = `${area.width * zoom}px`;
-    surface.style.height = `${area.height * zoom}px`;
+    if (isEmpty) return;
+    const start = performance.now();
+    const pixels = Math.min(devicePixelRatio, MOST_PIXELS) * (isCoarse ? COARSE : 1);
+    const scale = zoom * pixels;
+    const context = sheet.begin({ width: area.width * scale, height: area.height * scale });
+    // As large as it was drawn, to the pixel: otherwise every frame would mix it anew.
+    surface.style.width = `${context.canvas.width / pixels}px`;
+    surface.style.height = `${context.canvas.height / pixels}px`;
     context.setTransform(scale, 0, 0, scale, -area.x * scale, -area.y * scale);
     for (const edge of edges) drawEdge(context, edge);
     const brush: Brush = { surface: context, colours, scale, picture: pictures.get };
@@ -70,20 +81,8 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
       context.globalAlpha = typeof item.node.data.opacity === 'number' ? item.node.data.opacity : 1;
       paintNode(brush, item);
     }
-    context.globalAlpha = 1;
-  }
-
-  function clear(
-    { canvas: sheet }: CanvasRenderingContext2D,
-    { width, height }: { width: number; height: number },
-  ): void {
-    if (sheet.width === width && sheet.height === height) {
-      context?.setTransform(1, 0, 0, 1, 0, 0);
-      context?.clearRect(0, 0, width, height);
-      return;
-    }
-    sheet.width = width;
-    sheet.height = height;
+    sheet.show();
+    if (!isCoarse) isSlow = performance.now() - start > SLOW;
   }
 
   function itemsIn(area: Rect): SceneItem[] {
@@ -107,18 +106,18 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
       );
   }
 
-  function drawEdge(sheet: CanvasRenderingContext2D, { source, target, style }: BoardEdge): void {
+  function drawEdge(context: Brush['surface'], { source, target, style }: BoardEdge): void {
     const { byId } = state.getState().scene;
     const [first, second] = [byId.get(source), byId.get(target)];
     if (!first || !second) return;
     const { from, to } = edgeEnds(first, second);
     const stroke = (style as { stroke?: unknown } | undefined)?.stroke;
-    sheet.strokeStyle = typeof stroke === 'string' ? stroke : colours.muted;
-    sheet.lineWidth = EDGE_WIDTH;
-    sheet.beginPath();
-    sheet.moveTo(from.x, from.y);
-    sheet.lineTo(to.x, to.y);
-    sheet.stroke();
+    context.strokeStyle = typeof stroke === 'string' ? stroke : colours.muted;
+    context.lineWidth = EDGE_WIDTH;
+    context.beginPath();
+    context.moveTo(from.x, from.y);
+    context.lineTo(to.x, to.y);
+    context.stroke();
   }
 
   /** Puts the sheet where its part of the board is now. */
@@ -128,7 +127,11 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
     const carried: Point = (shows === 'carried' && state.getState().draft?.moving) || { x: 0, y: 0 };
     const left = (drawn.area.x + carried.x) * zoom + x;
     const top = (drawn.area.y + carried.y) * zoom + y;
-    surface.style.transform = `translate(${left}px,${top}px) scale(${zoom / drawn.zoom})`;
+    // Whole pixels are copied; parts of them would be mixed anew at every frame, as a scaled sheet is anyway.
+    surface.style.transform =
+      zoom === drawn.zoom
+        ? `translate(${Math.round(left)}px,${Math.round(top)}px)`
+        : `translate(${left}px,${top}px) scale(${zoom / drawn.zoom})`;
   }
 
   function follow(): void {
@@ -159,7 +162,8 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
 
   /** What can wait until the view stands still: new pictures, and lines as sharp as the window is. */
   function rest(): void {
-    if (drawn?.isEmpty === false && (hasNewPictures || drawn.zoom !== viewport.get().zoom)) redrawSoon();
+    if (!drawn || drawn.isEmpty) return;
+    if (hasNewPictures || drawn.isCoarse || drawn.zoom !== viewport.get().zoom) redrawSoon();
   }
 
   return {
