@@ -11,8 +11,6 @@ import { MAX_ZOOM, MIN_ZOOM } from './viewportControl.ts';
 
 const NODE_TYPES = { board: BoardNodeView };
 const EDGE_TYPES = { board: BoardEdgeView };
-/** Its licence stands in the program's notices. */
-const WITHOUT_MARK = { hideAttribution: true };
 /** The middle button pushes the board with every tool, and so does the left one while Space is held. */
 const MIDDLE_BUTTON = [1];
 const ANY_BUTTON = [0, 1];
@@ -61,7 +59,8 @@ export function FlowLayer() {
       zoomOnDoubleClick={false}
       zoomOnScroll={false}
       preventScrolling={false}
-      proOptions={WITHOUT_MARK}
+      attributionPosition="bottom-left"
+      ref={giveMarkItsPointer}
     >
       <ViewportPortal>
         <PastePreview />
@@ -69,4 +68,9 @@ export function FlowLayer() {
       </ViewportPortal>
     </ReactFlow>
   );
+}
+
+/** Its makers ask the library to be named on the canvas; a press on the name is none on the board. */
+function giveMarkItsPointer(flow: HTMLDivElement | null): void {
+  flow?.querySelector('.react-flow__attribution')?.setAttribute('data-own-pointer', '');
 }
