@@ -22,7 +22,8 @@ it.each([
   ['the next that can be seen', 0, { t0: 'missing', t1: 'visible' }, { index: 1, fallback: false }],
   ['nothing while the next is covered', 1, { t1: 'hidden', t2: 'visible' }, null],
   ['the one before when nothing leads on', 2, { t1: 'visible' }, { index: 1, fallback: true }],
-  ['nothing when that one is gone, too', 1, { t1: 'missing' }, null],
+  ['nothing when that one is gone, too', 2, { t1: 'missing' }, null],
+  ['the first one only once', 1, { t0: 'visible', t1: 'missing' }, null],
   ['nothing behind the last one', 4, { t3: 'visible' }, null],
 ] as const)('a tour shows %s', (_case, startStep, states, step) => {
   expect(

@@ -72,10 +72,11 @@ export function resolveTourStep({
     if (state === 'visible') return { index, fallback: false };
     if (state === 'hidden') return null;
   }
-  // Somebody who turned back sees again what leads on from here.
+  // Somebody who turned back sees again what leads on from here; the very first step needs no second time.
   const index = startStep - 1;
   const before = tips[index];
   const leadsOn =
+    index >= 1 &&
     before?.target !== undefined &&
     qualifies(before, platform) &&
     isSurfaceActive(before.surface) &&
