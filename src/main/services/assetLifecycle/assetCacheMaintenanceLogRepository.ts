@@ -6,7 +6,8 @@ import { randomInt } from 'node:crypto';
 import { textOf } from '../../../shared/ai/looseValues.ts';
 import type { LocalCacheCleanupRow, LocalCacheCleanupSnapshot } from '../../../shared/channels/orphan.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { getDb, type LocalDatabase, type SqlRow } from '../../db/index.ts';
+import { getDb, type LocalDatabase } from '../../db/index.ts';
+import { insertRows } from '../../db/insertRows.ts';
 
 export const RETAINED_CLEANUP_RUNS = 30;
 export const RETAINED_CLEANUP_RUNS_WITH_ITEMS = 5;
@@ -71,11 +72,6 @@ export function createAssetCacheMaintenanceLogRepository({
     }, SAVE_DELAY_MS).unref();
   }
 
-  function insert(table: string, row: SqlRow): void {
-    const columns = Object.keys(row);
-    database().run(`INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})`, Object.values(row));
-  }
-
   function countRows(): Record<keyof typeof TABLES, number> {
     const countOf = (table: string) =>
       database().query<{ count: number }>(`SELECT count(*) AS count FROM ${table}`)[0]?.count ?? 0;
@@ -91,7 +87,7 @@ export function createAssetCacheMaintenanceLogRepository({
       const status = snapshot.ok ? (snapshot.skipped ? 'skipped' : 'completed') : 'failed';
       try {
         database().transaction(() => {
-          insert(TABLES.runs, {
+          const loggedRun = {
             id: runId,
             mode: run.mode || 'clean',
             trigger_source: run.triggerSource || 'manual',
@@ -109,25 +105,25 @@ export function createAssetCacheMaintenanceLogRepository({
             reason: snapshot.reason ?? snapshot.remoteGuard.reason,
             remote_guard_json: JSON.stringify(snapshot.remoteGuard),
             summary_json: snapshot.localProtectionCounts && JSON.stringify(snapshot.localProtectionCounts),
-          });
-          for (const row of rows) {
-            insert(TABLES.items, {
-              id: newId('lcci', now()),
-              run_id: runId,
-              asset_id: textOrNull(row.assetId),
-              file_name: textOrNull(row.fileName),
-              status: row.status,
-              action: row.action,
-              reason: row.reason,
-              size: row.size,
-              mtime_ms: row.mtimeMs,
-              active_reference_count: row.activeReferenceCount,
-              asset_object_id: row.assetObjectId,
-              r2_key: row.r2Key,
-              error: null,
-              created_at: finishedAt,
-            });
-          }
+          };
+          const items = rows.map((row) => ({
+            id: newId('lcci', now()),
+            run_id: runId,
+            asset_id: textOrNull(row.assetId),
+            file_name: textOrNull(row.fileName),
+            status: row.status,
+            action: row.action,
+            reason: row.reason,
+            size: row.size,
+            mtime_ms: row.mtimeMs,
+            active_reference_count: row.activeReferenceCount,
+            asset_object_id: row.assetObjectId,
+            r2_key: row.r2Key,
+            error: null,
+            created_at: finishedAt,
+          }));
+          insertRows(database(), TABLES.runs, [loggedRun]);
+          insertRows(database(), TABLES.items, items);
         });
         saveSoon();
         return { ok: true, runId };
@@ -152,7 +148,7 @@ export function createAssetCacheMaintenanceLogRepository({
 
     recordAssetCacheRepairLog(log: AssetCacheRepairLogRecord): { ok: true; id: string } {
       const id = textOf(log.id) || newId('acrl', now());
-      insert(TABLES.repairLogs, {
+      const row = {
         id,
         created_at: log.createdAt ?? new Date(now()).toISOString(),
         source: textOf(log.source) || 'asset_cache',
@@ -167,7 +163,8 @@ export function createAssetCacheMaintenanceLogRepository({
         r2_key: textOrNull(log.r2Key),
         reason: textOrNull(log.reason),
         error: textOrNull(log.error),
-      });
+      };
+      insertRows(database(), TABLES.repairLogs, [row]);
       saveSoon();
       return { ok: true, id };
     },

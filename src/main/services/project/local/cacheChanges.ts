@@ -5,11 +5,12 @@ import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { FolderStats } from '../../../../shared/channels/project.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
+import { insertMissingRows, upsertRows } from '../../../db/insertRows.ts';
 import { DEFAULT_PROJECT_DELETE_FORBIDDEN, TARGET_PROJECT_NOT_FOUND } from '../remote/folderDeletion.ts';
 import { importedBoardsOf } from '../remote/importedProjects.ts';
 import { DEFAULT_PROJECT_NAME, numberOf } from '../remote/projectRowMappers.ts';
 import { buildProjectMetadataPatch } from '../remote/remoteProjectWrites.ts';
-import { boardToRow, insertMissingRows, projectToRow, upsertRows } from './projectLocalRowMappers.ts';
+import { boardToRow, projectToRow } from './projectLocalRowMappers.ts';
 
 export const BOARD_NOT_FOUND = 'board-not-found';
 export const PROJECT_NOT_FOUND = 'project-not-found';
@@ -69,6 +70,16 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     getDb().run(`UPDATE ${table} SET ${changes} WHERE id = ?`, [...Object.values(patch), id]);
   }
 
+  function patchBoard(input: LooseRecord, now: string): { boardId: string; affectedProjectIds: string[] } {
+    const boardId = idOrNull(firstPresent(input.boardId, input.id));
+    if (!boardId) throw new Error('missing boardId');
+    const { project_id: previous } = requireBoard(boardId);
+    const patch = buildBoardMetadataPatch(input, now);
+    updateRow('boards', boardId, patch);
+    const places = [previous, firstPresent(input.previousProjectId, input.fromProjectId), patch.project_id];
+    return { boardId, affectedProjectIds: [...new Set(places.filter(Boolean).map(String))] };
+  }
+
   /** All of it or nothing, and settled only when it is on the disk. */
   async function commit<Result>(change: () => Result): Promise<Result> {
     const result = getDb().transaction(change);
@@ -103,15 +114,27 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
     /** A key that is given counts, whatever it holds. Nothing is compared: the caller says what holds now. */
     async updateBoardMetadataInSqlite(input: LooseRecord, now = isoNow()) {
       return commit(() => {
-        const boardId = idOrNull(firstPresent(input.boardId, input.id));
-        if (!boardId) throw new Error('missing boardId');
-        const { project_id: previous } = requireBoard(boardId);
-        const patch = buildBoardMetadataPatch(input, now);
-        updateRow('boards', boardId, patch);
-        const places = [previous, firstPresent(input.previousProjectId, input.fromProjectId), patch.project_id];
-        const affectedProjectIds = [...new Set(places.filter(Boolean).map(String))];
+        const { boardId, affectedProjectIds } = patchBoard(input, now);
         const stats = affectedProjectIds.map((projectId) => ({ projectId, ...recomputeLocalStats(projectId, now) }));
         return { boardId, affectedProjectIds, stats };
+      });
+    },
+
+    /** The same for boards that changed together: their folders are counted once. Answers those that could not follow. */
+    async updateBoardsInSqlite(changes: readonly (LooseRecord & { boardId: string; updatedAt: string })[]) {
+      return commit(() => {
+        const changedAt = new Map<string, string>();
+        const failures: { boardId: string; error: unknown }[] = [];
+        for (const change of changes) {
+          try {
+            const { affectedProjectIds } = patchBoard(change, change.updatedAt);
+            for (const projectId of affectedProjectIds) changedAt.set(projectId, change.updatedAt);
+          } catch (error) {
+            failures.push({ boardId: change.boardId, error });
+          }
+        }
+        for (const [projectId, time] of changedAt) recomputeLocalStats(projectId, time);
+        return failures;
       });
     },
 

@@ -3,6 +3,7 @@ import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import type { ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { LocalDatabase } from '../../../db/index.ts';
+import { insertMissingRows, upsertRows } from '../../../db/insertRows.ts';
 import { mapInTurns } from '../mapInTurns.ts';
 import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
 import { type CachedBoardRow, planListRefresh } from './listRefreshPlan.ts';
@@ -11,10 +12,8 @@ import {
   boardMetadataToRow,
   boardToRow,
   HAS_BODY,
-  insertMissingRows,
   type ProjectLocalRow,
   projectToRow,
-  upsertRows,
 } from './projectLocalRowMappers.ts';
 
 const CACHED_BOARDS = `SELECT ${BOARD_METADATA_COLS}, ${HAS_BODY} AS has_body FROM boards`;
@@ -94,7 +93,8 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
     /** A folder that is here already stays as it is. */
     async cacheProjectCatalogReceiptToSqlite(catalog: ProjectCatalogReceipt): Promise<void> {
       const db = getDb();
-      insertMissingRows(db, 'projects', [projectToRow({ ...catalog, id: catalog.projectId, boards: [] })]);
+      const row = projectToRow({ ...catalog, id: catalog.projectId, boards: [] });
+      insertMissingRows(db, 'projects', [row]);
       await db.save();
     },
   };

@@ -149,6 +149,19 @@ it.each([
   else expect(rows(Object.keys(expected).join())).toEqual([expected]);
 });
 
+it('takes over boards that the server moved together, except those that are not here', async () => {
+  await fill(detailRow('a'), detailRow('b'));
+  const moved = ['a', 'gone', 'b'].map((boardId) => ({ boardId, projectId: 'old', revision: 2, updatedAt: TIME }));
+  expect(await cache.updateBoardsInSqlite(moved)).toMatchObject([
+    { boardId: 'gone', error: { message: 'board-not-found' } },
+  ]);
+  expect(rows('project_id, revision')).toEqual(Array(2).fill({ project_id: 'old', revision: 2 }));
+  expect(db.query('SELECT id, board_count FROM projects ORDER BY id')).toEqual([
+    { id: 'home', board_count: 0 },
+    { id: 'old', board_count: 2 },
+  ]);
+});
+
 it('marks the references of a board only at the revision that it still has', async () => {
   await fill(detailRow('a', { revision: 4 }));
   const mark = (revision: number, boardId = 'a') => cache.markBoardReferencesSyncedInSqlite({ boardId, revision });

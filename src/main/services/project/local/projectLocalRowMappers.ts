@@ -9,7 +9,7 @@ import {
 } from '../../../../shared/board/boardSnapshotSchema.ts';
 import type { BoardRecord } from '../../../../shared/board/records.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
-import type { LocalDatabase, SqlRow, SqlValue } from '../../../db/index.ts';
+import type { SqlRow, SqlValue } from '../../../db/index.ts';
 import { BOARD_ROW_COLUMNS } from '../remote/projectRemoteBoardColumns.ts';
 import {
   boardMetadataOf,
@@ -32,17 +32,6 @@ export const HAS_BODY = `(${BOARD_BODY_JSON_COLUMNS.map((column) => `${column} I
 
 export type ProjectLocalRow = Record<keyof FolderRow, SqlValue>;
 export type BoardMetadataRow = Record<(typeof BOARD_METADATA_COLS)[number], SqlValue>;
-
-/** Never a replacement: deleting the old row would take the folder's boards with it. */
-export function upsertRows(db: LocalDatabase, table: 'projects' | 'boards', rows: readonly SqlRow[]): void {
-  const columns = Object.keys(rows[0] ?? {}).filter((column) => column !== 'id');
-  const changes = columns.map((column) => `${column} = excluded.${column}`);
-  insertRows(db, table, rows, `ON CONFLICT (id) DO UPDATE SET ${changes}`);
-}
-
-export function insertMissingRows(db: LocalDatabase, table: 'projects' | 'boards', rows: readonly SqlRow[]): void {
-  insertRows(db, table, rows, 'ON CONFLICT (id) DO NOTHING');
-}
 
 export function projectToRow(project: LooseRecord, now?: string): ProjectLocalRow {
   const row = projectToFolderRow(project, now);
@@ -109,13 +98,6 @@ export function rowToBoard(row: SqlRow): BoardRecord {
     canvas_id: row.canvas_id || primaryBoardCanvasId(String(row.id)),
     canvases: parsedJson(String(row.canvases_json)),
   });
-}
-
-/** All of one form. The statement is made once: for an account's whole list that is most of the work. */
-function insertRows(db: LocalDatabase, table: string, rows: readonly SqlRow[], onConflict: string): void {
-  const columns = Object.keys(rows[0] ?? {});
-  const statement = `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')}) ${onConflict}`;
-  for (const row of rows) db.run(statement, Object.values(row));
 }
 
 function wholeOrNull(value: unknown): number | null {

@@ -4,6 +4,7 @@ import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { OpenTab, ProjectSessionSyncCalls, TabSession } from '../../../../shared/channels/projectSession.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
+import { upsertRows } from '../../../db/insertRows.ts';
 import { numberOf } from '../remote/projectRowMappers.ts';
 
 export const TAB_SESSION_ID_PREFIX = 'user:';
@@ -35,16 +36,16 @@ export function createProjectTabSessions(database: () => LocalDatabase = getDb) 
       const id = buildTabSessionId(userId);
       if (!id) return { success: false, source: 'account-mismatch', error: MISSING_USER };
       const session = normalizeTabSession(input);
-      const tabs = JSON.stringify(session.openTabs);
-      database().run(
-        `INSERT OR REPLACE INTO project_tab_sessions
-          (id, current_project_id, current_board_id, open_tabs_json, sequence, source, updated_at)
-          VALUES (?, ?, ?, ?, ?, ?, ?)`,
-        [
-          ...[id, session.currentProjectId, session.currentBoardId, tabs],
-          ...[session.sequence, session.source, session.saved_at],
-        ],
-      );
+      const row = {
+        id,
+        current_project_id: session.currentProjectId,
+        current_board_id: session.currentBoardId,
+        open_tabs_json: JSON.stringify(session.openTabs),
+        sequence: session.sequence,
+        source: session.source,
+        updated_at: session.saved_at,
+      };
+      upsertRows(database(), 'project_tab_sessions', [row]);
       // The window stands still until this answers, so the file is written afterwards.
       database()
         .save()

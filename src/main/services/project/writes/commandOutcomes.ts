@@ -45,16 +45,24 @@ export async function removeLocalOnly<Receipt extends object, Nothing extends ob
 /** Null when the step failed; the warning tells why. */
 export async function warnOnFailure<Result>(
   warnings: ProjectWarning[],
-  { log, ...warning }: ProjectWarning & { log: string },
+  warning: ProjectWarning & { log: string },
   step: () => Promise<Result>,
 ): Promise<Result | null> {
   try {
     return await step();
   } catch (error) {
-    warnings.push({ ...warning, error: messageOf(error) });
-    console.warn(log, warning.projectId ?? warning.boardId ?? '', messageOf(error));
+    warn(warnings, warning, error);
     return null;
   }
+}
+
+export function warn(
+  warnings: ProjectWarning[],
+  { log, ...warning }: ProjectWarning & { log: string },
+  error: unknown,
+): void {
+  warnings.push({ ...warning, error: messageOf(error) });
+  console.warn(log, warning.projectId ?? warning.boardId ?? '', messageOf(error));
 }
 
 /** Skipped when another account has taken over: its copy must not get this one's rows. */

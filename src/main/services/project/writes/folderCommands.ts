@@ -15,7 +15,7 @@ import {
   SOURCE_PROJECT_NOT_FOUND,
 } from '../remote/folderDeletion.ts';
 import { recomputeRemoteStats, updateRemoteProjectMetadata } from '../remote/remoteProjectWrites.ts';
-import { changeLocalCopy, removeLocalOnly, updateCopy, warnOnFailure } from './commandOutcomes.ts';
+import { changeLocalCopy, removeLocalOnly, updateCopy, warn, warnOnFailure } from './commandOutcomes.ts';
 
 type DeleteAnswer = ProjectCalls['project:delete']['answer'];
 type ChangeAnswer = ProjectCalls['project:update-project-metadata']['answer'];
@@ -39,21 +39,23 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
       warnings.push({ code: 'sqlite_cache_skipped_account_changed' });
       return false;
     }
-    const folderLog = '[project:delete] SQLite project cache sync failed after Supabase delete:';
-    const boardLog = '[project:delete] SQLite moved-board receipt sync failed:';
+    const folderWarning = {
+      code: 'sqlite_project_delete_cache_failed',
+      log: '[project:delete] SQLite project cache sync failed after Supabase delete:',
+    };
+    const boardWarning = {
+      code: 'sqlite_board_receipt_cache_failed',
+      log: '[project:delete] SQLite moved-board receipt sync failed:',
+    };
     // Started together, the steps run in this order and share one save of the database.
-    const steps: unknown[] = await Promise.all([
-      warnOnFailure(warnings, { code: 'sqlite_project_delete_cache_failed', log: folderLog }, () =>
-        cache.deleteProjectFromSqlite(projectId, targetProjectId),
+    const [folder, left] = await Promise.all([
+      warnOnFailure(warnings, folderWarning, () => cache.deleteProjectFromSqlite(projectId, targetProjectId)),
+      warnOnFailure(warnings, boardWarning, () =>
+        cache.updateBoardsInSqlite(deleted.movedBoardReceipts.map(movedBoard)),
       ),
-      ...deleted.movedBoardReceipts.map((receipt) => {
-        const { boardId } = receipt;
-        return warnOnFailure(warnings, { code: 'sqlite_board_receipt_cache_failed', boardId, log: boardLog }, () =>
-          cache.updateBoardMetadataInSqlite(movedBoard(receipt), receipt.serverUpdatedAt),
-        );
-      }),
     ]);
-    return !steps.includes(null);
+    for (const { boardId, error } of left ?? []) warn(warnings, { ...boardWarning, boardId }, error);
+    return folder !== null && left?.length === 0;
   }
 
   return Object.freeze({
