@@ -4,6 +4,7 @@ import { isRecord, type LooseRecord } from '../../../shared/ai/looseValues.ts';
 import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
 import { idOrNull } from '../../../shared/board/boardScopeIds.ts';
 import type { ProjectCalls } from '../../../shared/channels/project.ts';
+import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { type AuthSession, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
@@ -21,6 +22,7 @@ import { projectTabSessionRepository } from './local/projectTabSessionRepository
 import { projectAccount } from './projectAccount.ts';
 import { projectNeighbours } from './projectNeighbours.ts';
 import { createProjectReadRepository } from './projectReadRepository.ts';
+import { ACCOUNT_CHANGED } from './projectRefusals.ts';
 import { createBoardCommands } from './writes/boardCommands.ts';
 import { createBoardCreation } from './writes/boardCreation.ts';
 import { createFolderCommands } from './writes/folderCommands.ts';
@@ -30,6 +32,8 @@ import { createProjectImport } from './writes/projectImport.ts';
 const reads = createProjectReadRepository();
 const boards = createBoardCommands();
 const folders = createFolderCommands();
+const removeBoard = checked(boards.removeBoard);
+const removeProject = checked(folders.removeProject);
 
 export const { runBoardAccountOperation, runBoardSessionOperation } = createAccountFences(projectAccount);
 
@@ -38,9 +42,9 @@ export const projectCoordinator = Object.freeze({
   createBoard: checked(createBoardCreation().createBoard),
   updateBoardMetadata: checked(boards.updateBoardMetadata),
   updateProjectMetadata: checked(folders.updateProjectMetadata),
-  getAllProjects: checked(reads.readAllProjects),
+  getAllProjects: afterRenewal(reads.readAllProjects),
   listDeletedBoardIds: checked(reads.readDeletedBoardIds),
-  getProjectById: checked(reads.readProjectById),
+  getProjectById: afterRenewal(reads.readProjectById),
   getBoardDetail: checked(reads.readBoardDetail),
   recomputeStats: checked(folders.recomputeProjectStats),
   migrateFromLocalStorage: checked(createProjectImport().importProjectsFromLocalStorage),
@@ -90,10 +94,19 @@ export async function ensureProjectAuthBoundary(): Promise<AuthSession | null> {
   return null;
 }
 
-function checked<Input extends unknown[], Answer>(operation: (...input: Input) => Promise<Answer>) {
+function afterRenewal<Input extends unknown[], Answer>(operation: (...input: Input) => Promise<Answer>) {
   return async (...input: Input): Promise<Answer> => {
     await ensureProjectAuthBoundary();
     return operation(...input);
+  };
+}
+
+/** A renewal can take seconds, and what one account asked for is never done as the next one. */
+function checked<Input extends unknown[], Answer>(operation: (...input: Input) => Promise<Answer>) {
+  return async (...input: Input): Promise<Answer | ProjectRefusal> => {
+    const account = authSessionProvider.captureAccountScope();
+    await ensureProjectAuthBoundary();
+    return authSessionProvider.isAccountScopeCurrent(account) ? operation(...input) : ACCOUNT_CHANGED;
   };
 }
 
@@ -109,15 +122,13 @@ async function deleteProject(input: unknown): Promise<ProjectCalls['project:dele
   const request: LooseRecord = isRecord(input) ? input : { projectId: input };
   const projectId = idOrNull(request.projectId ?? request.id);
   if (!projectId) return { success: false, error: 'missing projectId' };
-  await ensureProjectAuthBoundary();
-  return folders.removeProject(projectId, idOrNull(request.targetProjectId ?? request.moveBoardsToProjectId));
+  return removeProject(projectId, idOrNull(request.targetProjectId ?? request.moveBoardsToProjectId));
 }
 
 async function deleteBoard(input: unknown): Promise<ProjectCalls['project:delete-board']['answer']> {
   const request: LooseRecord = isRecord(input) ? input : { boardId: input };
   if (!(request.boardId ?? request.id)) return { success: false, error: 'missing boardId' };
-  await ensureProjectAuthBoundary();
-  return boards.removeBoard(request);
+  return removeBoard(request);
 }
 
 function upsertLocalTabSession(input: LooseRecord, userId: string | null) {

@@ -90,6 +90,13 @@ it('hands what it keeps for other areas to their services as soon as they stand'
   expect(await call('board-share:create-invite', who, page)).toMatchObject({ error: 'project_write_account_changed' });
 });
 
+it('does nothing as an account that signed in while the session of the asking one was renewed', async () => {
+  const deletion = call('project:delete-board', { ...who, boardId: 'b' }, page);
+  authSessionProvider.beginSessionIncarnation(testSession('user-2'));
+  expect(await deletion).toMatchObject({ success: false, error: 'project_write_account_changed' });
+  authSessionProvider.beginSessionIncarnation(testSession('user-1'));
+});
+
 it('gives a waiting page an answer even when the database is not open', async () => {
   expect(await call('project-session:get-local-sync', who, page)).toEqual({
     success: false,
