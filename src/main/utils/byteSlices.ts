@@ -10,6 +10,12 @@ export async function* slicesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
   }
 }
 
+/** What a page sent as bytes; null for anything else. */
+export function bytesOf(value: unknown): Uint8Array | null {
+  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+  return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
+}
+
 export async function copyOf(bytes: Uint8Array): Promise<Buffer> {
   const copy = Buffer.allocUnsafeSlow(bytes.length);
   let offset = 0;

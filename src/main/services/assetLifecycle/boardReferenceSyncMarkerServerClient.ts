@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { readExact, readReceipt } from '../../../shared/records/exactRecord.ts';
-import { uuid, wholeNumber } from '../../../shared/records/shapes.ts';
+import { plainText, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { type RequestJson, requestJson } from '../ai/server/paidAiServerClient.ts';
 import { createAccountRequest } from '../file/assets/accountRequest.ts';
@@ -107,13 +107,9 @@ function idempotencyKeyOf(
   return createHash('sha256').update(parts.join('\u0000')).digest('hex');
 }
 
-/** Printable, without white space around it, and as long as the server's column takes. */
+/** As long as the server's column takes. */
 function text(maxBytes: number) {
-  return z
-    .string()
-    .min(1)
-    .refine((value) => value === value.trim() && !/[\u0000-\u001f\u007f-\u009f]/.test(value))
-    .refine((value) => Buffer.byteLength(value) <= maxBytes);
+  return plainText.refine((value) => Buffer.byteLength(value) <= maxBytes);
 }
 
 function areDistinct(list: readonly BoardAssetReferenceClaim[]): boolean {

@@ -6,7 +6,7 @@ import {
   sourceExtension,
 } from '../../../shared/drawing/sourcePictures.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { loadImageLibrary } from '../file/assets/imageLibrary.ts';
+import { imageWork, loadImageLibrary } from '../file/assets/imageLibrary.ts';
 
 const DECODING = { failOn: 'error', limitInputPixels: MAX_SOURCE_PIXELS } as const;
 
@@ -31,7 +31,7 @@ async function decode(bytes: Uint8Array) {
   try {
     const header = await openImage(bytes, DECODING).metadata();
     // Computing them reads every pixel.
-    await openImage(bytes, DECODING).stats();
+    await imageWork.run(() => openImage(bytes, DECODING).stats());
     return header;
   } catch (cause) {
     throw codedError('drawing_document_source_decode_failed', { cause });

@@ -4,8 +4,9 @@ import { hasImageMagicForMime } from '../../../shared/assets/imageSignatures.ts'
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
+import { decodeBase64 } from '../../utils/byteSlices.ts';
 import { fetchExternalImageBuffer } from './assets/externalImageFetchCopyService.ts';
-import { loadImageLibrary } from './assets/imageLibrary.ts';
+import { imageWork, loadImageLibrary } from './assets/imageLibrary.ts';
 
 export type ClipboardHost = Pick<Desktop, 'clipboard' | 'windows'>;
 
@@ -24,7 +25,7 @@ export function registerClipboardHandlers(channels: AppChannels, host: Clipboard
     if (typeof dataUrl !== 'string' || !dataUrl.startsWith(PNG_DATA_URL)) {
       throw codedError('clipboard_image_data_invalid');
     }
-    const png = Buffer.from(dataUrl.slice(PNG_DATA_URL.length), 'base64');
+    const png = await decodeBase64(dataUrl.slice(PNG_DATA_URL.length));
     if (!hasImageMagicForMime(png, 'image/png')) throw codedError('clipboard_image_decode_failed');
     await host.clipboard.writeImage(windowOf(event, host), png);
     return { success: true };
@@ -45,7 +46,8 @@ export async function writeImageUrlToClipboard(
 async function convertImageBufferToClipboardPng(bytes: Uint8Array): Promise<Uint8Array> {
   try {
     const sharp = await loadImageLibrary();
-    return await sharp(bytes, { limitInputPixels: MAX_CLIPBOARD_IMAGE_PIXELS }).autoOrient().png().toBuffer();
+    const picture = sharp(bytes, { limitInputPixels: MAX_CLIPBOARD_IMAGE_PIXELS }).autoOrient().png();
+    return await imageWork.run(() => picture.toBuffer());
   } catch (cause) {
     throw codedError('clipboard_image_decode_failed', { cause });
   }

@@ -2,7 +2,7 @@
 import { hasImageMagicForMime } from '../../../shared/assets/imageSignatures.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { type ImageLibrary, INPUT_PIXEL_LIMIT, loadImageLibrary } from './assets/imageLibrary.ts';
+import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './assets/imageLibrary.ts';
 
 /** Bytes in memory, or a file that is copied as one. */
 export type ResolvedDownload = { buffer: Uint8Array; copyFrom?: undefined } | { copyFrom: string; buffer?: undefined };
@@ -12,6 +12,11 @@ export interface PreparedDownload {
   defaultName: string;
   /** New bytes were made. */
   converted: boolean;
+}
+
+interface ConvertedPicture {
+  buffer: Uint8Array;
+  ext: 'jpg' | 'png' | 'gif';
 }
 
 export const DOWNLOAD_JPEG_QUALITY = 95;
@@ -37,15 +42,11 @@ export function replaceFileExt(name: string, ext: string): string {
   return `${name.slice(0, name.length - files.extname(name).length)}.${extension}`;
 }
 
-export async function prepareImageDownload(
-  resolved: ResolvedDownload,
-  defaultName: string,
-  { sharp }: { sharp?: ImageLibrary } = {},
-): Promise<PreparedDownload> {
+export async function prepareImageDownload(resolved: ResolvedDownload, defaultName: string): Promise<PreparedDownload> {
   const kind = sniffImageExt(resolved.buffer ?? (await readHead(resolved.copyFrom)));
   if (kind === 'webp') {
     const bytes = resolved.buffer ?? (await files.readFile(resolved.copyFrom));
-    const picture = await convertWebpForDownload(bytes, { sharp });
+    const picture = await convertWebpForDownload(bytes);
     if (!picture) return { resolved, defaultName: replaceFileExt(defaultName, 'webp'), converted: false };
     const { buffer, ext } = picture;
     return { resolved: { buffer }, defaultName: replaceFileExt(defaultName, ext), converted: true };
@@ -55,30 +56,31 @@ export async function prepareImageDownload(
 }
 
 /** Null for anything but a WebP, and for one that can't be converted: then it is saved as it is. */
-export async function convertWebpForDownload(
-  bytes: Uint8Array,
-  { sharp }: { sharp?: ImageLibrary } = {},
-): Promise<{ buffer: Uint8Array; ext: 'jpg' | 'png' | 'gif' } | null> {
+export async function convertWebpForDownload(bytes: Uint8Array): Promise<ConvertedPicture | null> {
   if (sniffImageExt(bytes) !== 'webp') return null;
   try {
-    const library = sharp ?? (await loadImageLibrary());
-    const picture = library(bytes, { limitInputPixels: INPUT_PIXEL_LIMIT });
-    const { pages = 1, hasAlpha } = await picture.metadata();
-    if (pages > 1) {
-      const frames = library(bytes, { animated: true, limitInputPixels: INPUT_PIXEL_LIMIT });
-      return { buffer: await frames.gif().toBuffer(), ext: 'gif' };
-    }
-    const isOpaque = !hasAlpha || (await picture.stats()).isOpaque;
-    const kept = picture.keepMetadata();
-    if (!isOpaque) return { buffer: await kept.png().toBuffer(), ext: 'png' };
-    const jpeg = kept
-      .flatten({ background: '#ffffff' })
-      .jpeg({ quality: DOWNLOAD_JPEG_QUALITY, chromaSubsampling: '4:4:4' });
-    return { buffer: await jpeg.toBuffer(), ext: 'jpg' };
+    const sharp = await loadImageLibrary();
+    return await imageWork.run(() => convertWebp(sharp, bytes));
   } catch (error) {
     console.warn('[downloadImageFormat] WebP conversion failed, saving as stored:', messageOf(error));
     return null;
   }
+}
+
+async function convertWebp(sharp: ImageLibrary, bytes: Uint8Array): Promise<ConvertedPicture> {
+  const picture = sharp(bytes, { limitInputPixels: INPUT_PIXEL_LIMIT });
+  const { pages = 1, hasAlpha } = await picture.metadata();
+  if (pages > 1) {
+    const frames = sharp(bytes, { animated: true, limitInputPixels: INPUT_PIXEL_LIMIT });
+    return { buffer: await frames.gif().toBuffer(), ext: 'gif' };
+  }
+  const isOpaque = !hasAlpha || (await picture.stats()).isOpaque;
+  const kept = picture.keepMetadata();
+  if (!isOpaque) return { buffer: await kept.png().toBuffer(), ext: 'png' };
+  const jpeg = kept
+    .flatten({ background: '#ffffff' })
+    .jpeg({ quality: DOWNLOAD_JPEG_QUALITY, chromaSubsampling: '4:4:4' });
+  return { buffer: await jpeg.toBuffer(), ext: 'jpg' };
 }
 
 async function readHead(file: string): Promise<Uint8Array> {

@@ -8,6 +8,7 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { PATHS } from '../../utils/appPaths.ts';
+import { bytesOf, decodeBase64 } from '../../utils/byteSlices.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { ensureAssetDir, extensionOf, findAssetFile } from './assets/assetFolder.ts';
 import { resolveAssetForRead } from './assets/assetHealthRepairService.ts';
@@ -72,9 +73,10 @@ async function resolveSource(source: DownloadSource, temporary: string[]): Promi
   const { assetId, localPath, buffer, dataUrl, base64, url } = source;
   if (assetId) return resolveAsset(source);
   if (localPath) return { copyFrom: await requireReadableFile(localPath) };
-  if (buffer !== null && buffer !== undefined) return { buffer: requireSized(bytesOf(buffer)) };
-  if (dataUrl) return { buffer: decodeDataUrl(dataUrl) };
-  if (base64) return { buffer: Buffer.from(base64, 'base64') };
+  if (buffer !== null && buffer !== undefined)
+    return { buffer: requireSized(Array.isArray(buffer) ? Uint8Array.from(buffer) : bytesOf(buffer)) };
+  if (dataUrl) return { buffer: await decodeDataUrl(dataUrl) };
+  if (base64) return { buffer: await decodeBase64(base64) };
   if (!url && base64 === '') return { buffer: Buffer.alloc(0) };
   if (!url) throw new Error('Download source is required');
   const file = files.join(await files.ensureDir(PATHS.TEMP_DIR()), `download-${randomUUID()}`);
@@ -95,6 +97,7 @@ async function resolveAsset(source: DownloadSource): Promise<ResolvedDownload> {
   return { buffer: requireSized(read.buffer) };
 }
 
+/** A folder that can't be read is no reason to stop: the store may have the asset. */
 async function storedFileOf({ assetId }: DownloadSource): Promise<string | null> {
   if (!assetId) return null;
   return ensureAssetDir()
@@ -102,22 +105,16 @@ async function storedFileOf({ assetId }: DownloadSource): Promise<string | null>
     .catch(() => null);
 }
 
-function bytesOf(value: unknown): Uint8Array {
-  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
-  if (value instanceof ArrayBuffer) return new Uint8Array(value);
-  if (Array.isArray(value)) return Uint8Array.from(value);
-  throw new Error('Invalid download buffer');
-}
-
-function requireSized(bytes: Uint8Array): Uint8Array {
+function requireSized(bytes: Uint8Array | null): Uint8Array {
+  if (!bytes) throw new Error('Invalid download buffer');
   if (bytes.length === 0 || bytes.length > MAX_DOWNLOAD_BUFFER_BYTES) throw codedError('download_buffer_too_large');
   return bytes;
 }
 
-function decodeDataUrl(dataUrl: string): Uint8Array {
+async function decodeDataUrl(dataUrl: string): Promise<Uint8Array> {
   const [match, , base64, content = ''] = DATA_URL.exec(dataUrl) ?? [];
   if (match === undefined) throw new Error('Invalid data URL');
-  return base64 ? Buffer.from(content, 'base64') : Buffer.from(decodeURIComponent(content));
+  return base64 ? decodeBase64(content) : Buffer.from(decodeURIComponent(content));
 }
 
 function filtersFor(name: string, mimeType?: string | null): FileFilter[] {

@@ -1,4 +1,5 @@
 /** AI routes of the API server that need nothing but their body. */
+import { recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { requestJson } from './paidAiServerClient.ts';
 
@@ -40,10 +41,7 @@ export function getTeamTextToImageJobStatus(
 
 /** The further views of a multiview model. Without any there is no member at all, and the request stays single-image. */
 export function threeDViewAssetIds(value: unknown): Partial<Record<'left' | 'back' | 'right', string>> | undefined {
-  const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
-  const views = (['left', 'back', 'right'] as const).flatMap((view) => {
-    const assetId = typeof given[view] === 'string' ? given[view].trim() : '';
-    return assetId ? [[view, assetId]] : [];
-  });
+  const given = recordOf(value);
+  const views = ['left', 'back', 'right'].map((view) => [view, textOf(given[view])]).filter(([, assetId]) => assetId);
   return views.length > 0 ? Object.fromEntries(views) : undefined;
 }

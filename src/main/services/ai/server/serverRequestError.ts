@@ -1,3 +1,4 @@
+import { recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
 
 /** Why a request to the API server failed. Callers decide from `code` and `status` whether the server may have acted. */
@@ -52,8 +53,8 @@ export function timeoutFailure(path: string, timeoutMs: number, cause: unknown):
 export function refusalFrom(status: number, payload: unknown): ServerRequestError {
   const answer = recordOf(payload);
   const { providerAttempted } = recordOf(answer.details);
-  return codedError(textOf(answer.error) ?? textOf(answer.code) ?? `http_${status}`, {
-    message: textOf(answer.message) ?? textOf(answer.error) ?? `Paid AI server request failed (${status})`,
+  return codedError(textOf(answer.error) || textOf(answer.code) || `http_${status}`, {
+    message: textOf(answer.message) || textOf(answer.error) || `Paid AI server request failed (${status})`,
     status,
     payload,
     details: answer.details ?? null,
@@ -79,12 +80,4 @@ function diagnosticText(value: string | null): string | null {
   const text = (value ?? '').trim().replace(/[\u0000-\u001f\u007f]+/g, ' ');
   if (!text) return null;
   return text.length > RESPONSE_DIAGNOSTIC_TEXT_LIMIT ? `${text.slice(0, RESPONSE_DIAGNOSTIC_TEXT_LIMIT)}...` : text;
-}
-
-function recordOf(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
-}
-
-function textOf(value: unknown): string | null {
-  return typeof value === 'string' && value ? value : null;
 }

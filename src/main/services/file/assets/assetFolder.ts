@@ -8,8 +8,8 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 /** Of local pictures and videos; object keys take more. */
 export const ASSET_EXTENSIONS = Object.freeze(['png', 'jpg', 'webp', 'gif', 'bmp', 'mp4']);
 
-/** The usual ones first. */
-const PROBED_EXTENSIONS = [...USER_ASSET_EXTENSIONS, ...USER_DOCUMENT_EXTENSIONS];
+/** Of everything that a user's store holds, the usual ones first. */
+export const STORED_EXTENSIONS: readonly string[] = [...USER_ASSET_EXTENSIONS, ...USER_DOCUMENT_EXTENSIONS];
 const ASSET_ID = /^[0-9a-f]{64}$/;
 
 const listings = createSingleFlight<string[]>();
@@ -29,7 +29,7 @@ export async function ensureAssetDir(): Promise<string> {
 export async function findAssetFile(dir: string, assetId: string | null | undefined): Promise<string | null> {
   if (!assetId || assetId.startsWith('.')) return null;
   if (ASSET_ID.test(assetId)) {
-    for (const extension of PROBED_EXTENSIONS) {
+    for (const extension of STORED_EXTENSIONS) {
       const file = files.join(dir, `${assetId}.${extension}`);
       if (await files.exists(file)) return file;
     }

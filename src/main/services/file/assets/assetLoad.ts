@@ -1,5 +1,6 @@
 /** Reads assets for windows, which learn the picture or one of a few codes, and no path or address. */
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
+import { bytesOf } from '../../../utils/byteSlices.ts';
 import { dataUrlOf } from './assetFolder.ts';
 import { resolveAssetForRead } from './assetHealthRepairService.ts';
 import { authorizeSharedAssetForRead } from './assetReadAuthorizationService.ts';
@@ -73,9 +74,7 @@ export async function loadAssetTimed(input: AssetLoadInput): Promise<AssetLoadAn
 
 /** A copy of exactly the bytes that the value covers; null for none, or for more than an asset can have. */
 export function exactArrayBufferFromValue(value: unknown): ArrayBuffer | null {
-  const bytes = ArrayBuffer.isView(value)
-    ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
-    : value instanceof ArrayBuffer && new Uint8Array(value);
+  const bytes = bytesOf(value);
   if (!bytes || bytes.length < 1 || bytes.length > MAX_ASSET_UPLOAD_BYTES) return null;
   return bytes.slice().buffer;
 }

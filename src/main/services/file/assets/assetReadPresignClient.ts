@@ -7,7 +7,7 @@ import { isContentAddressed } from '../../../../shared/assets/assetReadPhysicalK
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
-import { sha256Hex } from '../../../../shared/records/shapes.ts';
+import { plainText, sha256Hex } from '../../../../shared/records/shapes.ts';
 import {
   type AccountScope,
   type AuthSessionProvider,
@@ -76,20 +76,15 @@ export const ASSET_READ_PRESIGN_ROUTE = '/api/assets/read-presign';
 export const ASSET_READ_MAX_CONCURRENT_PRESIGN_REQUESTS = 4;
 export const ASSET_READ_FETCH_TIMEOUT_MS = 60_000;
 const ASSET_READ_MAX_SIGNED_FETCH_ATTEMPTS = 2;
-const ASSET_READ_MAX_BOARD_ID_LENGTH = 200;
 const REFUSALS = ['http_401', 'http_403'];
 const ROUTE_MISSING = JSON.stringify({ error: 'not_found' });
 
-const boardId = z
-  .string()
-  .min(1)
-  .max(ASSET_READ_MAX_BOARD_ID_LENGTH)
-  .regex(/^[^\u0000-\u001f\u007f-\u009f]*$/)
-  .refine((id) => id === id.trim());
+/** Of a board that gives the right to see its pictures. */
+export const sharingBoardId = plainText.max(200);
 const readRequest = z.object({
   assetId: z.string().trim().pipe(sha256Hex),
   expectedAccountScope: accountScope,
-  sharedBoardId: boardId.nullish(),
+  sharedBoardId: sharingBoardId.nullish(),
 });
 
 const signed = {

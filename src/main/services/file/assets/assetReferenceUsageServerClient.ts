@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
-import { sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { plainText, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import { type AccountRequestOptions, createAccountRequest } from './accountRequest.ts';
 
@@ -24,11 +24,7 @@ export type UnaskedReferenceUsage = {
 export const ASSET_REFERENCE_USAGE_ROUTE = '/api/assets/reference-usage';
 const MAX_CONTEXT_ID_BYTES = 256;
 
-const contextId = z
-  .string()
-  .min(1)
-  .regex(/^[^\u0000-\u001f\u007f-\u009f]*$/)
-  .refine((id) => id === id.trim() && Buffer.byteLength(id) <= MAX_CONTEXT_ID_BYTES);
+const contextId = plainText.refine((id) => Buffer.byteLength(id) <= MAX_CONTEXT_ID_BYTES);
 const question = z.object({ userId: uuid, assetId: sha256Hex, boardId: contextId, nodeId: contextId });
 const answer = z
   .strictObject({

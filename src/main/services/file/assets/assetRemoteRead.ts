@@ -1,12 +1,11 @@
 /** One read from the object store, and what became of it. The account's own pictures are kept for the next time. */
 import { knownExtensionOf } from '../../../../shared/assets/assetMimeUtils.ts';
-import { USER_ASSET_EXTENSIONS, USER_DOCUMENT_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { AssetCacheEvent } from '../../../storage/r2SessionMeter.ts';
 import type { AccountScope, AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { writeLocalAsset } from './assetCacheWrite.ts';
-import { ensureAssetDir } from './assetFolder.ts';
+import { ensureAssetDir, STORED_EXTENSIONS } from './assetFolder.ts';
 import { statusOfMissing } from './assetReadAuthorizationService.ts';
 import type { AssetBytes, AssetReadFailure, AssetReadPresignClient } from './assetReadPresignClient.ts';
 import { type AssetCacheRepairResult, repairResult } from './assetRepairResult.ts';
@@ -32,7 +31,6 @@ export interface RemoteReadServices {
   accounts: Pick<AuthSessionProvider, 'isAccountScopeCurrent'>;
 }
 
-const READABLE_ASSET_EXTENSIONS = [...USER_ASSET_EXTENSIONS, ...USER_DOCUMENT_EXTENSIONS];
 const SERVER_AUTHORIZED = Object.freeze({ checked: true, row: null, reason: 'server_authorized' } as const);
 const ACCOUNT_CHANGED = { reason: 'auth_account_changed', error: 'auth_account_changed' };
 
@@ -57,7 +55,7 @@ export async function readRemoteAsset(
     count('remote_unavailable');
     return { result: repairResult('remote_unavailable', { ...received, ...ACCOUNT_CHANGED }), localPath };
   }
-  const ext = READABLE_ASSET_EXTENSIONS.includes(read.fileExt) ? read.fileExt : knownExtensionOf(read.contentType);
+  const ext = STORED_EXTENSIONS.includes(read.fileExt) ? read.fileExt : knownExtensionOf(read.contentType);
   const remote = { buffer: read.buffer, contentType: read.contentType, ext };
   if (sharedBoardId !== null) {
     const reason = 'shared_remote_authorized';

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { createFileCache, type FileCacheLimits } from '../../../utils/fileCache.ts';
+import { sharingBoardId } from './assetReadPresignClient.ts';
 
 export type ThumbnailScope = z.output<typeof thumbnailScope>;
 export type CachedThumbnail = { buffer: Uint8Array } & Omit<z.output<typeof header>, 'version' | 'sizeBytes'>;
@@ -15,17 +16,11 @@ const DEFAULT_MAX_BYTES = 512 * 1024 * 1024;
 export const DEFAULT_MAX_ENTRY_BYTES = 4 * 1024 * 1024;
 const MAX_PIXEL_SIDE = 100_000;
 
-const boardId = z
-  .string()
-  .min(1)
-  .max(200)
-  .regex(/^[^\u0000-\u001f\u007f-\u009f]*$/)
-  .refine((id) => id === id.trim());
 const named = { userId: uuid, assetId: sha256Hex, level: z.literal(1) };
 /** One account's own picture, or one that it sees through the board of another owner. */
 export const thumbnailScope = z.discriminatedUnion('scope', [
   z.strictObject({ ...named, scope: z.literal('personal'), boardId: z.null() }),
-  z.strictObject({ ...named, scope: z.literal('shared'), boardId }),
+  z.strictObject({ ...named, scope: z.literal('shared'), boardId: sharingBoardId }),
 ]);
 
 const pixelSide = wholeNumber(1, MAX_PIXEL_SIDE);

@@ -8,6 +8,7 @@ import {
   authSessionProvider,
 } from '../../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
+import { bytesOf } from '../../../utils/byteSlices.ts';
 import { durableFiles } from '../../../utils/durableFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { ensureAssetDir, findAssetFile } from './assetFolder.ts';
@@ -89,7 +90,7 @@ export function createBoardThumbnailStore({
   async function write(request: ThumbnailWrite): Promise<{ readonly ok: boolean }> {
     const account = accounts.captureAccountScope();
     const scope = scopeOf(request, account);
-    const buffer = bytesOf(request.bytes);
+    const buffer = bytesOf(request.bytes)?.slice();
     if (!scope || !buffer || buffer.length < 1 || buffer.length > maxEntryBytes) return done(false);
     const source = scope.scope === 'shared' ? NO_SOURCE : await findSource(scope.assetId).catch(() => null);
     if (!source || !accounts.isAccountScopeCurrent(account)) return done(false);
@@ -135,9 +136,4 @@ async function isSourceUnchanged({ scope }: ThumbnailScope, { sourceName, source
 
 function done(ok: boolean): { readonly ok: boolean } {
   return Object.freeze({ ok });
-}
-
-function bytesOf(value: unknown): Uint8Array | null {
-  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength).slice();
-  return value instanceof ArrayBuffer ? new Uint8Array(value.slice(0)) : null;
 }

@@ -5,6 +5,7 @@
 import type { Metadata, Sharp, SharpOptions } from 'sharp';
 import type { ImportImageMode } from '../../../../shared/assets/importImage.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { bytesOf } from '../../../utils/byteSlices.ts';
 import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './imageLibrary.ts';
 
 export interface NormalizedImportImage {
@@ -182,9 +183,4 @@ async function shrink(source: Source, first: Encoded, maxBytes: number): Promise
 
 function scaled({ width, height }: Box, ratio: number): Box {
   return { width: Math.max(1, Math.floor(width * ratio)), height: Math.max(1, Math.floor(height * ratio)) };
-}
-
-function bytesOf(value: unknown): Uint8Array | null {
-  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
-  return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
 }

@@ -1,6 +1,7 @@
 /** Deletes a folder at the server after its board rows have moved to another one, all in one call. */
 import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
+import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import { normalizeServerTimestamp } from '../../../../shared/board/serverTime.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -135,7 +136,7 @@ async function readMovedBoards(client: Client, userId: string, target: string, b
       for (const row of rows) {
         const receipt = readMovedBoard(row, target);
         if (receipt) receipts.push(receipt);
-        else warnings.push({ code: 'moved_board_receipt_invalid', boardId: textOrNull(row.id) });
+        else warnings.push({ code: 'moved_board_receipt_invalid', boardId: idOrNull(row.id) });
       }
     }
     return { receipts, warnings };
@@ -145,10 +146,10 @@ async function readMovedBoards(client: Client, userId: string, target: string, b
 }
 
 function readMovedBoard(row: LooseRecord, target: string): MovedBoardReceipt | null {
-  const boardId = textOrNull(row.id);
+  const boardId = idOrNull(row.id);
   const serverRevision = normalizeBoardRevision(row.revision);
   const serverUpdatedAt = normalizeServerTimestamp(row.updated_at);
-  const currentRealProjectId = textOrNull(row.real_project_id);
+  const currentRealProjectId = idOrNull(row.real_project_id);
   const referencesSyncedRevision = normalizeBoardRevision(row.references_synced_revision);
   const isMarkerReadable = (row.references_synced_revision ?? null) === null || referencesSyncedRevision !== null;
   const isInTarget = row.project_id === target && row.board_folder_id === target;
@@ -162,8 +163,4 @@ function readMovedBoard(row: LooseRecord, target: string): MovedBoardReceipt | n
 
 function isCount(value: unknown): boolean {
   return Number.isSafeInteger(value) && Number(value) >= 0;
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === 'string' && value !== '' ? value : null;
 }
