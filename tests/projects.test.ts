@@ -1,7 +1,7 @@
 /** Projects and their boards, by mouse and keyboard: what somebody makes is there after a kill and on another computer. */
 import type { Page } from 'playwright-core';
 import { afterAll, expect, it } from 'vitest';
-import { type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 /** Several programs start in each of these. */
@@ -104,13 +104,61 @@ it(
     await putSticker(page, 'Linen', 900);
     expect(await again.quit()).toBe(0);
 
-    const [{ texts } = { texts: [] }] = await cloud.sql<{ texts: string[] }>(
-      "select array(select n #>> '{data,textHtml}' from json_array_elements(nodes_json) n) as texts from board_canvases",
-    );
-    expect(texts).toEqual(['Oak floor', 'Linen']);
+    expect(await textsAtServer(cloud)).toEqual({ 'New project': ['Oak floor', 'Linen'] });
   },
   PATIENCE_MS,
 );
+
+it(
+  'asks what becomes of an edit when another computer saved meanwhile, and does as it is told',
+  async () => {
+    const cloud = await startLocalCloud();
+    const first = await start({ cloud });
+    await signUp(first, ACCOUNT);
+    const here = await enter(first);
+    await here.getByRole('button', { name: 'New project' }).first().click();
+    await here.getByText('Saved').waitFor();
+    const second = await start({ cloud });
+    await second.invoke('auth:signin', ACCOUNT);
+    const there = await enter(second);
+    await projectOf(there, 'New project').getByRole('link').click();
+    await there.getByRole('link', { name: 'Board 1' }).click();
+    await there.getByText('Saved').waitFor();
+
+    const expectAtServer = (texts: Record<string, string[]>) =>
+      expect.poll(() => textsAtServer(cloud), { timeout: 30_000 }).toEqual(texts);
+    const choose = (page: Page, name: string) => page.getByRole('alert').getByRole('button', { name }).click();
+
+    await putSticker(here, 'Oak', 450);
+    await expectAtServer({ 'New project': ['Oak'] });
+    await putSticker(there, 'Ash', 600);
+    await choose(there, 'Overwrite');
+    await expectAtServer({ 'New project': ['Ash'] });
+
+    await putSticker(here, 'Pine', 800);
+    await choose(here, 'Use the other one');
+    await here.getByText('Ash').waitFor();
+    expect(await here.getByText('Pine').count()).toBe(0);
+
+    await putSticker(here, 'Elm', 1000);
+    await expectAtServer({ 'New project': ['Ash', 'Elm'] });
+    await putSticker(there, 'Fir', 1200);
+    await choose(there, 'Save as a new project');
+    await expectAtServer({ 'New project': ['Ash', 'Elm'], 'New project (my version)': ['Ash', 'Fir'] });
+    await there.getByRole('tab', { name: 'New project', exact: true }).click();
+    await there.getByText('Elm').waitFor();
+  },
+  PATIENCE_MS,
+);
+
+/** What is written on the board of each project. */
+async function textsAtServer(cloud: LocalCloud): Promise<Record<string, string[]>> {
+  const rows = await cloud.sql<{ name: string; texts: string[] }>(
+    `select b.name, array(select n #>> '{data,textHtml}' from json_array_elements(c.nodes_json) n) as texts
+    from board_canvases c join boards b on b.id = c.board_id`,
+  );
+  return Object.fromEntries(rows.map(({ name, texts }) => [name, texts]));
+}
 
 /** Starred, beside its copy, and with the sticker on both boards. */
 async function expectKitchen(page: Page): Promise<void> {
