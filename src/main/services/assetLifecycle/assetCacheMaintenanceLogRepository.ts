@@ -7,7 +7,7 @@ import { textOf } from '../../../shared/ai/looseValues.ts';
 import type { LocalCacheCleanupRow, LocalCacheCleanupSnapshot } from '../../../shared/channels/orphan.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { getDb, type LocalDatabase } from '../../db/index.ts';
-import { insertRows } from '../../db/insertRows.ts';
+import { countRows, insertRows } from '../../db/rows.ts';
 
 export const RETAINED_CLEANUP_RUNS = 30;
 export const RETAINED_CLEANUP_RUNS_WITH_ITEMS = 5;
@@ -72,9 +72,8 @@ export function createAssetCacheMaintenanceLogRepository({
     }, SAVE_DELAY_MS).unref();
   }
 
-  function countRows(): Record<keyof typeof TABLES, number> {
-    const countOf = (table: string) =>
-      database().query<{ count: number }>(`SELECT count(*) AS count FROM ${table}`)[0]?.count ?? 0;
+  function countLogs(): Record<keyof typeof TABLES, number> {
+    const countOf = (table: string) => countRows(database(), table);
     return { runs: countOf(TABLES.runs), items: countOf(TABLES.items), repairLogs: countOf(TABLES.repairLogs) };
   }
 
@@ -171,14 +170,14 @@ export function createAssetCacheMaintenanceLogRepository({
 
     /** Once at each start. */
     pruneAssetCacheMaintenanceLogs({ nowMs = now() }: { nowMs?: number } = {}) {
-      let before: ReturnType<typeof countRows>;
+      let before: ReturnType<typeof countLogs>;
       try {
-        before = countRows();
+        before = countLogs();
         database().transaction(() => prune(database(), nowMs));
       } catch (error) {
         return { ok: false as const, error: messageOf(error) || 'asset_cache_maintenance_log_prune_failed' };
       }
-      const after = countRows();
+      const after = countLogs();
       const deleted = {
         runs: before.runs - after.runs,
         items: before.items - after.items,

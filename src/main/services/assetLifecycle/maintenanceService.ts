@@ -3,6 +3,7 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { getDb, type LocalDatabase } from '../../db/index.ts';
+import { countRows } from '../../db/rows.ts';
 import { deleteTemp } from '../storage/jobStagingFolders.ts';
 import { localAssetCacheCleanupService } from './localAssetCacheCleanupService.ts';
 
@@ -49,7 +50,7 @@ export function createMaintenanceService({
   function markZombieJobsFailed(): void {
     const { sql, types } = outside(SERVER_SIDE_TEAM_JOB_TYPES);
     const zombies = `status = 'running' AND ${sql}`;
-    const count = countJobs(zombies, types);
+    const count = countRows(database(), 'jobs', zombies, types);
     if (count === 0) return;
     const values = [RESTART_ERROR, isoNow(), ...types];
     database().run(`UPDATE jobs SET status = 'failed', error = ?, updated_at = ? WHERE ${zombies}`, values);
@@ -85,11 +86,6 @@ export function createMaintenanceService({
     const total = counts.reduce((sum, { count }) => sum + count, 0);
     const byStatus = counts.map(({ status, count }) => `${status}=${count}`).join(', ');
     console.log(`[Startup] Cleaned ${total} terminated jobs: ${byStatus}`);
-  }
-
-  function countJobs(condition: string, values: readonly string[]): number {
-    const [row] = database().query<{ count: number }>(`SELECT count(*) AS count FROM jobs WHERE ${condition}`, values);
-    return row?.count ?? 0;
   }
 
   return Object.freeze({

@@ -119,7 +119,16 @@ export function createProjectOperationPerf({
 
 const shared = createProjectOperationPerf();
 
-export const startProjectOperation = shared.start;
+/** From the request to its answer. */
+export async function timeProjectOperation<Answer extends OperationOutcome>(
+  operation: string,
+  work: (timer: ProjectOperationTimer) => Promise<Answer>,
+): Promise<Answer> {
+  const timer = shared.start(operation);
+  const answer = await work(timer);
+  timer.finish(answer);
+  return answer;
+}
 
 /** A record names nothing but its kind: no id, no text of a failure. */
 function knownName(names: readonly string[], name: unknown): string {

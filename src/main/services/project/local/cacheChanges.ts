@@ -5,7 +5,7 @@ import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { FolderStats } from '../../../../shared/channels/project.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
-import { insertMissingRows, upsertRows } from '../../../db/insertRows.ts';
+import { insertMissingRows, upsertRows } from '../../../db/rows.ts';
 import { DEFAULT_PROJECT_DELETE_FORBIDDEN, TARGET_PROJECT_NOT_FOUND } from '../remote/folderDeletion.ts';
 import { importedBoardsOf } from '../remote/importedProjects.ts';
 import { DEFAULT_PROJECT_NAME, numberOf } from '../remote/projectRowMappers.ts';

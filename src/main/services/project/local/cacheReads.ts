@@ -1,5 +1,6 @@
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
+import { countRows } from '../../../db/rows.ts';
 import { mapInTurns } from '../mapInTurns.ts';
 import { supabaseRowToProject } from '../remote/projectRowMappers.ts';
 import { BOARD_METADATA_COLS, rowToBoard } from './projectLocalRowMappers.ts';
@@ -32,9 +33,6 @@ export function createCacheReads(getDb: () => LocalDatabase) {
       return row ? rowToBoard(row) : null;
     },
 
-    countProjects(): number {
-      const [counted] = getDb().query<{ count: number }>('SELECT count(*) AS count FROM projects');
-      return counted?.count ?? 0;
-    },
+    countProjects: () => countRows(getDb(), 'projects'),
   };
 }

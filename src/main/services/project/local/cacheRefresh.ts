@@ -3,7 +3,7 @@ import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import type { ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { LocalDatabase } from '../../../db/index.ts';
-import { insertMissingRows, upsertRows } from '../../../db/insertRows.ts';
+import { insertMissingRows, upsertRows } from '../../../db/rows.ts';
 import { mapInTurns } from '../mapInTurns.ts';
 import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
 import { type CachedBoardRow, planListRefresh } from './listRefreshPlan.ts';

@@ -4,7 +4,7 @@ import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { OpenTab, ProjectSessionSyncCalls, TabSession } from '../../../../shared/channels/projectSession.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
-import { upsertRows } from '../../../db/insertRows.ts';
+import { upsertRows } from '../../../db/rows.ts';
 import { numberOf } from '../remote/projectRowMappers.ts';
 
 export const TAB_SESSION_ID_PREFIX = 'user:';

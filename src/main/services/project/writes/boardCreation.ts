@@ -7,7 +7,7 @@ import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { projectNeighbours } from '../projectNeighbours.ts';
-import { type ProjectOperationTimer, startProjectOperation } from '../projectOperationPerf.ts';
+import { type ProjectOperationTimer, timeProjectOperation } from '../projectOperationPerf.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import { logRemoteFailure, refused } from '../projectRefusals.ts';
 import { type RemoteBoardCreateResult, writeRemoteBoardSnapshot } from '../remote/projectRemoteBoardWriter.ts';
@@ -91,12 +91,7 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
   }
 
   return Object.freeze({
-    async createBoard(input: LooseRecord): Promise<CreateAnswer> {
-      const timer = startProjectOperation('board-create');
-      const answer = await create(input, timer);
-      timer.finish(answer);
-      return answer;
-    },
+    createBoard: (input: LooseRecord) => timeProjectOperation('board-create', (timer) => create(input, timer)),
   });
 }
 

@@ -5,7 +5,7 @@ import type { ProjectCalls, ProjectCatalogReceipt } from '../../../../shared/cha
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
-import { type ProjectOperationTimer, startProjectOperation } from '../projectOperationPerf.ts';
+import { type ProjectOperationTimer, timeProjectOperation } from '../projectOperationPerf.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import { ACCOUNT_CHANGED, refused } from '../projectRefusals.ts';
 import { DEFAULT_PROJECT_NAME } from '../remote/projectRowMappers.ts';
@@ -68,12 +68,8 @@ export function createProjectCatalogRepository({ account, cache, runRemoteProjec
   }
 
   return Object.freeze({
-    async createProjectCatalogEntry(input: unknown): Promise<CatalogAnswer> {
-      const timer = startProjectOperation('project-catalog-create');
-      const answer = await create(input, timer);
-      timer.finish(answer);
-      return answer;
-    },
+    createProjectCatalogEntry: (input: unknown) =>
+      timeProjectOperation('project-catalog-create', (timer) => create(input, timer)),
   });
 }
 
