@@ -1,10 +1,17 @@
 import { z } from 'zod';
+import {
+  ACCOUNT_WRITE_LEASE_OPERATIONS,
+  ACCOUNT_WRITE_LEASE_RELEASE_REASONS,
+} from '../../../src/shared/constants/writeLeases.ts';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
-import { capabilityOf, grantLease, OPERATIONS, provenLease, RELEASE_REASONS } from './leases.ts';
+import { capabilityOf, grantLease, provenLease } from './leases.ts';
 
-const acquireBody = z.strictObject({ operation: z.enum(OPERATIONS), writeId: z.uuid() });
-const releaseBody = z.strictObject({ releaseCapability: z.string(), releaseReason: z.enum(RELEASE_REASONS) });
+const acquireBody = z.strictObject({ operation: z.enum(ACCOUNT_WRITE_LEASE_OPERATIONS), writeId: z.uuid() });
+const releaseBody = z.strictObject({
+  releaseCapability: z.string(),
+  releaseReason: z.enum(ACCOUNT_WRITE_LEASE_RELEASE_REASONS),
+});
 
 const alreadyReleased = () => new Refusal(409, 'account_write_lease_already_released');
 

@@ -1,24 +1,13 @@
 /** Leases are granted and proved by their capability. Other route families ask `requireWriteLease`. */
 import { createHmac } from 'node:crypto';
+import type { WriteLeaseOperation } from '../../../src/shared/constants/writeLeases.ts';
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
 import { isSameText, uuidBytes, uuidOf } from '../../secrets.ts';
 import { Refusal } from '../refusal.ts';
 
-export const OPERATIONS = [
-  'asset_upload',
-  'history_write',
-  'paid_ai_enqueue',
-  'project_write',
-  'vr_publish',
-  'vr_export',
-] as const;
-export const RELEASE_REASONS = ['completed', 'cancelled', 'failed'] as const;
-
-export type Operation = (typeof OPERATIONS)[number];
-
 export interface WriteLease {
   write_id: string;
-  operation: Operation;
+  operation: WriteLeaseOperation;
   expires_at: Date;
   released_reason: string | null;
 }
@@ -30,7 +19,7 @@ const LIFETIME_SECONDS = 10 * 60;
 const TOUR_LIFETIME_SECONDS = 30 * 60;
 
 /** A write id that is known already gets the lease it has. */
-export async function grantLease(cloud: Cloud, user: CloudUser, writeId: string, operation: Operation) {
+export async function grantLease(cloud: Cloud, user: CloudUser, writeId: string, operation: WriteLeaseOperation) {
   const expiresAt = new Date(cloud.now() + lifetimeSeconds(cloud, operation) * 1000);
   const granted = await cloud.database.sql<WriteLease>(
     `insert into api.write_leases (user_id, write_id, operation, expires_at) values ($1, $2, $3, $4)
@@ -55,7 +44,7 @@ export async function requireWriteLease(
   cloud: Cloud,
   user: CloudUser,
   capability: string,
-  operation: Operation,
+  operation: WriteLeaseOperation,
   database?: Sql,
 ): Promise<WriteLease> {
   const lease = await provenLease(cloud, user, capability, database);
@@ -85,7 +74,7 @@ async function findLease(database: Sql, user: CloudUser, writeId: string): Promi
   return lease;
 }
 
-function lifetimeSeconds(cloud: Cloud, operation: Operation): number {
+function lifetimeSeconds(cloud: Cloud, operation: WriteLeaseOperation): number {
   const wanted = Number(cloud.settings.TARVEXBRD_WRITE_LEASE_SECONDS);
   return wanted || (operation.startsWith('vr_') ? TOUR_LIFETIME_SECONDS : LIFETIME_SECONDS);
 }

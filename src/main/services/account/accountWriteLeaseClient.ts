@@ -3,6 +3,12 @@
  * caller sends the call again with the same write id, or the same capability and reason. Refusals pass unchanged.
  */
 import { z } from 'zod';
+import {
+  ACCOUNT_WRITE_LEASE_OPERATIONS,
+  ACCOUNT_WRITE_LEASE_RELEASE_REASONS,
+  type WriteLeaseOperation,
+  type WriteLeaseReleaseReason,
+} from '../../../shared/constants/writeLeases.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { isDefinite, uncertainFailure } from '../../../shared/errors/uncertainFailure.ts';
 import { readExact, readReceipt } from '../../../shared/records/exactRecord.ts';
@@ -13,19 +19,6 @@ import type { ServerRequestError } from '../ai/server/serverRequestError.ts';
 
 export const ACCOUNT_WRITE_LEASE_ACQUIRE_ROUTE = '/api/account/write-lease/acquire';
 export const ACCOUNT_WRITE_LEASE_RELEASE_ROUTE = '/api/account/write-lease/release';
-
-export const ACCOUNT_WRITE_LEASE_OPERATIONS = Object.freeze([
-  'asset_upload',
-  'history_write',
-  'paid_ai_enqueue',
-  'project_write',
-  'vr_publish',
-  'vr_export',
-] as const);
-export const ACCOUNT_WRITE_LEASE_RELEASE_REASONS = Object.freeze(['completed', 'cancelled', 'failed'] as const);
-
-export type WriteLeaseOperation = (typeof ACCOUNT_WRITE_LEASE_OPERATIONS)[number];
-export type WriteLeaseReleaseReason = (typeof ACCOUNT_WRITE_LEASE_RELEASE_REASONS)[number];
 
 export interface AcquireWriteLeaseInput {
   operation: WriteLeaseOperation;

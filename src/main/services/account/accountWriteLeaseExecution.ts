@@ -3,14 +3,11 @@
  * afterwards, and handed back in the end whatever happens. With the switch off a write runs as it is.
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
+import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
 import { type AccountScope, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import {
-  type AccountWriteLeaseClient,
-  createAccountWriteLeaseClient,
-  type WriteLeaseReleaseReason,
-} from './accountWriteLeaseClient.ts';
+import { type AccountWriteLeaseClient, createAccountWriteLeaseClient } from './accountWriteLeaseClient.ts';
 import {
   type AccountWriteLeaseRecoveryJournal,
   createAccountWriteLeaseRecoveryJournal,

@@ -3,6 +3,7 @@
  * never leaves a lease open on the server without a record of it here.
  */
 import { z } from 'zod';
+import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from '../../../shared/constants/writeLeases.ts';
 import { canonicalTime, releaseCapability, uuid } from '../../../shared/records/shapes.ts';
 import {
   createLeaseRecoveryJournal,
@@ -10,7 +11,6 @@ import {
   type LeaseJournalPlace,
   type LeaseRecoveryJournal,
 } from '../../utils/leaseRecoveryJournal.ts';
-import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from './accountWriteLeaseClient.ts';
 
 export const JOURNAL_VERSION = 1;
 

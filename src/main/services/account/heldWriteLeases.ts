@@ -2,8 +2,9 @@
  * Leases that outlast their write for a moment, so that a burst of writes of one kind pays for one lease. A held lease
  * stays "acquired" in the journal: a crash leaves it as a crash during the write would.
  */
+
+import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
-import type { WriteLeaseReleaseReason } from './accountWriteLeaseClient.ts';
 import type { AcquiredRecord, JournaledOperation, ReleasingRecord } from './accountWriteLeaseRecoveryJournal.ts';
 import {
   ACTIVE_WRITES,

@@ -1,6 +1,6 @@
 /** For tests: the server's side of the write leases, as the two lease routes answer it. */
 import { randomBytes } from 'node:crypto';
-import type { WriteLeaseOperation, WriteLeaseReleaseReason } from './accountWriteLeaseClient.ts';
+import type { WriteLeaseOperation, WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
 
 export interface TestLease {
   writeId: string;

@@ -1,7 +1,8 @@
 /** What the modules of the lease execution share. */
+
+import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { AccountScope, AuthSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
-import type { WriteLeaseReleaseReason } from './accountWriteLeaseClient.ts';
 import type {
   AccountWriteLeaseRecoveryJournal,
   AcquiredRecord,

@@ -3,9 +3,9 @@
  * and only briefly waits for the server: whatever is left is released by the first pass of the next run.
  */
 import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence.ts';
+import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
 import { isUuid } from '../../../shared/records/shapes.ts';
 import type { CloseLifecycle } from '../window/closeHandshake.ts';
-import type { WriteLeaseReleaseReason } from './accountWriteLeaseClient.ts';
 import type { ReleasingRecord } from './accountWriteLeaseRecoveryJournal.ts';
 import type { Handoff, HeldLease, HeldWriteLeases } from './heldWriteLeases.ts';
 import {

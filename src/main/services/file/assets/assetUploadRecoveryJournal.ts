@@ -3,6 +3,7 @@
  * answer can be finished later under the same ids.
  */
 import { z } from 'zod';
+import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from '../../../../shared/constants/writeLeases.ts';
 import { canonicalTime, isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import {
@@ -11,7 +12,6 @@ import {
   type LeaseJournalPlace,
   type LeaseRecoveryJournal,
 } from '../../../utils/leaseRecoveryJournal.ts';
-import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from '../../account/accountWriteLeaseClient.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from './assetUploadContract.ts';
 import { fileExt, uploadCapability } from './assetUploadShapes.ts';

@@ -2,15 +2,13 @@
  * One journalled upload from its lease to its end. Every remote step is repeated once under the same identity when its
  * outcome is uncertain; after a second one the record stays, and a later recovery repeats the step.
  */
+
+import type { WriteLeaseReleaseReason } from '../../../../shared/constants/writeLeases.ts';
 import { codedError, codeOf, type ErrorDetails } from '../../../../shared/errors/codedError.ts';
 import { isUncertain, repeatWhenUncertain, uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import type { AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
-import type {
-  AccountWriteLeaseClient,
-  WriteLeaseGrant,
-  WriteLeaseReleaseReason,
-} from '../../account/accountWriteLeaseClient.ts';
+import type { AccountWriteLeaseClient, WriteLeaseGrant } from '../../account/accountWriteLeaseClient.ts';
 import { isAlreadyReleased, isCapabilityForbidden } from '../../account/writeLeaseRemote.ts';
 import type { UploadClock, UploadPhase } from './assetUploadClock.ts';
 import type { AssetUploadFailure, AssetUploadProgress, AssetUploadRemoteResult } from './assetUploadContract.ts';
