@@ -53,6 +53,7 @@ export const projectSync = createOwnedProjectSync({
   runWithSupabaseMirrorWriteQueue: inServerTurn,
   changeCount: () => changeCount,
   onListed: () => {
+    void openBoards.joinShared();
     for (const session of openBoards.all()) void session.followRow();
   },
   markStartup,

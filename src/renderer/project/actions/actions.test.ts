@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { InvokeMain } from '../../bridge/index.ts';
+import { textBoard } from '../saving/testRow.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import type { ActionParts } from './actionParts.ts';
@@ -68,6 +69,22 @@ describe('a change of a row', () => {
     await createRowChanges(parts).moveProject('b', 'q');
     expect(boardNow()).toMatchObject({ project: { id: 'q' }, board: { projectId: 'q', revision: 5 } });
   });
+});
+
+it('the work of a project is saved anew when the server has lost its folder, too', async () => {
+  const { parts, answers, server, sync, kept, projects } = await setUp();
+  const mark = { userId: 'u', boardId: 'b', canvasId: 'b', name: 'B', projectId: 'p', revision: 4, keptAt: 1 };
+  await kept.keep({ ...mark, lifecycleVersion: 0, ancestors: [], unsaved: false }, textBoard('mine'));
+  server.folders = [];
+  await sync.syncSupabaseProjects();
+  answers['project:create-catalog'] = ({ projectId, name }: { projectId: string; name: string }) => ({
+    success: true,
+    catalog: { projectId, name, isDefault: true },
+  });
+  answers['board:create'] = () => ({ success: true, revision: 0 });
+  const life = createProjectLife(parts, { ...createFolders(parts), ...createLocalCopies(parts) });
+  const id = await life.createProject({ name: 'Mine', folderId: 'p', content: textBoard('mine') });
+  expect(findBoard(projects.store.getState().projects, id)?.project).toMatchObject({ name: '__default__' });
 });
 
 it('a creation whose answer was lost is found out', async () => {

@@ -12,7 +12,9 @@ export type FolderActions = ReturnType<typeof createFolders>;
 
 export function createFolders({ projects, invoke, sync, changing }: ActionParts) {
   const { store } = projects;
-  const ownFolders = () => store.getState().projects.filter((project) => !isProjectReadOnly(project));
+  /** Nothing can be created in a folder that only this computer remembers. */
+  const ownFolders = () =>
+    store.getState().projects.filter((project) => !isProjectReadOnly(project) && project.isOnlyHere !== true);
 
   async function createFolder(name: string): Promise<string> {
     const projectId = `proj_${crypto.randomUUID()}`;

@@ -28,6 +28,8 @@ export interface BoardPicturesOptions {
   saving: StoreApi<SavingState>;
   /** Keeps the board on this computer now; true when it is safe there. */
   keepHere: () => Promise<boolean>;
+  /** Reads what is stored; on a board of somebody else also theirs. */
+  stored?: typeof accountAssets;
   placed?: PlacedPictures;
   invoke?: InvokeMain;
   onEvent?: OnMainEvent;
@@ -61,7 +63,11 @@ export type BoardPictures = ReturnType<typeof createBoardPictures>;
 
 export function createBoardPictures(options: BoardPicturesOptions) {
   const { place, board, saving, keepHere, invoke = invokeMain, onEvent = onMainEvent } = options;
-  const { placed = createPlacedPictures(), wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms)) } = options;
+  const {
+    stored = accountAssets,
+    placed = createPlacedPictures(),
+    wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
+  } = options;
   const calls = createLocalFirstUploads(invoke, place);
   const uploads = new Map<string, Upload>();
   const store = createStore<ReadonlyMap<string, PictureUploadState>>(() => new Map());
@@ -332,7 +338,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     .catch((error) => console.warn('[board] pictures of earlier windows wait:', messageOf(error)));
 
   const assets: BoardAssets = {
-    ...accountAssets,
+    ...stored,
     saveImage,
     uploads: {
       store,

@@ -3,6 +3,7 @@
  * server a moment later, always as a step from the body that the server is known to hold.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardRows } from './boardRows.ts';
@@ -191,6 +192,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       case 'gone':
         return stop('deleted-elsewhere', { code: outcome.code, serverRevision: null });
       case 'blocked':
+        // Somebody shared the board since the lists were read.
+        options.onHeld();
         return waitFor('sharing');
       case 'unreachable':
         return waitFor('offline');
@@ -295,6 +298,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       return content;
     },
     isSafeHere,
+    /** What the server has not taken yet; null when it has everything. */
+    unsavedEdits: (): RowEdits | null => (content === savedContent ? null : { mine: content, base: savedContent }),
     /** Takes an edit. Nothing is waited for. */
     change(next: BoardContent): CommitReceipt {
       content = next;

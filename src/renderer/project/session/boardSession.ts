@@ -1,6 +1,8 @@
 /** One board that is open in this window, with everything that keeps its edits safe. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { BoardContent } from '../../../shared/board/model.ts';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { BoardBackEnd, BoardContent } from '../../../shared/board/model.ts';
+import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HeldWork } from '../../app/closing/index.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
@@ -33,9 +35,38 @@ export interface BoardSession {
   saveNow(): Promise<void>;
   /** The row was read again: its body may be another one, or may be saved at last. */
   followRow(): Promise<void>;
+  /** Of a row that is saved whole. */
+  unsavedEdits(): RowEdits | null;
   readonly work: HeldWork;
+  /** The others, on a board that is edited together. */
+  readonly people: BoardPeople | null;
   /** What is not saved by now stays on this computer. */
   end(): void;
+}
+
+export interface BoardPeople {
+  readonly here: StoreApi<{ participants: readonly CollaborationParticipant[] }>;
+  show(presence: CollaborationPresence): void;
+}
+
+/** Whatever keeps the body of a board that is worked on. */
+export interface WorkBody {
+  readonly state: StoreApi<SavingState>;
+  keepHere(): Promise<unknown>;
+  /** Nothing would be lost if this computer stopped now. */
+  isSafeHere(): boolean;
+  save(): Promise<void>;
+  resolveConflict: BoardSession['resolveConflict'];
+  followRow(): Promise<void>;
+  unsavedEdits?(): RowEdits | null;
+  close(): void;
+}
+
+export interface WorkSessionOptions extends Pick<PrivateBodyOptions, 'place' | 'row'> {
+  body: WorkBody;
+  backEnd: BoardBackEnd;
+  stored?: typeof accountAssets;
+  people?: BoardPeople;
 }
 
 /** A line that is down must not hold the window; what is kept here is saved at the next start. */
@@ -53,11 +84,17 @@ export function createBoardSession(
 }
 
 function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>): BoardSession {
-  const { boardId, canvasId } = options.place;
+  const { boardId } = options.place;
   const body = createPrivateBody({ ...options, onForeignContent: (content) => backEnd.adopt(content) });
   const backEnd = createMemoryBackEnd({ boardId, body: options.opened.content, keep: body.change });
-  const board = createOpenBoard({ boardId, backEnd });
+  const session = createWorkSession({ ...options, body, backEnd });
   if (options.opened.unsaved) void body.save();
+  return session;
+}
+
+export function createWorkSession({ place, row, body, backEnd, stored, people }: WorkSessionOptions): BoardSession {
+  const { boardId, canvasId } = place;
+  const board = createOpenBoard({ boardId, backEnd });
 
   async function keepHere(): Promise<boolean> {
     await body.keepHere();
@@ -71,7 +108,7 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
     if (!body.isSafeHere()) throw codedError('close_local_write_failed');
   }
 
-  const pictures = createBoardPictures({ place: options.place, board, saving: body.state, keepHere });
+  const pictures = createBoardPictures({ place, board, saving: body.state, keepHere, ...(stored && { stored }) });
   let isHeld = false;
   const work: HeldWork = {
     /** Pictures that somebody has just dropped still find their place. */
@@ -90,7 +127,7 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
   return {
     boardId,
     canvasId,
-    projectName: () => options.row().name,
+    projectName: () => row().name,
     board,
     assets: pictures.assets,
     saving: body.state,
@@ -102,7 +139,9 @@ function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>
     async followRow() {
       await (body.state.getState().status === 'waiting' ? body.save() : body.followRow());
     },
+    unsavedEdits: () => body.unsavedEdits?.() ?? null,
     work,
+    people: people ?? null,
     end() {
       pictures.close();
       body.close();
@@ -134,7 +173,9 @@ function createViewSession(
     keepHere: async () => true,
     saveNow: nothing,
     followRow: nothing,
+    unsavedEdits: () => null,
     work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },
+    people: null,
     end() {
       board.close();
       backEnd.dispose();

@@ -2,11 +2,15 @@
  * The boards that are open in this window. A board stays open as long as its tab, with its steps of undo, whichever page
  * is shown meanwhile.
  */
+import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
+import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../app/closing/index.ts';
 import {
   type AccountScope,
@@ -15,6 +19,7 @@ import {
   invokeMain,
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
+import type { LiveSessionOptions } from '../live/liveSession.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import { saveBody } from '../saving/bodySave.ts';
 import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
@@ -58,6 +63,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const held = new Map<string, Held>();
   /** Opening and closing of one board, one after the other. */
   const turns = createKeyedQueue();
+  /** Rises when open boards have got other sessions than those that pages hold. */
+  const replaced = createStore<number>(() => 0);
   let epoch = 0;
 
   const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
@@ -73,7 +80,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     });
   }
 
-  async function openAnew(boardId: string, wantedCanvas: string | null): Promise<OpenAnswer> {
+  async function openAnew(
+    boardId: string,
+    wantedCanvas: string | null,
+    rowEdits: RowEdits | null = null,
+  ): Promise<OpenAnswer> {
     const scope = captureAccountScope();
     const { userId } = scope;
     const place = placeOf(boardId);
@@ -86,20 +97,66 @@ export function createOpenBoards(options: OpenBoardsOptions) {
         : (wantedCanvas ?? lastKept?.canvasId ?? primaryBoardCanvasId(boardId));
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
     const keptBody = own && (await kept.read(own).catch(() => null));
-    if (!isAccountScopeCurrent(scope)) return { ok: false, reason: 'account-changed' };
+    const saving = savingOf(scope, canvasId, boardId);
+    const isShared = ownership !== 'owned' || isSharedByNow(boardId);
+    const owed = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
+    const joined = isShared && answer.kind !== 'gone' ? await join({ ...saving, rowEdits: rowEdits ?? owed }) : null;
+    if (!isAccountScopeCurrent(scope)) {
+      joined?.end();
+      return { ok: false, reason: 'account-changed' };
+    }
 
-    const plan = planOpening({ answer, kept: keptBody, isOwn: own !== null, isOnlyHere: isOnlyHere(boardId) });
-    if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
-    if (answer.kind === 'board') {
+    const isOwn = own !== null && !isShared;
+    const plan = planOpening({ answer, kept: keptBody, isOwn, isOnlyHere: isOnlyHere(boardId) });
+    if (answer.kind === 'board' && plan.kind !== 'closed') {
       rows.adoptBoardRevision(answer.board);
       projects.patchBoard({ ...answer.board, ...contentOf(plan) });
       noteCanvases(boardId, canvasesOf(answer.board));
     }
-    const session = createBoardSession(plan, savingOf(scope, canvasId, boardId));
+    let session = joined;
+    if (!session) {
+      if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
+      session = createBoardSession(plan, saving);
+    }
     epoch += 1;
     const identity = identityOf(boardId, epoch);
     held.set(boardId, { session, identity, unregister: registry.open(identity, session.work).close });
     return { ok: true, session };
+  }
+
+  function isSharedByNow(boardId: string): boolean {
+    return isCollaborationBodyMode(readBoardSharingMode(placeOf(boardId)?.board));
+  }
+
+  /** Null when nobody lets the account in: what the row holds can still be looked at. */
+  async function join(options: LiveSessionOptions): Promise<BoardSession | null> {
+    try {
+      const { openLiveSession } = await import('../live/liveSession.ts');
+      const session = await openLiveSession(options);
+      if (options.rowEdits && (await session.keepHere())) await kept.drop(options.place);
+      return session;
+    } catch (error) {
+      console.warn('[boards] a shared board could not be joined:', messageOf(error));
+      return null;
+    }
+  }
+
+  /** Boards that were opened as the account's own and have been shared since. */
+  async function joinShared(): Promise<void> {
+    for (const { session } of [...held.values()]) {
+      const { boardId, canvasId } = session;
+      if (session.people || session.viewOnly || !isSharedByNow(boardId)) continue;
+      await turns.run(boardId, async () => {
+        const open = held.get(boardId);
+        if (open?.session !== session) return;
+        session.board.freeze();
+        await session.keepHere();
+        const rowEdits = session.unsavedEdits();
+        end(open);
+        await openAnew(boardId, canvasId, rowEdits);
+      });
+      replaced.setState((count) => count + 1, true);
+    }
   }
 
   function savingOf(
@@ -262,6 +319,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
 
   return {
     open,
+    replaced,
+    joinShared,
     close: (boardId: string): Promise<void> => turns.run(boardId, () => saveAndEnd(boardId)),
     owed: async (userId: string) => (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark)),
     /** Never beside an opening of the same board: two would write over each other what is kept here. */

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
 import { openBoards } from '../index.ts';
 import type { BoardSession } from './boardSession.ts';
 import type { OpenAnswer } from './openBoards.ts';
@@ -12,7 +13,8 @@ export type BoardOpening =
 export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; answer: OpenAnswer } | null>(null);
-  const key = `${boardId} ${canvasId} ${attempt}`;
+  const replaced = useStore(openBoards.replaced);
+  const key = `${boardId} ${canvasId} ${attempt} ${replaced}`;
 
   useEffect(() => {
     let isShown = true;

@@ -59,7 +59,8 @@ export function withKeptBoards(listed: Projects, plan: BootRecoveryPlan, kept: r
       projects = projects.map((project) => (project === folder ? { ...project, boards } : project));
     } else {
       const id = mark.projectId || MISSING_BOARD;
-      projects = appendProjectIfAbsent(projects, { id, name: '', boards: [keptBoard(mark, id)] }) ?? projects;
+      const alone = { id, name: '', isOnlyHere: true, boards: [keptBoard(mark, id)] };
+      projects = appendProjectIfAbsent(projects, alone) ?? projects;
     }
   }
   return projects;
