@@ -52,6 +52,26 @@ test('a frame takes in what it is drawn around, and lets go what no longer lies 
   expect((await content()).nodes).toEqual([]);
 });
 
+test('the hand pushes the board by Space and by the middle button, and leaves what lies under it', async () => {
+  board = await lab.open();
+  const { page, content, middleOf, drag, selected } = board;
+  const before = await content();
+  const place = () => page.evaluate(() => globalThis.boardLab.viewport.get());
+  const start = await place();
+  await page.keyboard.down('Space');
+  await drag(await middleOf('living'), { x: 120, y: -40 });
+  await page.keyboard.up('Space');
+  const picture = await middleOf('living');
+  await page.mouse.move(picture.x, picture.y);
+  await page.mouse.down({ button: 'middle' });
+  await page.mouse.move(picture.x + 30, picture.y + 90, { steps: 3 });
+  await page.mouse.up({ button: 'middle' });
+  const end = await place();
+  expect([end.x - start.x, end.y - start.y].map(Math.round)).toEqual([150, 50]);
+  expect([await content(), await selected()]).toEqual([before, []]);
+  expect(await page.evaluate(() => globalThis.boardLab.state.getState().tool)).toBe('select');
+});
+
 test('a picture keeps its proportions at its corner, and Alt leaves it where it was and moves a copy', async () => {
   board = await lab.open();
   const { page, click, content, drag, node, rectOf, selected } = board;
@@ -197,6 +217,27 @@ test('cells of a spreadsheet become a table, although a picture of them comes al
   const text = await page.evaluate(() => navigator.clipboard.readText());
   expect(text).toMatch(/^거실\t오크 .*\n\t"리넨\n커튼"$/);
   expect(JSON.stringify((await content()).nodes)).not.toContain('리넨');
+});
+
+test('the mouse sets the caret in words, moves the border of a column, and adds one at the end', async () => {
+  board = await lab.open();
+  const { page, node, rectOf, drag } = board;
+  await board.click('lead');
+  await page.keyboard.press('Enter');
+  const words = await rectOf('lead');
+  await page.mouse.click(words.x + 4, words.y + words.height / 2);
+  await page.keyboard.type('A ');
+  expect((await node('lead')).data.textHtml).toMatch(/^A 남향/);
+  await page.keyboard.press('Escape');
+  await board.click('table');
+  const { x, y, width, height } = await rectOf('table');
+  await drag({ x: x + width / 3, y: y + 8 }, { x: -20, y: 0 });
+  await page.getByRole('button', { name: '열 추가' }).click();
+  const { columns, columnWidths } = (await node('table')).data.table as { columns: number; columnWidths: number[] };
+  expect([columns, columnWidths.at(-1)]).toEqual([4, 1]);
+  expect(columnWidths[0]).toBeLessThan(0.9);
+  expect((await rectOf('table')).x).toBe(x);
+  expect(await rectOf('table')).toMatchObject({ y, height });
 });
 
 test('a note takes what is typed at once, also on a board that is drawn from afar', async () => {

@@ -23,14 +23,17 @@ export function FlowLayer() {
   const mounted = useCanvasState((state) => state.mounted);
   const moving = useCanvasState((state) => state.draft?.moving);
   const rects = useCanvasState((state) => state.draft?.rects);
-  const selectedEdges = useCanvasState((state) => state.selection.edges);
+  const selection = useCanvasState((state) => state.selection);
   const isHand = useCanvasState((state) => state.tool === 'hand');
   const boardEdges = useBoardView(({ content }) => content.edges);
   const nodes = useMemo(
     () => flowNodes({ scene, mounted, draft: { ...(moving && { moving }), ...(rects && { rects }) } }),
     [flowNodes, scene, mounted, moving, rects],
   );
-  const edges = useMemo(() => flowEdgesOf(boardEdges, mounted, selectedEdges), [boardEdges, mounted, selectedEdges]);
+  const edges = useMemo(
+    () => flowEdgesOf(boardEdges, { scene, mounted, selection }),
+    [boardEdges, scene, mounted, selection],
+  );
   return (
     <ReactFlow
       nodes={nodes}
@@ -55,6 +58,7 @@ export function FlowLayer() {
       deleteKeyCode={null}
       selectionKeyCode={null}
       multiSelectionKeyCode={null}
+      panActivationKeyCode={null}
       zoomActivationKeyCode={null}
       zoomOnDoubleClick={false}
       zoomOnScroll={false}

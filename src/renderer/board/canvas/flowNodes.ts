@@ -2,8 +2,9 @@
 import type { Edge, Node } from '@xyflow/react';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
+import { frameUnder } from '../edges/boardEdges.ts';
 import type { CanvasState } from './canvas.ts';
-import type { SceneItem } from './scene.ts';
+import type { Scene, SceneItem } from './scene.ts';
 
 export type FlowNode = Node<BoardNode, 'board'>;
 
@@ -14,15 +15,27 @@ export function createFlowNodes() {
 
   return ({ scene, mounted, draft }: Shown): FlowNode[] => {
     const next = new Map<string, FlowNode>();
+    let layer = layerOver(scene, null);
     for (const item of scene.items) {
+      const isFrame = item.node.type === 'frameNode';
+      if (isFrame) layer += LAYERS_A_FRAME;
       if (!mounted.has(item.id)) continue;
       const place = draftedRect(item, draft);
+      const zIndex = isFrame ? layer - 1 : layer;
       const known = before.get(item.id);
-      next.set(item.id, known?.data === item.node && isAt(known, place) ? known : flowNodeOf(item, place));
+      const isSame = known?.data === item.node && known.zIndex === zIndex && isAt(known, place);
+      next.set(item.id, isSame ? known : flowNodeOf(item, place, zIndex));
     }
     before = next;
     return [...next.values()];
   };
+}
+
+/** Every frame has a layer of its own and one for what follows it, where edges lie lowest. The last one is 0. */
+const LAYERS_A_FRAME = 2;
+
+function layerOver({ frames }: Scene, frame: SceneItem | null): number {
+  return LAYERS_A_FRAME * ((frame ? frames.indexOf(frame) + 1 : 0) - frames.length);
 }
 
 /** Where the node is shown while it is under the hand. */
@@ -38,25 +51,28 @@ function isAt({ position, width, height }: FlowNode, place: Rect): boolean {
   return position.x === place.x && position.y === place.y && width === place.width && height === place.height;
 }
 
-function flowNodeOf({ id, node }: SceneItem, { x, y, width, height }: Rect): FlowNode {
+function flowNodeOf({ id, node }: SceneItem, { x, y, width, height }: Rect, zIndex: number): FlowNode {
   // Measured beforehand, so that a node is seen in the very frame in which it is built.
-  return { id, type: 'board', data: node, position: { x, y }, width, height, measured: { width, height } };
+  return { id, type: 'board', data: node, position: { x, y }, width, height, measured: { width, height }, zIndex };
 }
 
 /** Edges whose two nodes are drawn whole; the far view draws the others. */
 export function flowEdgesOf(
   edges: readonly BoardEdge[],
-  mounted: ReadonlySet<string>,
-  selected: ReadonlySet<string>,
+  { scene, mounted, selection }: Pick<CanvasState, 'scene' | 'mounted' | 'selection'>,
 ): Edge[] {
   return edges
     .filter(({ source, target }) => mounted.has(source) && mounted.has(target))
-    .map(({ id, source, target, style }) => ({
-      id,
-      source,
-      target,
-      type: 'board',
-      selected: selected.has(id),
-      ...(style && typeof style === 'object' && { style: style as Edge['style'] }),
-    }));
+    .map((edge) => {
+      const { id, source, target, style } = edge;
+      return {
+        id,
+        source,
+        target,
+        type: 'board',
+        selected: selection.edges.has(id),
+        zIndex: layerOver(scene, frameUnder(edge, scene)),
+        ...(style && typeof style === 'object' && { style: style as Edge['style'] }),
+      };
+    });
 }

@@ -3,7 +3,8 @@
  * each is small; the far view draws the rest. New ones come a few a frame, so that the hand never waits for them.
  */
 import type { StoreApi } from 'zustand/vanilla';
-import { grown, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { grown, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { BoardContent, BoardEdge } from '../../../shared/board/model.ts';
 import type { CanvasState } from './canvas.ts';
 import type { Scene, SceneItem } from './scene.ts';
 import type { ViewportControl } from './viewportControl.ts';
@@ -21,17 +22,19 @@ const AHEAD = 0.3;
 export interface View {
   state: StoreApi<CanvasState>;
   viewport: ViewportControl;
+  content: () => BoardContent;
 }
 
 /** Answers the function that ends it. */
-export function followView({ state, viewport }: View): () => void {
+export function followView({ state, viewport, content }: View): () => void {
   let resting: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;
 
   function mountNext(): void {
     frame = 0;
     const { scene, mounted, editing, cells } = state.getState();
-    const next = nextMounted({ scene, visible: viewport.visible(), mounted, written: editing ?? cells?.nodeId });
+    const { edges } = content();
+    const next = nextMounted({ scene, edges, visible: viewport.visible(), mounted, written: editing ?? cells?.nodeId });
     if (next === mounted) return;
     state.setState({ mounted: next });
     schedule();
@@ -61,11 +64,14 @@ export function followView({ state, viewport }: View): () => void {
     releaseScene();
     clearTimeout(resting);
     cancelAnimationFrame(frame);
+    // A canvas that is shown again stands still until it is moved.
+    state.setState({ isMoving: false });
   };
 }
 
 interface Mounting {
   scene: Scene;
+  edges: readonly BoardEdge[];
   visible: Rect;
   mounted: ReadonlySet<string>;
   /** The node that somebody writes in is drawn whole wherever it is. */
@@ -73,9 +79,9 @@ interface Mounting {
 }
 
 /** One step towards what should be drawn whole; the very same set when nothing is left to do. */
-function nextMounted({ scene, visible, mounted, written }: Mounting): ReadonlySet<string> {
+function nextMounted({ scene, edges, visible, mounted, written }: Mounting): ReadonlySet<string> {
   const isNear = [...mounted].some((id) => id !== written);
-  const wanted = new Set(wantedNodes(scene, visible, isNear ? MOST_KEPT : MOST_MOUNTED));
+  const wanted = new Set(wantedNodes({ scene, edges, visible }, isNear ? MOST_KEPT : MOST_MOUNTED));
   if (written && scene.byId.has(written)) wanted.add(written);
   const staying = [...mounted].filter((id) => wanted.has(id));
   const missing = [...wanted].filter((id) => !mounted.has(id)).slice(0, MOUNTED_A_FRAME);
@@ -83,15 +89,21 @@ function nextMounted({ scene, visible, mounted, written }: Mounting): ReadonlySe
   return new Set([...staying, ...missing]);
 }
 
-/** What is visible comes first, then what lies ahead. */
-function wantedNodes(scene: Scene, visible: Rect, most: number): ReadonlySet<string> {
+/** What is visible comes first, with the far ends of its edges, then what lies ahead. */
+function wantedNodes({ scene, edges, visible }: Pick<Mounting, 'scene' | 'edges' | 'visible'>, most: number) {
   const ahead = grown(visible, visible.width * AHEAD, visible.height * AHEAD);
   const near: SceneItem[] = [];
   const around: SceneItem[] = [];
   for (const item of scene.items) {
     if (overlaps(item, visible)) near.push(item);
     else if (overlaps(item, ahead)) around.push(item);
-    if (near.length > most) return new Set();
+    if (near.length > most) return [];
   }
-  return new Set([...near, ...around.slice(0, most - near.length)].map(({ id }) => id));
+  const joined = edges.flatMap(({ source, target }) => {
+    const ends = [source, target].flatMap((id) => scene.byId.get(id) ?? []);
+    const area = unionOf(ends);
+    return area && overlaps(area, visible) ? ends : [];
+  });
+  const wanted = new Set([...near, ...joined, ...around].map(({ id }) => id));
+  return [...wanted].slice(0, most);
 }

@@ -1,6 +1,7 @@
 /** Lines between nodes. They run from border to border, whatever way the nodes lie to each other. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, Point } from '../../../shared/board/model.ts';
+import type { Scene, SceneItem } from '../canvas/scene.ts';
 
 export const EDGE_WIDTH = 2;
 export const EDGE_DASHES = '6 4';
@@ -12,6 +13,15 @@ export function createBoardEdge(source: string, target: string): BoardEdge {
 export function edgeEnds(source: Rect, target: Rect): { from: Point; to: Point } {
   const [first, second] = [middleOf(source), middleOf(target)];
   return { from: borderTowards(source, second), to: borderTowards(target, first) };
+}
+
+/** The topmost frame that an end lies in: the line runs over it, and under what is put on it. */
+export function frameUnder({ source, target }: BoardEdge, { byId, frames }: Scene): SceneItem | null {
+  const around = new Set<string>();
+  for (const end of [source, target]) {
+    for (let id = byId.get(end)?.node.parentId; id && !around.has(id); id = byId.get(id)?.node.parentId) around.add(id);
+  }
+  return around.size ? (frames.findLast(({ id }) => around.has(id)) ?? null) : null;
 }
 
 export function middleOf({ x, y, width, height }: Rect): Point {

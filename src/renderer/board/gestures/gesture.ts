@@ -28,3 +28,9 @@ export const CLICK_DISTANCE = 4;
 export function isModified({ ctrlKey, metaKey }: PointerKeys): boolean {
   return ctrlKey || metaKey;
 }
+
+/** In hundredths: finer parts come from the zoom alone, and would keep equal places from being equal. */
+export function shiftedBy(place: Point, travel: Point): Point {
+  const round = (value: number) => Math.round(value * 100) / 100;
+  return { x: round(place.x + travel.x), y: round(place.y + travel.y) };
+}

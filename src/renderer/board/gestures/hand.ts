@@ -1,6 +1,7 @@
 /** The hand on the canvas: presses become gestures of the chosen tool, and at the window's edge the board moves along. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import type { BeginGesture, Gesture } from './gesture.ts';
 
 /** How near to the window's edge the board begins to move, and how fast it may get, in window pixels. */
@@ -45,6 +46,11 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
 
   function move(event: PointerEvent): void {
     if (!gesture || !event.isPrimary) return;
+    // Let go where nobody heard of it, for example behind a window of the system.
+    if (event.buttons === 0) {
+      release(event);
+      return;
+    }
     canvas.hideToolbar('gesture');
     last = event;
     gesture.move(placeOf(event), event);
@@ -96,6 +102,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
       next.addEventListener('pointermove', move, { signal });
       next.addEventListener('pointerup', release, { signal });
       next.addEventListener('pointercancel', cancel, { signal });
+      next.addEventListener('dragstart', keepPointer, { signal });
       addEventListener('blur', cancel, { signal });
       addEventListener('keydown', key, { signal, capture: true });
       return () => {
@@ -105,6 +112,11 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
       };
     },
   };
+}
+
+/** A picture, a link or selected words that the browser carries away itself would take the pointer out of the hand. */
+function keepPointer(event: DragEvent): void {
+  if (!isEditableTarget(event.target)) event.preventDefault();
 }
 
 /** Elements that take the pointer for themselves say so. */

@@ -12,7 +12,7 @@ import { copyInPlace } from '../clipboard/copies.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke } from '../strokes/flowStrokes.ts';
 import { frameFor } from './frameMembers.ts';
-import { type Gesture, isModified, type PointerKeys } from './gesture.ts';
+import { type Gesture, isModified, type PointerKeys, shiftedBy } from './gesture.ts';
 
 /** Null when everything selected is locked. */
 export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: string): Gesture | null {
@@ -38,7 +38,7 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
   let sequence = 0;
 
   function show(released: boolean): void {
-    const drafts = sources.map(({ id, position }) => ({ id, position: plus(position, travel) }));
+    const drafts = sources.map(({ id, position }) => ({ id, position: shiftedBy(position, travel) }));
     const drag = buildLiveDragState(sources, drafts, sequence + 1, released);
     if (!drag) return;
     sequence += 1;
@@ -72,7 +72,7 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
 export function moveEdits(canvas: BoardCanvasCore, items: readonly SceneItem[], travel: Point): BoardEdit[] {
   const { scene, selection } = canvas.state.getState();
   const { nodes, flowStrokes } = canvas.content();
-  const moved = new Map(items.map(({ id, node }) => [id, plus(node.position, travel)]));
+  const moved = new Map(items.map(({ id, node }) => [id, shiftedBy(node.position, travel)]));
   const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));
   const edits: BoardEdit[] = [];
   if (moved.size) {
@@ -94,7 +94,7 @@ function framesAfter(scene: Scene, items: readonly SceneItem[], travel: Point): 
     items.map(({ id }) => id),
   );
   const frameOf = (item: SceneItem) =>
-    frameFor(scene, item.node, { ...item, ...plus(item, travel) }, travelling)?.id ?? null;
+    frameFor(scene, item.node, { ...item, ...shiftedBy(item, travel) }, travelling)?.id ?? null;
   const frames = Map.groupBy(items, frameOf);
   return new Map([...frames].map(([frame, inside]) => [frame, inside.map(({ id }) => id)]));
 }
@@ -103,10 +103,4 @@ function framesAfter(scene: Scene, items: readonly SceneItem[], travel: Point): 
 function straightened({ x, y }: Point, { shiftKey }: PointerKeys): Point {
   if (!shiftKey) return { x, y };
   return Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y };
-}
-
-/** In hundredths: finer parts come from the zoom alone, and would keep equal places from being equal. */
-function plus(first: Point, second: Point): Point {
-  const round = (value: number) => Math.round(value * 100) / 100;
-  return { x: round(first.x + second.x), y: round(first.y + second.y) };
 }

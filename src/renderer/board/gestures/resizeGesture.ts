@@ -12,7 +12,7 @@ import { resizingOf } from '../nodes/resizing.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { heightForWords } from '../text/fitToWords.ts';
 import { memberPatches } from './frameMembers.ts';
-import type { Gesture } from './gesture.ts';
+import { type Gesture, shiftedBy } from './gesture.ts';
 import { type ResizeHandle, resizedRect } from './resizeRect.ts';
 
 const SMALLEST_SCALE = 0.02;
@@ -120,7 +120,7 @@ export function resizePatches(
     if (!rect) return [];
     const { node } = item;
     const corner = { x: rect.x - item.x, y: rect.y - item.y };
-    const set: PlainRecord = { position: shiftedBy(node.position, corner), ...scaledText(item, rect) };
+    const set: PlainRecord = { position: { ...shiftedBy(node.position, corner) }, ...scaledText(item, rect) };
     if (rect.width !== item.width || rect.height !== item.height) set.style = { ...sizeAfter(canvas, item, rect) };
     const content = scene.childrenOf(item.id).filter(({ id }) => !rects.has(id));
     const back = { x: -corner.x, y: -corner.y };
@@ -128,7 +128,7 @@ export function resizePatches(
       { id: item.id, set },
       ...(corner.x || corner.y ? content : []).map(({ id, node: inner }) => ({
         id,
-        set: { position: shiftedBy(inner.position, back) },
+        set: { position: { ...shiftedBy(inner.position, back) } },
       })),
     ];
   });
@@ -141,7 +141,7 @@ function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, { width, height }: 
   const needed =
     resizingOf(node).followsContent &&
     (isWidthAlone ? heightForWords(node) : measureRenderedNodeHeight(id, canvas.viewport.get()));
-  return { width: Math.round(width), height: Math.ceil(needed || height) };
+  return { width: Math.round(width), height: needed ? Math.ceil(needed) : Math.round(height) };
 }
 
 /** Letters grow with a node that keeps its proportions. */
@@ -156,8 +156,4 @@ function scaledText({ node, width, height }: SceneItem, rect: Rect): PlainRecord
 
 function smallestOf({ node }: SceneItem): Size {
   return nodeKindOf(node.type)?.minSize ?? { width: SMALLEST_SIDE, height: SMALLEST_SIDE };
-}
-
-function shiftedBy({ x, y }: Point, travel: Point): PlainRecord {
-  return { x: x + travel.x, y: y + travel.y };
 }

@@ -4,7 +4,7 @@
  */
 import { contains, grown, overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, Point } from '../../../../shared/board/model.ts';
-import { EDGE_WIDTH, edgeEnds } from '../../edges/boardEdges.ts';
+import { EDGE_WIDTH, edgeEnds, frameUnder } from '../../edges/boardEdges.ts';
 import type { BoardCanvasCore } from '../canvas.ts';
 import type { SceneItem } from '../scene.ts';
 import { createSheet } from '../sheet.ts';
@@ -75,12 +75,22 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
     surface.style.width = `${context.canvas.width / pixels}px`;
     surface.style.height = `${context.canvas.height / pixels}px`;
     context.setTransform(scale, 0, 0, scale, -area.x * scale, -area.y * scale);
-    for (const edge of edges) drawEdge(context, edge);
+    const { scene } = state.getState();
+    const edgesOver = Map.groupBy(edges, (edge) => frameUnder(edge, scene));
+    const drawEdgesOver = (frame: SceneItem | null) => {
+      for (const edge of edgesOver.get(frame) ?? []) drawEdge(context, edge);
+      edgesOver.delete(frame);
+    };
+    drawEdgesOver(null);
     const brush: Brush = { surface: context, colours, scale, picture: pictures.get };
     for (const item of items) {
       context.globalAlpha = typeof item.node.data.opacity === 'number' ? item.node.data.opacity : 1;
       paintNode(brush, item);
+      context.globalAlpha = 1;
+      drawEdgesOver(item);
     }
+    // The frames of these are drawn whole, or lie elsewhere.
+    for (const frame of edgesOver.keys()) drawEdgesOver(frame);
     sheet.show();
     if (!isCoarse) isSlow = performance.now() - start > SLOW;
   }

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { NOTHING } from './canvas.ts';
+import { createFlowNodes, flowEdgesOf } from './flowNodes.ts';
+import { createScene } from './scene.ts';
+
+test('an edge runs over the frame that it begins in, and under what is put on the frame', () => {
+  const node = (id: string, type: string, parentId?: string): BoardNode => ({
+    id,
+    type,
+    position: { x: 0, y: 0 },
+    data: {},
+    ...(parentId && { parentId }),
+  });
+  const scene = createScene([
+    node('frame', 'frameNode'),
+    node('inside', 'shapeNode', 'frame'),
+    node('over', 'frameNode'),
+    node('outside', 'shapeNode'),
+  ]);
+  const mounted = new Set(scene.byId.keys());
+  const layers = new Map(
+    createFlowNodes()({ scene, mounted, draft: null }).map(({ id, zIndex = 0 }) => [id, zIndex] as const),
+  );
+  const [edge] = flowEdgesOf([{ id: 'edge', source: 'inside', target: 'outside' }], {
+    scene,
+    mounted,
+    selection: NOTHING,
+  });
+  const layer = (id: string) => layers.get(id) ?? Number.NaN;
+  expect(edge?.zIndex).toBeGreaterThan(layer('frame'));
+  // In one layer the library draws edges first.
+  expect(edge?.zIndex).toBeLessThanOrEqual(layer('inside'));
+  expect(layer('over')).toBeGreaterThan(layer('inside'));
+  expect(layer('outside')).toBeGreaterThan(layer('over'));
+});
