@@ -1,13 +1,155 @@
-import type { OpenCall } from './projectAnswers.ts';
+/** Sharing a whole folder with other people, who then work in it as editors. */
+import type { CandidateAvailability, CandidateMatch, Shared } from './boardShare.ts';
+import type { Call } from './form.ts';
+import type { OfKnownAccount } from './projectAnswers.ts';
+
+export type ProjectShareRole = 'editor';
+
+export interface ProjectShareCandidate {
+  candidateUserId: string;
+  displayName: string;
+  emailLabel: string;
+  matchKind: CandidateMatch;
+  availability: CandidateAvailability;
+}
+
+interface ProjectPerson {
+  userId: string;
+  displayName: string;
+  emailLabel: string;
+  activityAt: string;
+  avatarDataUrl: string | null;
+}
+
+/** Every change of a member names `inviteId` and `stateVersion`. */
+export type ProjectShareMember = ProjectPerson &
+  (
+    | { memberKind: 'owner'; role: null; status: 'active'; inviteId: null; stateVersion: null }
+    | { memberKind: 'member'; role: ProjectShareRole; status: 'active'; inviteId: string; stateVersion: number }
+    | { memberKind: 'invite'; role: ProjectShareRole; status: 'pending'; inviteId: string; stateVersion: null }
+  );
+
+export interface ProjectShareProfile {
+  userId: string;
+  displayName: string;
+  avatarDataUrl: string | null;
+}
+
+export interface ProjectShareInvite {
+  inviteId: string;
+  projectId: string;
+  projectName: string;
+  ownerUserId: string;
+  ownerDisplayName: string;
+  ownerEmailLabel: string;
+  role: ProjectShareRole;
+  /** May have passed. */
+  expiresAt: string;
+  createdAt: string;
+}
+
+interface OfProject extends OfKnownAccount {
+  projectId: string;
+}
+
+export interface ProjectInviteInput extends OfProject {
+  inviteeUserId: string;
+  role: ProjectShareRole;
+  /** A UUID that becomes the invitation's id. Sent again, it asks for the same invitation. */
+  requestId: string;
+  expiresAt: string;
+}
+
+export interface ProjectInviteReceipt {
+  status:
+    | 'pending'
+    | 'accepted'
+    | 'declined'
+    | 'expired'
+    | 'revoked'
+    | 'member'
+    | 'project_not_found'
+    | 'invitee_unavailable';
+  inviteId: string | null;
+  projectId: string;
+  inviteeUserId: string | null;
+  role: ProjectShareRole | null;
+  expiresAt: string | null;
+}
+
+export interface ProjectInviteResponseReceipt {
+  status: 'accepted' | 'already_member' | 'declined' | 'expired' | 'invite_not_found' | 'revoked' | 'access_revoked';
+  inviteId: string;
+  projectId: string | null;
+  ownerUserId: string | null;
+  memberUserId: string;
+  role: ProjectShareRole | null;
+  stateVersion: number | null;
+}
+
+/** Names a membership by its invitation and version, or an invitation that waits; never both. */
+export interface ProjectRevokeInput extends OfProject {
+  targetUserId: string;
+  expectedMembershipSourceInviteId?: string | null;
+  expectedMembershipVersion?: number | null;
+  expectedPendingInviteId?: string | null;
+}
+
+export interface ProjectRevokeReceipt {
+  status: 'revoked' | 'invite_revoked' | 'conflict' | 'invite_not_found' | 'membership_not_found' | 'project_not_found';
+  projectId: string;
+  targetUserId: string;
+  revokedInviteCount: number;
+  stateVersion: number | null;
+}
+
+export interface ProjectLeaveReceipt {
+  status: 'left' | 'conflict' | 'membership_not_found' | 'owner_cannot_leave' | 'project_not_found';
+  projectId: string;
+  ownerUserId: string | null;
+  memberUserId: string;
+  stateVersion: number | null;
+}
+
+export interface ProjectRoleReceipt {
+  status: 'updated' | 'unchanged' | 'conflict' | 'membership_not_found' | 'project_not_found';
+  projectId: string;
+  targetUserId: string;
+  role: ProjectShareRole | null;
+  stateVersion: number | null;
+}
+
+interface ExpectedMembership {
+  expectedSourceInviteId: string;
+  expectedStateVersion: number;
+}
 
 export interface ProjectShareCalls {
-  'project-share:search-users': OpenCall;
-  'project-share:list-inbox': OpenCall;
-  'project-share:list-members': OpenCall;
-  'project-share:list-profiles': OpenCall;
-  'project-share:create-invite': OpenCall;
-  'project-share:respond-invite': OpenCall;
-  'project-share:leave-access': OpenCall;
-  'project-share:revoke-access': OpenCall;
-  'project-share:update-role': OpenCall;
+  /** At least three characters, or two Korean syllables, with no blank at the ends. */
+  'project-share:search-users': Call<
+    OfProject & { query: string; limit?: number },
+    Shared<{ projectId: string; candidates: readonly ProjectShareCandidate[] }>
+  >;
+  'project-share:list-inbox': Call<OfKnownAccount, Shared<{ inbox: readonly ProjectShareInvite[] }>>;
+  /** For the owner, who comes first. */
+  'project-share:list-members': Call<
+    OfProject,
+    Shared<{ status: 'ready' | 'project_not_found'; projectId: string; members: readonly ProjectShareMember[] }>
+  >;
+  /** For everybody in the folder. */
+  'project-share:list-profiles': Call<
+    OfProject,
+    Shared<{ status: 'ready' | 'project_not_found'; projectId: string; profiles: readonly ProjectShareProfile[] }>
+  >;
+  'project-share:create-invite': Call<ProjectInviteInput, Shared<ProjectInviteReceipt>>;
+  'project-share:respond-invite': Call<
+    OfKnownAccount & { inviteId: string; accept: boolean },
+    Shared<ProjectInviteResponseReceipt>
+  >;
+  'project-share:leave-access': Call<OfProject & ExpectedMembership, Shared<ProjectLeaveReceipt>>;
+  'project-share:revoke-access': Call<ProjectRevokeInput, Shared<ProjectRevokeReceipt>>;
+  'project-share:update-role': Call<
+    OfProject & ExpectedMembership & { targetUserId: string; role: ProjectShareRole },
+    Shared<ProjectRoleReceipt>
+  >;
 }

@@ -7,23 +7,26 @@ import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
 import { isCanvasIdOfBoard } from '../../../shared/board/boardCanvasIds.ts';
 import { isBoundedId } from '../../../shared/board/recordRules.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
+import type { Calls } from '../../../shared/channels/index.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { readExact } from '../../../shared/records/exactRecord.ts';
 import { sha256Hex, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
 import { invokeMain } from '../../bridge/index.ts';
 
-type ShareCall = (request: LooseRecord) => Promise<unknown>;
-export type BoardShareClient = Partial<Record<keyof typeof CHANNELS, ShareCall>>;
+interface ShareRequests {
+  startBoardSharePreparation: Calls['board-share:start-preparation']['argument'];
+  revokeBoardShareAccess: Calls['board-share:revoke-access']['argument'];
+  readBoardSelfLeaveSnapshot: Calls['board-share:read-self-leave-snapshot']['argument'];
+}
+export type BoardShareClient = {
+  [Method in keyof ShareRequests]?: (request: ShareRequests[Method]) => Promise<unknown>;
+};
 
-const CHANNELS = {
-  startBoardSharePreparation: 'board-share:start-preparation',
-  revokeBoardShareAccess: 'board-share:revoke-access',
-  readBoardSelfLeaveSnapshot: 'board-share:read-self-leave-snapshot',
-} as const;
-
-export const boardShareClient = Object.fromEntries(
-  Object.entries(CHANNELS).map(([method, channel]) => [method, (request: LooseRecord) => invokeMain(channel, request)]),
-) as Required<BoardShareClient>;
+export const boardShareClient: BoardShareClient = {
+  startBoardSharePreparation: (request) => invokeMain('board-share:start-preparation', request),
+  revokeBoardShareAccess: (request) => invokeMain('board-share:revoke-access', request),
+  readBoardSelfLeaveSnapshot: (request) => invokeMain('board-share:read-self-leave-snapshot', request),
+};
 
 const MAX_REVISION = 2_147_483_647;
 const id = z.string().refine(isBoundedId);
@@ -165,7 +168,11 @@ export async function fetchBoardSelfLeaveSnapshot(
   return snapshot;
 }
 
-async function call(client: BoardShareClient, method: keyof BoardShareClient, request: LooseRecord): Promise<unknown> {
+async function call<Method extends keyof ShareRequests>(
+  client: BoardShareClient,
+  method: Method,
+  request: ShareRequests[Method],
+): Promise<unknown> {
   const send = client[method];
   if (typeof send !== 'function') throw codedError('board_share_client_unavailable');
   const answer = await send(request);
