@@ -11,6 +11,8 @@ import { applyBoardCommands } from '../commands.ts';
 import type { HistoryMove } from '../history.ts';
 import type { BoardContent, BoardEnvelope, CommitRefusal, PlainRecord } from '../model.ts';
 import { cloneBoardRecord, isSameValue } from '../plainValues.ts';
+import { describeStep, revertStep } from '../steps.ts';
+import { toBoardContent } from '../storedForm.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
 import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';
@@ -54,6 +56,31 @@ export function commitPlanningChange(binding: CollaborationBinding, input: unkno
   const paths = writeContent(binding, next);
   binding.undoManager.record(snapshot, next, { paths });
   return { changed: true, snapshot: binding.snapshot };
+}
+
+/** Edits of a window that did not know yet that its board is a shared document by now. */
+export interface RowEdits {
+  mine: BoardContent;
+  /** What they were made on; null when nobody knows any more. */
+  base: BoardContent | null;
+}
+
+export function mergeRowEdits(binding: CollaborationBinding, { mine, base }: RowEdits): void {
+  const { snapshot } = binding;
+  // Seen from the edited body, the one before it is a step that can be taken back.
+  const next = base ? revertStep(snapshot, describeStep(mine, base)).content : withRecordsOf(snapshot, mine);
+  writeContent(binding, next);
+}
+
+/** Nothing is removed: what one side lacks may be new on the other. */
+function withRecordsOf(content: BoardContent, mine: BoardContent): BoardContent {
+  const lists = COLLECTIONS.map(({ key }) => {
+    const own = new Map<string, StoredRecord>(mine[key].map((record) => [record.id, record]));
+    const known = content[key].map((record) => own.get(record.id) ?? record);
+    const ids = new Set(content[key].map(({ id }) => id));
+    return [key, [...known, ...mine[key].filter(({ id }) => !ids.has(id))]] as const;
+  });
+  return toBoardContent({ ...content, ...Object.fromEntries(lists) });
 }
 
 /** Null when there is nothing to take back. */

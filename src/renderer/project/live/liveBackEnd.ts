@@ -1,0 +1,58 @@
+/** A shared board behind a canvas. It takes the same envelopes as a private one. */
+import {
+  commitCollaborationEnvelope,
+  redoCollaborationStep,
+  undoCollaborationStep,
+} from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { HistoryMove } from '../../../shared/board/history.ts';
+import type { BoardBackEnd, CommitResult } from '../../../shared/board/model.ts';
+import type { BoardCollaborationController } from './boardCollaborationController.ts';
+
+type Listener = Parameters<BoardBackEnd['subscribe']>[0];
+
+export function createLiveBackEnd(controller: BoardCollaborationController): BoardBackEnd {
+  const listeners = new Set<Listener>();
+  const show = (local: boolean) => {
+    const { snapshot: content } = controller.binding;
+    for (const listener of [...listeners]) listener({ content, local });
+  };
+  const unsubscribe = controller.subscribe(show);
+
+  function move(take: (binding: typeof controller.binding) => HistoryMove | null): CommitResult | null {
+    const before = controller.binding.snapshot;
+    const receipt = controller.receipt();
+    const moved = take(controller.binding);
+    if (!moved) return null;
+    show(true);
+    return { ok: true, changed: moved.content !== before, commandIds: [], receipt, skipped: moved.skipped };
+  }
+
+  return {
+    get content() {
+      return controller.binding.snapshot;
+    },
+    get canUndo() {
+      return controller.binding.undoEntries.length > 0;
+    },
+    get canRedo() {
+      return controller.binding.redoEntries.length > 0;
+    },
+    commit(envelope) {
+      const receipt = controller.receipt();
+      const outcome = commitCollaborationEnvelope(controller.binding, envelope);
+      if (!outcome.ok) return outcome.commandId ? outcome : { ok: false, reason: outcome.reason };
+      if (outcome.changed) show(true);
+      return { ok: true, changed: outcome.changed, commandIds: outcome.commandIds, receipt };
+    },
+    undo: () => move(undoCollaborationStep),
+    redo: () => move(redoCollaborationStep),
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    dispose() {
+      unsubscribe();
+      listeners.clear();
+    },
+  };
+}

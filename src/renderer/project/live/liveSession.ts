@@ -1,0 +1,57 @@
+/** A board that is open here and edited together with others. */
+import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { accountAssets, createAccountAssets } from '../pictures/accountAssets.ts';
+import { type BoardSession, createWorkSession, type WorkSessionOptions } from '../session/boardSession.ts';
+import { createBoardCollaborationController } from './boardCollaborationController.ts';
+import { createLiveBackEnd } from './liveBackEnd.ts';
+import { createLiveBody } from './liveBody.ts';
+import { type BoardCollaborationState, isFinal } from './liveState.ts';
+import { createUnsentEdits } from './unsentEdits.ts';
+
+export interface LiveSessionOptions extends Pick<WorkSessionOptions, 'place' | 'row'> {
+  /** What this window still owed the row when it became a shared document. */
+  rowEdits: RowEdits | null;
+}
+
+/** Fails with the code of a connection that could not be made. */
+export async function openLiveSession({ place, row, rowEdits }: LiveSessionOptions): Promise<BoardSession> {
+  const controller = createBoardCollaborationController({ place, unsent: createUnsentEdits(place) });
+  try {
+    await controller.open();
+    if (rowEdits) mergeRowEdits(controller.binding, rowEdits);
+  } catch (error) {
+    await controller.dispose();
+    throw error;
+  }
+  const session = createWorkSession({
+    place,
+    row,
+    body: createLiveBody(controller),
+    backEnd: createLiveBackEnd(controller),
+    stored: picturesOf(place.boardId),
+    people: { here: controller.state, show: controller.showPresence },
+  });
+  const followAccess = (state: BoardCollaborationState) => {
+    const isOver = state.status === 'closed' && isFinal(state.reason);
+    session.board.setAccess(isOver || state.scope !== 'read-write' ? 'read-only' : 'read-write');
+  };
+  followAccess(controller.state.getState());
+  controller.state.subscribe((state, before) => {
+    if (state.scope !== before.scope || state.status !== before.status) followAccess(state);
+  });
+  return session;
+}
+
+/** The own ones, which may not have left this computer yet, and those that others put there. */
+function picturesOf(boardId: string): Pick<BoardAssets, 'loadAsset' | 'discardPreview'> {
+  const others = createAccountAssets({ sharedBoardId: boardId });
+  return {
+    loadAsset: async (assetId, size) =>
+      (await accountAssets.loadAsset(assetId, size)) ?? (await others.loadAsset(assetId, size)),
+    discardPreview(assetId) {
+      accountAssets.discardPreview?.(assetId);
+      others.discardPreview?.(assetId);
+    },
+  };
+}

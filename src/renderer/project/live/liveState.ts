@@ -1,0 +1,39 @@
+/** What a window knows of its connection to a shared board. */
+import type { CollaborationParticipant, CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
+
+export interface BoardCollaborationState {
+  status: 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'closed';
+  /** Of the status, as the main process or the server named it. */
+  reason: string | null;
+  scope: CollaborationScope | null;
+  participants: readonly CollaborationParticipant[];
+  /** Edits that the server has not stored yet. */
+  isUnsaved: boolean;
+  /** This computer could not keep them either. */
+  isUnsafe: boolean;
+}
+
+export const NOT_CONNECTED: BoardCollaborationState = {
+  status: 'connecting',
+  reason: null,
+  scope: null,
+  participants: [],
+  isUnsaved: false,
+  isUnsafe: false,
+};
+
+/** The account may not see the board any more, or there is none: nothing reconnects to it. */
+const FINAL_REASONS: ReadonlySet<string | null> = new Set([
+  'collaboration-access-changed',
+  'collaboration-access-denied',
+  'collaboration-board-deleted',
+  'collaboration-canvas-deleted',
+  'collaboration-update-required',
+  'board_collaboration_desktop_disabled',
+  'account_changed',
+  'project_write_account_changed',
+]);
+
+export function isFinal(reason: string | null): boolean {
+  return FINAL_REASONS.has(reason);
+}
