@@ -91,9 +91,14 @@ it('hands what it keeps for other areas to their services as soon as they stand'
 });
 
 it('does nothing as an account that signed in while the session of the asking one was renewed', async () => {
-  const deletion = call('project:delete-board', { ...who, boardId: 'b' }, page);
+  const connect = vi.fn();
+  bindProjectNeighbours({ pageChannels: { 'board-collaboration:connect': connect } });
+  const asked = ['project:delete-board', 'board-collaboration:connect'].map((name) =>
+    call(name, { ...who, boardId: 'b' }, page),
+  );
   authSessionProvider.beginSessionIncarnation(testSession('user-2'));
-  expect(await deletion).toMatchObject({ success: false, error: 'project_write_account_changed' });
+  for (const answer of asked) expect(await answer).toMatchObject({ error: 'project_write_account_changed' });
+  expect(connect).not.toHaveBeenCalled();
   authSessionProvider.beginSessionIncarnation(testSession('user-1'));
 });
 

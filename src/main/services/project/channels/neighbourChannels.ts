@@ -38,7 +38,7 @@ export function registerNeighbourChannels(channels: AppChannels): void {
     const unavailable = Object.freeze({ ok: false, success: false, error: `${area}_unavailable` });
     channels.handle(name, async (input: unknown, { sender }): Promise<LooseRecord> => {
       const payload = recordOf(input);
-      const answer = fence(payload) ?? (await askService(name, { route, area, payload, sender }));
+      const answer = fence(payload) ?? (await askService(name, { route, area, fence, payload, sender }));
       return { ...(answer ?? ANSWERS_WITHOUT_SERVICE[name] ?? unavailable) };
     });
   }
@@ -58,13 +58,19 @@ function fenceOf(route: NeighbourRoute, area: string): ChannelFence {
 interface Question {
   route: NeighbourRoute;
   area: string;
+  fence: ChannelFence;
   payload: LooseRecord;
   sender: Page;
 }
 
 /** Null as long as nobody serves the channel. */
-async function askService(name: NeighbourChannel, { route, area, payload, sender }: Question) {
-  if (route !== 'direct' && route !== 'open') await ensureProjectAuthBoundary();
+async function askService(name: NeighbourChannel, { route, area, fence, payload, sender }: Question) {
+  if (route !== 'direct' && route !== 'open') {
+    await ensureProjectAuthBoundary();
+    // Somebody else may have signed in meanwhile.
+    const refusal = fence(payload);
+    if (refusal) return refusal;
+  }
   if (!isAccountChannel(name)) return (await projectNeighbours.pageChannels[name]?.(payload, sender)) ?? null;
   const operation = projectNeighbours.accountChannels[name];
   if (!operation) return null;

@@ -3,7 +3,7 @@ import { firstPresent, type LooseRecord } from '../../../../shared/ai/looseValue
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
-import type { FolderStats } from '../../../../shared/channels/project.ts';
+import type { FolderStats, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
 import { insertMissingRows, upsertRows } from '../../../db/rows.ts';
 import { DEFAULT_PROJECT_DELETE_FORBIDDEN, TARGET_PROJECT_NOT_FOUND } from '../remote/folderDeletion.ts';
@@ -101,6 +101,12 @@ export function createCacheChanges(getDb: () => LocalDatabase) {
         if (isNewest) keptList = list;
         return isNewest;
       };
+    },
+
+    /** A folder that is here already stays as it is. */
+    async cacheProjectCatalogReceiptToSqlite(catalog: ProjectCatalogReceipt): Promise<void> {
+      const row = projectToRow({ ...catalog, id: catalog.projectId, boards: [] });
+      await commit(() => insertMissingRows(getDb(), 'projects', [row]));
     },
 
     async upsertBoardSnapshotToSqlite(board: LooseRecord & { id: string }, projectId: string) {

@@ -1,9 +1,8 @@
 /** Takes over what the server answered. */
 import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
-import type { ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { LocalDatabase } from '../../../db/index.ts';
-import { insertMissingRows, upsertRows } from '../../../db/rows.ts';
+import { upsertRows } from '../../../db/rows.ts';
 import { mapInTurns } from '../mapInTurns.ts';
 import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
 import { type CachedBoardRow, planListRefresh } from './listRefreshPlan.ts';
@@ -88,14 +87,6 @@ export function createCacheRefresh(getDb: () => LocalDatabase) {
       upsertRows(db, 'boards', [boardToRow(board, projectId)]);
       await db.save();
       return { skipped: false };
-    },
-
-    /** A folder that is here already stays as it is. */
-    async cacheProjectCatalogReceiptToSqlite(catalog: ProjectCatalogReceipt): Promise<void> {
-      const db = getDb();
-      const row = projectToRow({ ...catalog, id: catalog.projectId, boards: [] });
-      insertMissingRows(db, 'projects', [row]);
-      await db.save();
     },
   };
 }

@@ -79,6 +79,9 @@ it('takes no list over a newer one, or over what has changed here since it was a
   expect([second(), first()]).toEqual([true, false]);
   await cache.updateProjectMetadataInSqlite({ projectId: 'old', name: 'New' });
   expect([third(), cache.beginList()()]).toEqual([false, true]);
+  const beforeFolder = cache.beginList();
+  await cache.cacheProjectCatalogReceiptToSqlite({ projectId: 'new', name: 'New' } as never);
+  expect(beforeFolder()).toBe(false);
 });
 
 it('refreshes one folder without touching its trash or any other', async () => {
