@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, stepFocus } from '../../ui/index.ts';
 import styles from './TabStrip.module.css';
@@ -15,6 +16,7 @@ export function TabStrip() {
       role="tablist"
       aria-label={t('topBar.tabs')}
       onKeyDown={(event) => stepFocus(event, 'tab')}
+      onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
     >
       {tabs.map((tab) => (
         <Tab key={tab.id} tab={tab} isEntrance={tab === entrance} />
@@ -25,8 +27,13 @@ export function TabStrip() {
 
 function Tab({ tab: { title, current, open, close }, isEntrance }: { tab: TopBarTab; isEntrance: boolean }) {
   const { t } = useTranslation();
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (current) element.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [current]);
   return (
     <div
+      ref={element}
       className={styles.tab}
       data-current={current || undefined}
       onAuxClick={(event) => event.button === 1 && close?.()}
