@@ -1,7 +1,6 @@
 /** The one folder that holds the assets of this computer, of all accounts: each file is named by its content. */
 import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import { USER_ASSET_EXTENSIONS, USER_DOCUMENT_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
-import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
@@ -10,9 +9,10 @@ export const ASSET_EXTENSIONS = Object.freeze(['png', 'jpg', 'webp', 'gif', 'bmp
 
 /** Of everything that a user's store holds, the usual ones first. */
 export const STORED_EXTENSIONS: readonly string[] = [...USER_ASSET_EXTENSIONS, ...USER_DOCUMENT_EXTENSIONS];
-const ASSET_ID = /^[0-9a-f]{64}$/;
+const PLAIN_ID = /^[\w-]+$/;
+const LISTING_LIFE_MS = 10_000;
 
-const listings = createSingleFlight<string[]>();
+const listings = new Map<string, { names: Promise<string[]>; until: number }>();
 const tidied = new Set<string>();
 
 /** Answers its path. */
@@ -28,16 +28,28 @@ export async function ensureAssetDir(): Promise<string> {
 /** The asset's file, whatever its extension, or null. */
 export async function findAssetFile(dir: string, assetId: string | null | undefined): Promise<string | null> {
   if (!assetId || assetId.startsWith('.')) return null;
-  if (ASSET_ID.test(assetId)) {
+  if (PLAIN_ID.test(assetId)) {
     for (const extension of STORED_EXTENSIONS) {
       const file = files.join(dir, `${assetId}.${extension}`);
       if (await files.exists(file)) return file;
     }
   }
-  // A board that opens asks for many files that are not there: they share one listing of a folder that can be long.
-  const names = await listings.run(dir, () => files.readDir(dir));
-  const name = names.find((entry) => entry.startsWith(`${assetId}.`));
+  const name = (await unusualNames(dir)).find((entry) => entry.startsWith(`${assetId}.`));
   return name ? files.join(dir, name) : null;
+}
+
+/**
+ * Files with other extensions are few, and hardly one is added. A board that opens asks for many assets that are not there,
+ * and they share one look through a folder that can hold ten thousand files.
+ */
+function unusualNames(dir: string): Promise<string[]> {
+  const known = listings.get(dir);
+  if (known && known.until > performance.now()) return known.names;
+  const isUnusual = (name: string) => !STORED_EXTENSIONS.includes(files.extname(name).slice(1));
+  const names = files.readDir(dir).then((all) => all.filter(isUnusual));
+  listings.set(dir, { names, until: performance.now() + LISTING_LIFE_MS });
+  names.catch(() => listings.delete(dir)); // Whoever waits for it learns why.
+  return names;
 }
 
 /** Staging files that a crash of an earlier run left. Each can be as large as a picture. */

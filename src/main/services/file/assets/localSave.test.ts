@@ -134,6 +134,14 @@ it('finds an asset by its id alone', async () => {
   }
 });
 
+it('looks through the folder once for many assets that are not there', async () => {
+  fs.mkdirSync(at(), { recursive: true });
+  const listing = vi.spyOn(fs.promises, 'readdir');
+  for (const id of ['a', 'b', 'c']) expect(await findAssetFile(at(), id.repeat(64))).toBeNull();
+  expect(listing).toHaveBeenCalledTimes(1);
+  listing.mockRestore();
+});
+
 it.each([
   [{ TARVEXBRD_ASSET_UPLOAD_MAX_BYTES: '100.9' }, { limitBytes: 100 }],
   [{ SORN_ASSET_UPLOAD_MAX_BYTES: '5000' }, { limitBytes: 5000 }],
