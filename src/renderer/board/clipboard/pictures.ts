@@ -22,6 +22,9 @@ export const PICTURE_FILES = 'image/*';
 
 interface PlacedImage extends ArrivingPicture, ReadPicture {}
 
+/** More are not unfolded in the page, which would take longer than everything else: they are seen once they are saved. */
+const MOST_PREVIEWS = 4;
+
 /** A drop of hundreds is on the board, and so on its way, piece by piece. */
 const SAVED_TOGETHER = 8;
 
@@ -124,7 +127,8 @@ function placeImages(read: readonly ReadPicture[], about: Point, from?: number):
       const id = `ref_src_${crypto.randomUUID()}`;
       const item = { id, x, y: Math.round(middle - height / 2), width, height, frame: false };
       x += width + GAP;
-      return { ...picture, item, pictureUrl: URL.createObjectURL(picture.image) };
+      const pictureUrl = read.length > MOST_PREVIEWS ? null : URL.createObjectURL(picture.image);
+      return { ...picture, item, pictureUrl };
     });
   });
 }
@@ -132,13 +136,13 @@ function placeImages(read: readonly ReadPicture[], about: Point, from?: number):
 /** Or the code that says why there is none. */
 async function savedNode(
   { assets, pictures }: BoardCanvasCore,
-  { image, natural, fileName, item }: PlacedImage,
+  { image, natural, fileName, item, pictureUrl }: PlacedImage,
 ): Promise<BoardNode | string> {
   try {
     const saved = await assets.saveImage(image, item);
     // The node shows the picture at once, not only when it has come back from the store.
     const look = { resizeWidth: Math.max(item.width, 1), resizeQuality: 'medium' } as const;
-    const shown = await createImageBitmap(image, look).catch(() => null);
+    const shown = pictureUrl && (await createImageBitmap(image, look).catch(() => null));
     if (shown) pictures.put(saved.assetId, shown);
     return newPicture({ id: item.id, rect: item, saved, natural, fileName });
   } catch (error) {
