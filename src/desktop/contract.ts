@@ -325,6 +325,8 @@ export interface Schemes {
 }
 
 export interface Secrets {
+  /** Fetches the key; until then nothing is available. A locked keyring asks for its password first. Never fails. */
+  prepare(): Promise<void>;
   /** False: there is neither a keyring nor a key file; then nothing secret may be written. */
   available(): boolean;
   encrypt(text: string): Uint8Array;

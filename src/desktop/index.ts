@@ -4,6 +4,7 @@ import { createApplication } from './application/application.ts';
 import { createBridgeServer } from './bridge/bridgeServer.ts';
 import { createChannels } from './bridge/channels.ts';
 import { openWebPage } from './browser/openWebPage.ts';
+import { withReadableNames } from './browser/readableNames.ts';
 import { type StartedBrowser, startBrowser } from './browser/startBrowser.ts';
 import type { AppWindow, Desktop, Updater } from './contract.ts';
 import { type PageServer, startPageServer } from './pages/pageServer.ts';
@@ -36,6 +37,11 @@ export interface DesktopOptions {
   pagesFolder: string;
   /** Stands in for the pages folder while the pages are being written. */
   developmentServer?: string | null;
+  /**
+   * What the first window will load. It then comes with the browser, sooner than any other page can. It must be one that
+   * has no bridge and that anybody may read.
+   */
+  firstPage?: { path: string; query?: Record<string, string> };
   /** Laid over the headers of every page. */
   headers?: Readonly<Record<string, string>>;
   argv?: readonly string[];
@@ -70,12 +76,17 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
   const secrets = createSecrets({ keyFile: env.TARVEXBRD_SECRETS_KEYFILE });
   const power = createPower();
   const launched = Promise.withResolvers<void>();
+  const firstPage = options.firstPage && addressOf(options.firstPage.path, options.firstPage.query);
+  // Begun now, so that the browser need not wait for it.
+  const findingEnvironment = withReadableNames(env);
+  let browserEnvironment = env;
   let server: PageServer | null = null;
   let browser: StartedBrowser | null = null;
   let updater: Updater | null = null;
 
   const windows = createWindows({
     bridge,
+    firstPage,
     headless,
     pagePatienceMs: options.pagePatienceMs,
     addressOf,
@@ -122,12 +133,12 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
   function launchBrowser(profile: 'browser' | 'render', unseen: boolean) {
     return startBrowser({
       profileFolder: join(String(application.userDataFolder), profile),
-      env,
+      env: browserEnvironment,
       headless: unseen,
       pagesPort: running(server).port,
       language: application.locale,
       debuggingPort: testing && profile === 'browser',
-      firstWindow: profile === 'browser' ? FIRST_WINDOW : null,
+      firstWindow: profile === 'browser' ? (firstPage ?? FIRST_WINDOW) : null,
       cookie: guard.cookie,
     });
   }
@@ -140,14 +151,18 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     server = await startPageServer({
       pagesFolder: options.pagesFolder,
       developmentServer,
+      firstPage: firstPage?.slice(PAGES_ORIGIN.length),
       guard,
       headers: options.headers ?? {},
       answerOther: schemes.answer,
       bridge,
     });
-    const launching = Promise.all([launchBrowser('browser', headless), secrets.prepare()]);
+    browserEnvironment = await findingEnvironment;
+    const launching = launchBrowser('browser', headless);
     launched.resolve();
-    [browser] = await launching;
+    // Whoever needs it waits for it: the splash is there before somebody has typed the keyring's password.
+    void secrets.prepare();
+    browser = await launching;
     await Promise.all([browser.admitted, allowClipboard(browser.protocol, PAGES_ORIGIN), windows.connect(browser)]);
     control?.tellStarted(browser.debuggingPortFile);
   }

@@ -40,7 +40,7 @@ function listedFolder(name: string, env: NodeJS.ProcessEnv, home: string): strin
 
 /** For example "ko-KR". */
 export function systemLocale(platform = process.platform): string {
-  const known = Intl.DateTimeFormat().resolvedOptions().locale.replace(/-u-.*/, '');
+  const known = navigator.language;
   if (platform !== 'darwin') return known;
   try {
     // A program started from the dock gets no language in its environment.

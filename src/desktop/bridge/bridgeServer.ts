@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { WebSocket, WebSocketServer } from 'ws';
 import type { ChannelEvent, Data, Frame, Page } from '../contract.ts';
 import type { RequestGuard } from '../pages/requestGuard.ts';
 import type { Channels } from './channels.ts';
@@ -37,7 +37,13 @@ const MAX_MESSAGE_BYTES = 1024 ** 3;
 export function createBridgeServer({ channels, guard }: { channels: Channels; guard: RequestGuard }) {
   const codec = createCodec();
   const entries = new Map<string, Entry>();
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
+  let sockets: Promise<WebSocketServer> | null = null;
+
+  /** Loaded for the first page, when the browser runs: it would start later for it. */
+  async function loadSockets(): Promise<WebSocketServer> {
+    const { WebSocketServer } = await import('ws');
+    return new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
+  }
 
   function eventOf({ window }: Entry, request: IncomingMessage): ChannelEvent {
     const { searchParams: query } = new URL(request.url ?? '', 'http://page');
@@ -89,13 +95,14 @@ export function createBridgeServer({ channels, guard }: { channels: Channels; gu
       };
     },
 
-    connect(request: IncomingMessage, raw: Duplex, head: Buffer) {
+    async connect(request: IncomingMessage, raw: Duplex, head: Buffer) {
       const entry = entries.get(request.headers['sec-websocket-protocol'] ?? '');
       if (!entry || !guard.admitsBridge(request)) {
         raw.destroy();
         return;
       }
-      sockets.handleUpgrade(request, raw, head, (socket) => {
+      sockets ??= loadSockets();
+      (await sockets).handleUpgrade(request, raw, head, (socket) => {
         const event = eventOf(entry, request);
         entry.socket = socket;
         socket.on('message', (frame: Buffer) => {

@@ -6,7 +6,6 @@ import { type BrowserSettings, browserArguments } from './browserArguments.ts';
 import { prepareBrowserProfile } from './browserProfile.ts';
 import { type Browser, launchBrowser } from './launchBrowser.ts';
 import { locateBrowser, requireDisplay } from './locateBrowser.ts';
-import { withReadableNames } from './readableNames.ts';
 
 const SECRET_LIFETIME_SECONDS = 365 * 24 * 60 * 60;
 
@@ -40,7 +39,7 @@ export async function startBrowser({
     hostMap: env.TARVEXBRD_HOST_MAP,
     trustedKeys: env.TARVEXBRD_HOST_AUTHORITY ? [keyFingerprint(env.TARVEXBRD_HOST_AUTHORITY)] : [],
   });
-  const browser = await launchBrowser({ program, args, profile, firstWindow, env: withReadableNames(env) });
+  const browser = await launchBrowser({ program, args, profile, firstWindow, env });
   // The browser forgets cookies without an end together with its last window, and another window may follow.
   const expires = Date.now() / 1000 + SECRET_LIFETIME_SECONDS;
   const owned = { ...cookie, expires, httpOnly: true, sameSite: 'Strict' } as const;

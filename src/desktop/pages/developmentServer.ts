@@ -1,5 +1,6 @@
-import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { http } from './http.ts';
 
 /** Hands requests on to a server that builds the pages while they are written. */
 export interface DevelopmentServer {
@@ -12,7 +13,7 @@ export function createDevelopmentServer(address: string): DevelopmentServer {
   function forward(request: IncomingMessage) {
     const { host, origin } = new URL(address);
     const headers = { ...request.headers, host, ...(request.headers.origin && { origin }) };
-    return httpRequest(new URL(request.url ?? '/', address), { method: request.method, headers });
+    return http.request(new URL(request.url ?? '/', address), { method: request.method, headers });
   }
 
   return {

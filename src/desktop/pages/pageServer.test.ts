@@ -39,7 +39,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-function start(options: { developmentServer?: string }) {
+function start(options: { developmentServer?: string; firstPage?: string }) {
   return startPageServer({
     pagesFolder: join(folder, 'pages'),
     developmentServer: null,
@@ -73,6 +73,15 @@ test.each([
   ['a partition that asks for the program’s own pages', { ...OWN, Origin: 'http://prompt.app.localhost' }, 403],
 ])('answers %s with %o: %i', async (_who, headers, status) => {
   expect((await ask('/', headers)).statusCode).toBe(status);
+});
+
+test('only the first page is answered before the browser holds the secret', async () => {
+  const opened = await start({ firstPage: '/index.html?first' });
+  const statuses = ['/index.html?first', '/index.html', '/index.html?first&more'].map(
+    async (path) => (await ask(path, { Host: 'app.localhost' }, opened)).statusCode,
+  );
+  expect(await Promise.all(statuses)).toEqual([200, 403, 403]);
+  opened.close();
 });
 
 test.each([

@@ -1,8 +1,9 @@
 /** The program's pages, answered on the loopback address for this run's browser alone. */
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { createDevelopmentServer } from './developmentServer.ts';
+import { http } from './http.ts';
 import { answerFromPages } from './pageFiles.ts';
 import type { RequestGuard } from './requestGuard.ts';
 
@@ -14,6 +15,8 @@ export interface PageServerParts {
   pagesFolder: string;
   /** Stands in for the pages folder while the pages are being written. */
   developmentServer: string | null;
+  /** Path and query of what the first window opens on. It is asked for before the browser holds its secret. */
+  firstPage?: string;
   guard: RequestGuard;
   /** Laid over the headers of every answer. */
   headers: Readonly<Record<string, string>>;
@@ -40,7 +43,7 @@ const COMMON_HEADERS = {
 
 export async function startPageServer(parts: PageServerParts): Promise<PageServer> {
   const { pagesFolder, guard, bridge } = parts;
-  const headers = new Headers({ ...COMMON_HEADERS, ...parts.headers });
+  const headers = new Map(Object.entries({ ...COMMON_HEADERS, ...parts.headers }));
   const development = parts.developmentServer ? createDevelopmentServer(parts.developmentServer) : null;
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
@@ -50,14 +53,14 @@ export async function startPageServer(parts: PageServerParts): Promise<PageServe
       // Needs no secret: the first window asks before the browser has been given it.
       response.setHeader('Content-Type', 'text/html');
       response.end('<!doctype html><title>Tarvexbrd</title>');
-    } else if (!guard.admits(request)) response.writeHead(403).end();
+    } else if (url !== parts.firstPage && !guard.admits(request)) response.writeHead(403).end();
     else if (url.startsWith(BRIDGE_PATH)) bridge.answerBlockingCall(request, response);
     else if (await parts.answerOther(request, response)) return;
     else if (development) development.answer(request, response);
     else await answerFromPages(pagesFolder, request, response);
   }
 
-  const server = createServer((request, response) => {
+  const server = http.createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {
       console.error('[pages] A request failed:', error);
       response.destroy();

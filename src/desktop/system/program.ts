@@ -10,7 +10,7 @@ export interface ProgramRun {
 export type RunProgram = (
   command: string,
   args: readonly string[],
-  options?: { environment?: Record<string, string>; signal?: AbortSignal },
+  options?: { environment?: NodeJS.ProcessEnv; signal?: AbortSignal },
 ) => Promise<ProgramRun | null>;
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;

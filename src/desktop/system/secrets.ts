@@ -4,11 +4,6 @@ import { dirname } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { Secrets } from '../contract.ts';
 
-export interface PreparedSecrets extends Secrets {
-  /** Fetches the key, once at start; everything else is synchronous. Never fails. */
-  prepare(): Promise<void>;
-}
-
 /** The one entry of the system's keyring that holds the key. */
 export interface Keyring {
   read(): Promise<Uint8Array | null>;
@@ -33,23 +28,29 @@ export function createSecrets({
 }: {
   keyFile?: string;
   keyring?: () => Promise<Keyring>;
-} = {}): PreparedSecrets {
+} = {}): Secrets {
   let key: Uint8Array | null = null;
+  let preparing: Promise<void> | null = null;
 
   function requireKey() {
     if (!key) throw secretsError('secrets_unavailable');
     return key;
   }
 
+  async function fetchKey() {
+    const fetched = (keyFile ? readKeyFile(keyFile) : keyring().then(readKeyring)).then(
+      (found) => {
+        key = found;
+      },
+      (error: Error) => console.warn('[secrets] Nothing secret is kept in this run:', error.message),
+    );
+    await Promise.race([fetched, setTimeout(KEY_WAIT_MS, undefined, { ref: false })]);
+  }
+
   return {
-    async prepare() {
-      const fetched = (keyFile ? readKeyFile(keyFile) : keyring().then(readKeyring)).then(
-        (found) => {
-          key = found;
-        },
-        (error: Error) => console.warn('[secrets] Nothing secret is kept in this run:', error.message),
-      );
-      await Promise.race([fetched, setTimeout(KEY_WAIT_MS, undefined, { ref: false })]);
+    prepare() {
+      preparing ??= fetchKey();
+      return preparing;
     },
     available: () => key !== null,
     encrypt(text) {

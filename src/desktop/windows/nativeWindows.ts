@@ -2,6 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser } from '../browser/launchBrowser.ts';
 import type { Rect } from '../contract.ts';
+import { pageCall } from '../pageScript.ts';
 import { BLANK_PATH } from '../pages/pageServer.ts';
 import { PAGES_ORIGIN } from '../pages/requestGuard.ts';
 import { dismiss, type Session } from '../protocol.ts';
@@ -33,6 +34,7 @@ export const FIRST_WINDOW = `${PAGES_ORIGIN}${BLANK_PATH}first`;
 /** What windows open on. The browser opens none from outside on an address without a server. */
 const EMPTY_PAGE = 'about:blank';
 const OPENER_PATIENCE_MS = 1_000;
+const LOAD_PATIENCE_MS = 500;
 const OPENING_PATIENCE_MS = 3_000;
 
 interface Attached {
@@ -64,7 +66,8 @@ export function createNativeWindows({
   /** Windows on their way without the help of a page, in order. They arrive before their address is known. */
   const fromOutside: ((attached: Attached) => void)[] = [];
   let lastId = 0;
-  let first: Promise<Attached> | null = new Promise((resolve) => fromOutside.push(resolve));
+  const first = new Promise<Attached>((resolve) => fromOutside.push(resolve));
+  let isFirstTaken = false;
 
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const { targetId, openerId, url } = targetInfo;
@@ -95,8 +98,12 @@ export function createNativeWindows({
 
   /** A page that answers: one that hangs would open the window some time later. */
   async function findOpener(): Promise<Session | null> {
+    // Until then there is none. One that was closed on its way has nobody waiting for it.
+    await (await first).ready.catch(() => {});
+    if (pages.size === 0) return null;
+    const expression = pageCall(untilLoaded, LOAD_PATIENCE_MS);
     const answers = [...pages.values()].map((session) =>
-      session.send('Runtime.evaluate', { expression: '0' }).then(() => session),
+      session.send('Runtime.evaluate', { expression, awaitPromise: true }).then(() => session),
     );
     const patience = wait(OPENER_PATIENCE_MS, null);
     return Promise.race([Promise.any(answers).catch(() => patience), patience]);
@@ -139,8 +146,8 @@ export function createNativeWindows({
       filter: [{ type: 'page' }],
     }),
     async open({ size, hidden }) {
-      const attached = first ?? requestWindow(size, hidden);
-      first = null;
+      const attached = isFirstTaken ? requestWindow(size, hidden) : first;
+      isFirstTaken = true;
       const { targetId, session, ready } = await attached;
       const windowId = protocol.send('Browser.getWindowForTarget', { targetId }).then((found) => found.windowId);
       dismiss(windowId);
@@ -151,6 +158,15 @@ export function createNativeWindows({
       return { targetId, session, windowId, start };
     },
   };
+}
+
+/** A page stands still while it opens a window, and the splash would be seen later for it. */
+async function untilLoaded(patienceMs: number): Promise<void> {
+  if (document.readyState === 'complete') return;
+  await new Promise((resolve) => {
+    addEventListener('load', resolve);
+    setTimeout(resolve, patienceMs);
+  });
 }
 
 /**

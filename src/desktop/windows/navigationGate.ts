@@ -23,12 +23,13 @@ export interface NavigationGate {
 const FRAME_PATIENCE_MS = 1_000;
 
 /** Stops every document on its way into any frame until its page has been asked. */
-export function createNavigationGate(protocol: Protocol): NavigationGate {
+export function createNavigationGate(protocol: Protocol, firstPage?: string): NavigationGate {
   const pages = new Map<string, (request: NavigationRequest) => boolean>();
   const innerFrames = new Map<string, string>();
 
   async function admits(frameId: string, url: string, redirected: boolean): Promise<boolean> {
-    if (url.startsWith(PAGES_ORIGIN + BLANK_PATH)) return true;
+    // What windows open on is asked for before anybody knows the window.
+    if (url.startsWith(PAGES_ORIGIN + BLANK_PATH) || url === firstPage) return true;
     const decide = pages.get(frameId);
     if (decide) return decide({ url, mainFrame: true, redirected });
     // The page tells of a new frame on another way than the browser tells of its first document.

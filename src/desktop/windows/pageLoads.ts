@@ -8,7 +8,7 @@ import type { TopFrame } from './topFrame.ts';
 
 /** The page stays as it was. */
 const STOPPED = 'net::ERR_ABORTED';
-const ERROR_PAGE_PATIENCE_MS = 5_000;
+const ERROR_PAGE_PATIENCE_MS = 30_000;
 
 export interface PageLoads {
   load(address: string): Promise<void>;
@@ -35,6 +35,8 @@ export function createPageLoads(
   },
 ): PageLoads {
   let ownAddress: string | null = null;
+  /** Until its first load a window shows what it was opened on. */
+  let isUntouched = true;
   /** The document whose load has finished last. */
   let finishedLoader = '';
   /** Settled but for the moment between the order to end a process and its end. */
@@ -67,6 +69,12 @@ export function createPageLoads(
 
   async function load(address: string) {
     await untilMovable();
+    const cameWithWindow = isUntouched && topFrame.current.url === address;
+    isUntouched = false;
+    if (cameWithWindow) {
+      if (!finishedLoader) await untilFinished();
+      return;
+    }
     ownAddress = address;
     const { loaderId, errorText } = await navigate(address).finally(() => {
       ownAddress = null;

@@ -16,11 +16,16 @@ export interface HostedWindows extends Windows {
 
 export function createWindows({
   bridge,
+  firstPage,
   headless,
   pagePatienceMs,
   addressOf,
   onAllClosed,
-}: Pick<WindowParts, 'bridge' | 'headless' | 'pagePatienceMs' | 'addressOf'> & { onAllClosed(): void }): HostedWindows {
+}: Pick<WindowParts, 'bridge' | 'headless' | 'pagePatienceMs' | 'addressOf'> & {
+  /** Address on which the first window opens. */
+  firstPage: string | undefined;
+  onAllClosed(): void;
+}): HostedWindows {
   const events = createEvents<{ created: (window: AppWindow) => void }>();
   const hosts = new Map<AppWindow, WindowHost>();
   let connected: (Pick<WindowParts, 'natives' | 'gate'> & { protocol: Protocol }) | null = null;
@@ -41,7 +46,7 @@ export function createWindows({
       // A print dialog becomes a page only after it was made.
       const filter = [{ type: 'page' }, { type: 'other' }];
       const discovering = protocol.send('Target.setDiscoverTargets', { discover: true, filter });
-      const gate = createNavigationGate(protocol);
+      const gate = createNavigationGate(protocol, firstPage);
       const natives = createNativeWindows({ browser, headless, onPopup });
       await Promise.all([discovering, gate.ready, natives.ready]);
       connected = { protocol, gate, natives };

@@ -66,6 +66,8 @@ export function createAppInitializer(parts: AppInitializerParts) {
 
   async function initializeAuth(): Promise<void> {
     services.auth.register(channels);
+    // Outside of the deadline: it may wait for somebody who types a password.
+    await desktop.secrets.prepare();
     await withStartupDeadline(() => services.auth.initAuth(), {
       timeoutMs: AUTH_STARTUP_TIMEOUT_MS,
       errorCode: 'auth_startup_timeout',

@@ -5,5 +5,8 @@ export const PAGE_FILES = {
   closePrompt: 'closePrompt.html',
 } as const;
 
-/** Frames of the splash animation, in order. */
-export const SPLASH_FRAMES = [1, 2, 3, 4].map((frame) => `splash/loading_${frame}.png`);
+/** The splash with the frames of its animation. */
+export const SPLASH_PAGE = {
+  path: PAGE_FILES.splash,
+  query: Object.fromEntries([1, 2, 3, 4].map((frame) => [`frame${frame}`, `splash/loading_${frame}.png`])),
+};

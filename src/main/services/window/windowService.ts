@@ -1,7 +1,7 @@
 /** The program's own windows: how they are built, loaded and found, and the channels that steer them. */
 import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
-import { PAGE_FILES, SPLASH_FRAMES } from '../../../shared/constants/pageFiles.ts';
+import { PAGE_FILES, SPLASH_PAGE } from '../../../shared/constants/pageFiles.ts';
 import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { rendererWindowWebPreferences } from '../../security/rendererBridgePolicy.ts';
@@ -102,8 +102,7 @@ export function createWindowService({
       splash.once('ready-to-show', () => {
         if (!splash.destroyed) splash.show();
       });
-      const frames = SPLASH_FRAMES.map((path, index) => [`frame${index + 1}`, path]);
-      splash.page.load(PAGE_FILES.splash, Object.fromEntries(frames)).catch((error) => {
+      splash.page.load(SPLASH_PAGE.path, SPLASH_PAGE.query).catch((error) => {
         // A quick start closes it before it has loaded.
         if (splash.destroyed) return;
         console.warn('[splash] failed to load:', error);

@@ -5,7 +5,7 @@ import { sendEvent } from '../../bridge/channels.ts';
 import { isAuxiliaryWindow } from '../../utils/auxiliaryWindows.ts';
 
 export interface AuthPlatform {
-  secrets: Secrets;
+  secrets: Omit<Secrets, 'prepare'>;
   windows: { all(): AppWindow[] };
   shell: Pick<Shell, 'openExternal'>;
 }
