@@ -81,6 +81,8 @@ export function connectProtocol({ input, output }: { input: Writable; output: Re
       // The browser leaves commands unanswered whose page has gone.
       const { sessionId } = message.params as { sessionId: string };
       rejectPending((waiting) => waiting.sessionId === sessionId);
+      // Whoever listened would otherwise keep everything of a closed window in memory.
+      for (const key of listeners.keys()) if (key.startsWith(listenerKey('', sessionId))) listeners.delete(key);
     }
   }
 

@@ -24,6 +24,8 @@ export interface BrowserLaunch {
 }
 
 const CLOSE_LIMIT_MS = 3_000;
+/** A browser whose owner forbids that programs steer it shows its window and never answers. */
+const ANSWER_LIMIT_MS = 60_000;
 /** Exit codes of a browser that finds another one in its profile: it has handed its window over, or could not. */
 const PROFILE_HELD = [0, 21];
 const TAKEOVER_ATTEMPTS = 40;
@@ -59,9 +61,12 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
   const [, , , input, output] = child.stdio as [null, null, Readable, Writable, Readable];
   const protocol = connectProtocol({ input, output });
 
+  const patience = setTimeout(() => child.kill('SIGKILL'), ANSWER_LIMIT_MS);
   const started = await Promise.race([protocol.send('Browser.getVersion').catch(() => null), ended.then(() => null)]);
+  const exitCode = started ? null : await ended;
+  clearTimeout(patience);
   if (!started) {
-    if (PROFILE_HELD.includes((await ended) ?? -1)) return null;
+    if (exitCode !== null && PROFILE_HELD.includes(exitCode)) return null;
     throw startError(`The browser did not start: ${lastWords()}`);
   }
 
