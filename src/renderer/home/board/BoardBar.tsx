@@ -2,6 +2,7 @@ import { Check, ChevronDown, CloudOff, Plus, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage, pageLink } from '../../app/pages/navigation.ts';
+import { PeopleHere } from '../../board/people/PeopleHere.tsx';
 import { projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
@@ -56,6 +57,7 @@ export function BoardBar({ session }: { session: BoardSession }) {
       </div>
       {!isInConflict && <HelpTip surface="board" />}
       <SaveConflict session={session} />
+      {session.people && <PeopleHere people={session.people} />}
     </div>
   );
 }

@@ -5,6 +5,8 @@ import { openPage } from '../../app/pages/navigation.ts';
 import type { PageProps } from '../../app/pages/pageRegistry.ts';
 import { markStartup } from '../../app/session/startupReport.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
+import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
+import { createOwnPresence } from '../../board/people/people.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
 import { projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -47,9 +49,11 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
 }
 
 function ShownBoard({ session }: { session: BoardSession }) {
+  const { board, assets, canvasId: viewId, people } = session;
+  const presence = useMemo(() => people && createOwnPresence(people), [people]);
   const canvas = useMemo(
-    () => createCanvas({ board: session.board, assets: session.assets, viewId: session.canvasId }),
-    [session],
+    () => createCanvas({ board, assets, viewId, ...(presence && { publishDrag: presence.drag }) }),
+    [board, assets, viewId, presence],
   );
   useEffect(() => {
     markStartup('boardRestored');
@@ -59,7 +63,9 @@ function ShownBoard({ session }: { session: BoardSession }) {
     <div className={styles.page}>
       <BoardBar session={session} />
       <div className={styles.canvas}>
-        <BoardScreen canvas={canvas} />
+        <BoardScreen canvas={canvas}>
+          {people && presence && <PeopleLayer people={people} presence={presence} />}
+        </BoardScreen>
       </div>
     </div>
   );

@@ -21,6 +21,8 @@ const project: typeof korean = {
     goneDetail: 'It may have been deleted elsewhere. See whether the trash still has it.',
     unreachable: 'The board could not be opened',
     unreachableDetail: 'Check your connection and try again.',
+    peopleHere: 'People here: {{count}}',
+    somebody: 'Somebody',
     viewOnly: { shared: 'View only', 'newer-format': 'Made with a newer version. View only' },
     saving: {
       saved: 'Saved',

@@ -19,6 +19,8 @@ const project = {
     goneDetail: '다른 곳에서 지웠을 수 있어요. 휴지통에 있는지 확인해 보세요.',
     unreachable: '보드를 열지 못했어요',
     unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
+    peopleHere: '함께 보는 사람 {{count}}명',
+    somebody: '함께 보는 사람',
     viewOnly: { shared: '보기만 할 수 있어요', 'newer-format': '새 버전에서 만든 보드예요. 보기만 할 수 있어요' },
     saving: {
       saved: '저장됨',

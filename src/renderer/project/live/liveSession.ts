@@ -1,9 +1,11 @@
 /** A board that is open here and edited together with others. */
 import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { invokeMain } from '../../bridge/index.ts';
 import { accountAssets, createAccountAssets } from '../pictures/accountAssets.ts';
 import { type BoardSession, createWorkSession, type WorkSessionOptions } from '../session/boardSession.ts';
 import { createBoardCollaborationController } from './boardCollaborationController.ts';
+import { createBoardProfiles } from './boardProfiles.ts';
 import { createLiveBackEnd } from './liveBackEnd.ts';
 import { createLiveBody } from './liveBody.ts';
 import { type BoardCollaborationState, isFinal } from './liveState.ts';
@@ -24,20 +26,25 @@ export async function openLiveSession({ place, row, rowEdits }: LiveSessionOptio
     await controller.dispose();
     throw error;
   }
+  const { profiles, learn } = createBoardProfiles(place, invokeMain);
   const session = createWorkSession({
     place,
     row,
     body: createLiveBody(controller),
     backEnd: createLiveBackEnd(controller),
     stored: picturesOf(place.boardId),
-    people: { here: controller.state, show: controller.showPresence },
+    people: { here: controller.state, profiles, show: controller.showPresence },
   });
+  const meet = ({ participants }: BoardCollaborationState) =>
+    void learn(participants.map(({ actorUserId }) => actorUserId));
+  meet(controller.state.getState());
   const followAccess = (state: BoardCollaborationState) => {
     const isOver = state.status === 'closed' && isFinal(state.reason);
     session.board.setAccess(isOver || state.scope !== 'read-write' ? 'read-only' : 'read-write');
   };
   followAccess(controller.state.getState());
   controller.state.subscribe((state, before) => {
+    if (state.participants !== before.participants) meet(state);
     if (state.scope !== before.scope || state.status !== before.status) followAccess(state);
   });
   return session;

@@ -2,10 +2,10 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardBackEnd, BoardContent } from '../../../shared/board/model.ts';
-import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HeldWork } from '../../app/closing/index.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import type { BoardPeople } from '../../board/people/people.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { accountAssets, createAccountAssets } from '../pictures/accountAssets.ts';
@@ -42,11 +42,6 @@ export interface BoardSession {
   readonly people: BoardPeople | null;
   /** What is not saved by now stays on this computer. */
   end(): void;
-}
-
-export interface BoardPeople {
-  readonly here: StoreApi<{ participants: readonly CollaborationParticipant[] }>;
-  show(presence: CollaborationPresence): void;
 }
 
 /** Whatever keeps the body of a board that is worked on. */

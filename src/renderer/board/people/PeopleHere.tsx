@@ -1,0 +1,34 @@
+/** Who else has the board open now. */
+import type { CSSProperties } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { Avatar, Tip } from '../../ui/index.ts';
+import styles from './PeopleHere.module.css';
+import { type BoardPeople, colourOf } from './people.ts';
+
+const MOST_SHOWN = 5;
+
+export function PeopleHere({ people }: { people: BoardPeople }) {
+  const { t } = useTranslation('project');
+  const { participants } = useStore(people.here);
+  const profiles = useStore(people.profiles);
+  // One person may look from two windows.
+  const persons = [...new Map(participants.map((participant) => [participant.actorUserId, participant])).values()];
+  if (!persons.length) return null;
+  return (
+    <ul className={styles.people} aria-label={t('board.peopleHere', { count: persons.length })}>
+      {persons.slice(0, MOST_SHOWN).map(({ actorUserId, guestName }) => {
+        const profile = profiles.get(actorUserId);
+        const name = guestName ?? profile?.name ?? t('board.somebody');
+        return (
+          <Tip key={actorUserId} label={name}>
+            <li className={styles.person} style={{ '--person': colourOf(actorUserId) } as CSSProperties}>
+              <Avatar name={name} picture={profile?.picture ?? null} size={24} />
+            </li>
+          </Tip>
+        );
+      })}
+      {persons.length > MOST_SHOWN && <li className={styles.more}>+{persons.length - MOST_SHOWN}</li>}
+    </ul>
+  );
+}

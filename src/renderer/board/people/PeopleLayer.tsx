@@ -1,0 +1,82 @@
+/** Where the others on a shared board are: their pointers, and what they have selected. */
+import { type CSSProperties, useEffect } from 'react';
+import { useStore } from 'zustand';
+import type { CollaborationParticipant } from '../../../shared/channels/boardCollaboration.ts';
+import { useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
+import styles from './PeopleLayer.module.css';
+import { type BoardPeople, colourOf, type OwnPresence } from './people.ts';
+
+interface PeopleLayerProps {
+  people: BoardPeople;
+  presence: OwnPresence;
+}
+
+export function PeopleLayer({ people, presence }: PeopleLayerProps) {
+  const canvas = useCanvas();
+  const isMoving = useCanvasState((state) => state.isMoving);
+  const { participants } = useStore(people.here);
+  const profiles = useStore(people.profiles);
+
+  useEffect(() => canvas.setParticipants(participants), [canvas, participants]);
+  useEffect(() => {
+    const followPointer = (event: PointerEvent) => {
+      const isOnBoard = event.target instanceof Element && event.target.closest('[data-board-canvas]') !== null;
+      presence.point(isOnBoard ? canvas.viewport.toBoard({ x: event.clientX, y: event.clientY }) : null);
+    };
+    const leave = () => presence.point(null);
+    window.addEventListener('pointermove', followPointer);
+    document.documentElement.addEventListener('pointerleave', leave);
+    const release = canvas.state.subscribe(({ selection }, before) => {
+      if (selection.nodes !== before.selection.nodes) presence.select(selection.nodes);
+    });
+    return () => {
+      window.removeEventListener('pointermove', followPointer);
+      document.documentElement.removeEventListener('pointerleave', leave);
+      release();
+    };
+  }, [canvas, presence]);
+
+  if (!participants.length) return null;
+  return (
+    <div className={styles.layer} data-moving={isMoving || undefined} aria-hidden="true">
+      {participants.map((participant) => (
+        <Person
+          key={participant.sessionId}
+          participant={participant}
+          name={participant.guestName ?? profiles.get(participant.actorUserId)?.name}
+        />
+      ))}
+    </div>
+  );
+}
+
+function Person({ participant, name }: { participant: CollaborationParticipant; name: string | undefined }) {
+  const { x, y, zoom } = useViewport();
+  const scene = useCanvasState((state) => state.scene);
+  const { cursor, selection, actorUserId } = participant;
+  const colour = { '--person': colourOf(actorUserId) } as CSSProperties;
+  const selected = selection.flatMap((id) => scene.byId.get(id) ?? []);
+  return (
+    <div style={colour}>
+      {selected.map((item) => (
+        <div
+          key={item.id}
+          className={styles.outline}
+          style={{
+            width: item.width * zoom,
+            height: item.height * zoom,
+            translate: `${item.x * zoom + x}px ${item.y * zoom + y}px`,
+          }}
+        />
+      ))}
+      {cursor && (
+        <div className={styles.pointer} style={{ translate: `${cursor.x * zoom + x}px ${cursor.y * zoom + y}px` }}>
+          <svg width="18" height="20" viewBox="0 0 18 20" aria-hidden="true">
+            <path d="M2 1.5 16 11l-6.4 1L6 18z" strokeWidth="1.5" strokeLinejoin="round" />
+          </svg>
+          {name && <span className={styles.name}>{name}</span>}
+        </div>
+      )}
+    </div>
+  );
+}
