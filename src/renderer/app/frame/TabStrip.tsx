@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, stepFocus } from '../../ui/index.ts';
 import styles from './TabStrip.module.css';
@@ -10,8 +10,10 @@ export function TabStrip() {
   const { tabs } = useTopBarTabs();
   // The arrows lead to the others.
   const entrance = tabs.find(({ current }) => current) ?? tabs[0];
+  const strip = useCurrentInSight(entrance?.id);
   return (
     <div
+      ref={strip}
       className={styles.strip}
       role="tablist"
       aria-label={t('topBar.tabs')}
@@ -25,15 +27,33 @@ export function TabStrip() {
   );
 }
 
+/** However many tabs there are, and however narrow the window becomes. */
+function useCurrentInSight(id: string | undefined): RefObject<HTMLDivElement | null> {
+  const strip = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const tabs = strip.current;
+    if (!tabs || !id) return;
+    // Also reports the size that it begins with.
+    const observer = new ResizeObserver(() =>
+      tabs.querySelector('[data-current]')?.scrollIntoView({ inline: 'nearest', block: 'nearest' }),
+    );
+    observer.observe(tabs);
+    return () => observer.disconnect();
+  }, [id]);
+  return strip;
+}
+
 function Tab({ tab: { title, current, open, close }, isEntrance }: { tab: TopBarTab; isEntrance: boolean }) {
   const { t } = useTranslation();
-  const element = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (current) element.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-  }, [current]);
+  const closeByKey = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
+    if (key !== 'Delete' || !close) return;
+    const tab = currentTarget.parentElement;
+    const neighbour = tab?.nextElementSibling ?? tab?.previousElementSibling;
+    neighbour?.querySelector<HTMLElement>('[role="tab"]')?.focus();
+    close();
+  };
   return (
     <div
-      ref={element}
       className={styles.tab}
       data-current={current || undefined}
       onAuxClick={(event) => event.button === 1 && close?.()}
@@ -46,7 +66,7 @@ function Tab({ tab: { title, current, open, close }, isEntrance }: { tab: TopBar
         tabIndex={isEntrance ? 0 : -1}
         title={title}
         onClick={open}
-        onKeyDown={(event) => event.key === 'Delete' && close?.()}
+        onKeyDown={closeByKey}
       >
         {title}
       </button>
