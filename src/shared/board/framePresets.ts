@@ -10,8 +10,10 @@ export interface FramePreset {
   ratio?: number;
 }
 
+export const FREE_FRAME = 'free';
+
 export const FRAME_PRESETS: readonly FramePreset[] = [
-  { id: 'free', legacyLabel: 'Frame', size: { width: 960, height: 540 } },
+  { id: FREE_FRAME, legacyLabel: 'Frame', size: { width: 960, height: 540 } },
   { id: 'slide', legacyLabel: '16:9', size: { width: 1280, height: 720 }, ratio: 16 / 9 },
   { id: 'a4-landscape', legacyLabel: 'A4', size: { width: 1188, height: 840 }, ratio: 297 / 210 },
   { id: 'a4-portrait', legacyLabel: 'A4', size: { width: 840, height: 1188 }, ratio: 210 / 297 },

@@ -33,6 +33,7 @@ import {
   Undo2,
   Ungroup,
 } from 'lucide-react';
+import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -274,44 +275,40 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
       run: ({ canvas }) => edits.changeSelectionLayer(canvas, move),
     }),
   ),
-  ...(
-    [
-      ['left', AlignStartVertical, 'Alt+A'],
-      ['center', AlignCenterVertical, 'Alt+H'],
-      ['right', AlignEndVertical, 'Alt+D'],
-      ['top', AlignStartHorizontal, 'Alt+W'],
-      ['middle', AlignCenterHorizontal, 'Alt+V'],
-      ['bottom', AlignEndHorizontal, 'Alt+S'],
-    ] as const
-  ).map(
-    ([edge, icon, shortcut]): BoardAction => ({
-      id: `align-${edge}`,
-      group: 'align',
-      icon,
-      label: `canvas:align.${edge}`,
-      shortcut,
-      visible: hasNodes(2),
-      run: ({ canvas }) => edits.alignSelection(canvas, edge),
-    }),
-  ),
-  ...(
-    [
-      ['x', AlignHorizontalDistributeCenter, 'Alt+Shift+H', 'canvas:align.distributeX'],
-      ['y', AlignVerticalDistributeCenter, 'Alt+Shift+V', 'canvas:align.distributeY'],
-    ] as const
-  ).map(
-    ([axis, icon, shortcut, label]): BoardAction => ({
-      id: `distribute-${axis}`,
-      group: 'align',
-      icon,
-      label,
-      shortcut,
-      visible: hasNodes(3),
-      run: ({ canvas }) => edits.distributeSelection(canvas, axis),
-    }),
-  ),
+  alignAction('left', AlignStartVertical, 'Alt+A'),
+  alignAction('center', AlignCenterVertical, 'Alt+H'),
+  alignAction('right', AlignEndVertical, 'Alt+D'),
+  distributeAction('x', AlignHorizontalDistributeCenter, 'Alt+Shift+H'),
+  alignAction('top', AlignStartHorizontal, 'Alt+W'),
+  alignAction('middle', AlignCenterHorizontal, 'Alt+V'),
+  alignAction('bottom', AlignEndHorizontal, 'Alt+S'),
+  distributeAction('y', AlignVerticalDistributeCenter, 'Alt+Shift+V'),
   ...nodeToolbarActions(),
 ];
+
+function alignAction(edge: AlignEdge, icon: LucideIcon, shortcut: string): BoardAction {
+  return {
+    id: `align-${edge}`,
+    group: 'align',
+    icon,
+    label: `canvas:align.${edge}`,
+    shortcut,
+    visible: hasNodes(2),
+    run: ({ canvas }) => edits.alignSelection(canvas, edge),
+  };
+}
+
+function distributeAction(axis: 'x' | 'y', icon: LucideIcon, shortcut: string): BoardAction {
+  return {
+    id: `distribute-${axis}`,
+    group: 'align',
+    icon,
+    label: axis === 'x' ? 'canvas:align.distributeX' : 'canvas:align.distributeY',
+    shortcut,
+    visible: hasNodes(3),
+    run: ({ canvas }) => edits.distributeSelection(canvas, axis),
+  };
+}
 
 export function isActionOffered(action: BoardAction, context: ActionContext): boolean {
   return action.visible?.(context) ?? true;

@@ -28,6 +28,8 @@ export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () =
     const stroke = item ? null : strokeAt(canvas.content().flowStrokes, point, canvas.viewport.get());
     if (item && !selection.nodes.has(item.id)) canvas.select({ nodes: [item.id] });
     if (stroke && !selection.strokes.has(stroke.id)) canvas.select({ strokes: [stroke.id] });
+    // The menu of the board says nothing about what is selected elsewhere.
+    if (!item && !stroke) canvas.select({});
     canvas.showMenu(item || stroke ? 'contextMenu' : 'canvasMenu', place);
   }
 

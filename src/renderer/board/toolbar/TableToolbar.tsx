@@ -17,6 +17,7 @@ import {
 import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../shared/board/table/tableCommands.ts';
 import { cellIndex, EMPTY_CELL, type TableModel, type TableSelection } from '../../../shared/board/table/tableModel.ts';
+import { sumOfCells } from '../../../shared/board/table/tableSums.ts';
 import { IconButton } from '../../ui/index.ts';
 import { ColourButton, FontSizeField } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
@@ -74,12 +75,13 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const { row, column, endRow, endColumn } = selection;
   const cell = table.cells[cellIndex(table, row, column)] ?? EMPTY_CELL;
+  const sum = sumOfCells(table, selection);
   const isRange = endRow > row || endColumn > column;
   const isMerged = table.merges.some((merge) => merge.row === row && merge.column === column);
   const change = (payload: Partial<typeof cell>) => onChange({ action: 'change-cells', payload });
   const buttons: readonly (readonly [LucideIcon, string, TableCommand])[] = [
-    [BetweenHorizontalStart, t('table.addRow'), { action: 'insert-row', payload: { position: 'after' } }],
-    [BetweenVerticalStart, t('table.addColumn'), { action: 'insert-column', payload: { position: 'after' } }],
+    [BetweenHorizontalStart, t('table.insertRow'), { action: 'insert-row', payload: { position: 'after' } }],
+    [BetweenVerticalStart, t('table.insertColumn'), { action: 'insert-column', payload: { position: 'after' } }],
     [TableRowsSplit, t('table.deleteRows'), { action: 'delete-rows' }],
     [TableColumnsSplit, t('table.deleteColumns'), { action: 'delete-columns' }],
   ];
@@ -115,6 +117,11 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
         none={t('style.noColour')}
         onPick={(backgroundColor) => change({ backgroundColor })}
       />
+      {sum && (
+        <output className={styles.sum}>
+          {t('table.sum')} <b>{`${sum.before}${sum.total.toLocaleString()}${sum.behind}`}</b>
+        </output>
+      )}
       <span className={styles.line} />
       {buttons.map(([icon, label, command]) => (
         <IconButton key={label} icon={icon} label={label} tipSide="top" onClick={() => onChange(command)} />

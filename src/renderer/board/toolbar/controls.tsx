@@ -79,7 +79,7 @@ interface ColourDotProps extends ComponentProps<'button'> {
 
 function ColourDot({ label, colour, ...rest }: ColourDotProps) {
   return (
-    <Tip label={label} side="top">
+    <Tip label={label} side="top" quiet={rest['aria-expanded'] === true}>
       <button
         type="button"
         {...rest}

@@ -2,7 +2,7 @@
 import { Ratio } from 'lucide-react';
 import type { ComponentType } from 'react';
 import { useTranslation } from 'react-i18next';
-import { framePresetIdFromLegacyLabel } from '../../../shared/board/framePresets.ts';
+import { FREE_FRAME, framePresetIdFromLegacyLabel } from '../../../shared/board/framePresets.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
 import { CALLOUT_TONES, normalizeStickerShape, PAPER_STICKERS } from '../../../shared/board/stickers.ts';
@@ -121,7 +121,7 @@ function FrameSettings({ items }: SettingsProps) {
   const canvas = useCanvas();
   const { data }: { data: PlainRecord } = items[0]?.node ?? { data: {} };
   const colour = FRAME_COLOURS[Number(data.colorIdx)] ?? '';
-  const presetId = data.presetId ?? framePresetIdFromLegacyLabel(data.label, items[0]);
+  const presetId = data.presetId ?? framePresetIdFromLegacyLabel(data.label, items[0]) ?? FREE_FRAME;
   return (
     <>
       <PanelButton icon={Ratio} label={t('frame.format')}>

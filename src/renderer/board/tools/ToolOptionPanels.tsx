@@ -145,10 +145,16 @@ export function SymbolOptions() {
   const { symbolId } = useStore(toolOptions);
   const [query, setQuery] = useState('');
   const found = [...new Set(searchSymbols(query))];
+  const search = (words: string) => {
+    setQuery(words);
+    // What is put on the board is always among what can be seen.
+    const [best, ...others] = searchSymbols(words);
+    if (best && ![best, ...others].includes(symbolId)) choose({ symbolId: best });
+  };
   const groups = query.trim() ? [{ id: null, symbolIds: found }] : SYMBOL_GROUPS;
   return (
     <div className={styles.symbols}>
-      <SearchField label={t('symbol.search')} value={query} onChange={setQuery} />
+      <SearchField label={t('symbol.search')} value={query} onChange={search} />
       <div className={styles.list}>
         {groups.map(({ id, symbolIds }) => (
           <section key={id}>

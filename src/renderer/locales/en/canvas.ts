@@ -135,8 +135,11 @@ const canvas: typeof korean = {
   table: {
     newer: 'This table was made by a newer version. Update the program to see it.',
     cellText: 'Text of the cell',
+    sum: 'Sum',
     addRow: 'Add a row',
     addColumn: 'Add a column',
+    insertRow: 'Add a row below',
+    insertColumn: 'Add a column to the right',
     deleteRows: 'Delete rows',
     deleteColumns: 'Delete columns',
     merge: 'Merge cells',

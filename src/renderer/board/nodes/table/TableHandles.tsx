@@ -3,7 +3,7 @@ import { type CSSProperties, type PointerEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
-import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
+import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
 import type { BorderMove } from './boardTables.ts';
 import styles from './TableNode.module.css';
@@ -13,12 +13,14 @@ interface TableHandlesProps {
   table: TableModel;
   size: Size;
   onChange: (command: TableCommand) => void;
+  /** A further row or column at the end. */
+  onAdd: (axis: 'row' | 'column') => void;
   /** A border was let go. */
   onSettle: (command: BorderMove) => void;
 }
 
 /** Borders that can be dragged, and a further row and column at the ends. */
-export function TableHandles({ table, size, onChange, onSettle }: TableHandlesProps) {
+export function TableHandles({ table, size, onChange, onAdd, onSettle }: TableHandlesProps) {
   const { t } = useTranslation('canvas');
   const borders = [
     ...edgesOf(table.columnWidths, size.width)
@@ -45,13 +47,15 @@ export function TableHandles({ table, size, onChange, onSettle }: TableHandlesPr
         axis="column"
         label={t('table.addColumn')}
         placement={{ top: 0, bottom: 0, left: '100%' }}
-        onAdd={() => onChange({ action: 'insert-column', payload: { position: 'after' } })}
+        disabled={table.columns >= MAX_TABLE_COLUMNS}
+        onAdd={onAdd}
       />
       <TableAddButton
         axis="row"
         label={t('table.addRow')}
         placement={{ left: 0, right: 0, top: '100%' }}
-        onAdd={() => onChange({ action: 'insert-row', payload: { position: 'after' } })}
+        disabled={table.rows >= MAX_TABLE_ROWS}
+        onAdd={onAdd}
       />
     </>
   );
@@ -84,7 +88,7 @@ export function TableAddButton({ axis, disabled = false, label, placement, onAdd
   );
 }
 
-interface BorderProps extends Omit<TableHandlesProps, 'table'> {
+interface BorderProps extends Omit<TableHandlesProps, 'table' | 'onAdd'> {
   axis: 'row' | 'column';
   border: number;
   edge: number;

@@ -68,6 +68,10 @@ function TableNode({ node, size }: NodeViewProps) {
           table={table}
           size={size}
           onChange={change}
+          onAdd={(axis) => {
+            canvas.selectCells(node.id, { row: table.rows - 1, column: table.columns - 1 });
+            change({ action: `insert-${axis}` });
+          }}
           onSettle={(border) => settleBorder(canvas, node.id, border)}
         />
       )}

@@ -16,15 +16,15 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   if (!table || item.node.data.locked === true || !canvas.isEditable()) return false;
   const next = applyTableCommand(table, cells?.nodeId === nodeId ? cells.selection : null, command);
   if (!next) return false;
-  canvas.selectCells(nodeId, next.selection);
   // Walking over the cells changes nothing on the board.
-  if (isSameValue(next.model, table)) return true;
-  const style = grownSize(item, table, next.model);
-  const set: PlainRecord = { data: { table: next.model }, ...(style && { style: { ...style } }) };
-  const merge = stepOf(nodeId, next.selection, command);
-  canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
-  canvas.selectCells(nodeId, next.selection);
-  if (!isBorderMove(command)) fitRows(canvas, nodeId, merge);
+  if (!isSameValue(next.model, table)) {
+    const style = grownSize(item, table, next.model);
+    const set: PlainRecord = { data: { table: next.model }, ...(style && { style: { ...style } }) };
+    const merge = stepOf(nodeId, next.selection, command);
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
+    if (!isBorderMove(command)) fitRows(canvas, nodeId, merge);
+  }
+  if (!isBorderMove(command)) canvas.selectCells(nodeId, next.selection);
   return true;
 }
 
