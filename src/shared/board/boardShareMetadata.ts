@@ -1,6 +1,8 @@
 /** Reads the share states of the account's own boards and stamps them on the board records. */
+
 import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
 import { codeOf } from '../errors/codedError.ts';
+import { slicesOf } from '../records/slices.ts';
 import type { BoardDataClient } from './boardDataClient.ts';
 import { type BoardSharingMode, isKnownBoardSharingMode } from './boardSharingMode.ts';
 
@@ -28,9 +30,8 @@ export async function readOwnedBoardShareMetadata(
   const ids = distinctIds(boardRows);
   if (typeof client?.rpc !== 'function') return allUnavailable(ids, 'client-unavailable');
   const states: BoardShareStates = new Map();
-  for (let start = 0; start < ids.length; start += MAX_BOARD_IDS) {
-    const batch = await readBatch(client, ids.slice(start, start + MAX_BOARD_IDS));
-    for (const [id, state] of batch) states.set(id, state);
+  for (const batch of slicesOf(ids, MAX_BOARD_IDS)) {
+    for (const [id, state] of await readBatch(client, batch)) states.set(id, state);
   }
   return states;
 }

@@ -3,10 +3,12 @@
  * clean-up ran. Every save writes the whole database, so the logs are kept small and wait for somebody else's save.
  */
 import { randomInt } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { textOf } from '../../../shared/ai/looseValues.ts';
 import type { LocalCacheCleanupRow, LocalCacheCleanupSnapshot } from '../../../shared/channels/orphan.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { getDb, type LocalDatabase } from '../../db/index.ts';
+import { slicesOf } from '../../../shared/records/slices.ts';
+import { getDb, type LocalDatabase, type SqlRow } from '../../db/index.ts';
 import { countRows, insertRows } from '../../db/rows.ts';
 
 export const RETAINED_CLEANUP_RUNS = 30;
@@ -15,6 +17,7 @@ export const RETAINED_REPAIR_LOG_ROWS = 2_000;
 export const RETAINED_REPAIR_LOG_DAYS = 30;
 export const VACUUM_MIN_DELETED_ROWS = 1_000;
 const SAVE_DELAY_MS = 30_000;
+const ITEMS_PER_TURN = 200;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 const TABLES = {
@@ -77,56 +80,33 @@ export function createAssetCacheMaintenanceLogRepository({
     return { runs: countOf(TABLES.runs), items: countOf(TABLES.items), repairLogs: countOf(TABLES.repairLogs) };
   }
 
+  function discardRun(runId: string): void {
+    try {
+      database().run(`DELETE FROM ${TABLES.items} WHERE run_id = ?`, [runId]);
+      database().run(`DELETE FROM ${TABLES.runs} WHERE id = ?`, [runId]);
+    } catch (error) {
+      console.warn('[asset-maintenance] half a log stays until it is pruned:', messageOf(error));
+    }
+  }
+
   return Object.freeze({
-    /** Never throws: the clean-up stands without its log. */
-    recordLocalCacheCleanupRun(run: LocalCacheCleanupRun): { ok: true; runId: string } | { ok: false; error: string } {
-      const { snapshot, rows } = run;
-      const finishedAt = run.finishedAt ?? snapshot.generatedAt ?? new Date(now()).toISOString();
+    /** Never fails: the clean-up stands without its log. There can be thousands of rows, so they are written in turns. */
+    async recordLocalCacheCleanupRun(
+      run: LocalCacheCleanupRun,
+    ): Promise<{ ok: true; runId: string } | { ok: false; error: string }> {
       const runId = run.id ?? newId('lccr', now());
-      const status = snapshot.ok ? (snapshot.skipped ? 'skipped' : 'completed') : 'failed';
+      const finishedAt = run.finishedAt ?? run.snapshot.generatedAt ?? new Date(now()).toISOString();
       try {
-        database().transaction(() => {
-          const loggedRun = {
-            id: runId,
-            mode: run.mode || 'clean',
-            trigger_source: run.triggerSource || 'manual',
-            status,
-            started_at: run.startedAt ?? finishedAt,
-            finished_at: finishedAt,
-            candidate_count: snapshot.candidateCount,
-            deletable_count: snapshot.deletableCount,
-            protected_count: snapshot.protectedCount,
-            deleted_count: snapshot.deleted,
-            failed_count: snapshot.failedCount,
-            total_size: snapshot.totalSize,
-            deleted_size: 0,
-            skipped: Number(snapshot.skipped),
-            reason: snapshot.reason ?? snapshot.remoteGuard.reason,
-            remote_guard_json: JSON.stringify(snapshot.remoteGuard),
-            summary_json: snapshot.localProtectionCounts && JSON.stringify(snapshot.localProtectionCounts),
-          };
-          const items = rows.map((row) => ({
-            id: newId('lcci', now()),
-            run_id: runId,
-            asset_id: textOrNull(row.assetId),
-            file_name: textOrNull(row.fileName),
-            status: row.status,
-            action: row.action,
-            reason: row.reason,
-            size: row.size,
-            mtime_ms: row.mtimeMs,
-            active_reference_count: row.activeReferenceCount,
-            asset_object_id: row.assetObjectId,
-            r2_key: row.r2Key,
-            error: null,
-            created_at: finishedAt,
-          }));
-          insertRows(database(), TABLES.runs, [loggedRun]);
-          insertRows(database(), TABLES.items, items);
-        });
+        insertRows(database(), TABLES.runs, [runRowOf(run, { runId, finishedAt })]);
+        for (const rows of slicesOf(run.rows, ITEMS_PER_TURN)) {
+          const items = rows.map((row) => ({ id: newId('lcci', now()), ...itemRowOf(row, { runId, finishedAt }) }));
+          database().transaction(() => insertRows(database(), TABLES.items, items));
+          await nextTurn();
+        }
         saveSoon();
         return { ok: true, runId };
       } catch (error) {
+        discardRun(runId);
         return { ok: false, error: messageOf(error) || 'local_cache_cleanup_log_failed' };
       }
     },
@@ -193,6 +173,47 @@ export function createAssetCacheMaintenanceLogRepository({
 }
 
 export const assetCacheMaintenanceLogRepository = createAssetCacheMaintenanceLogRepository();
+
+function runRowOf(run: LocalCacheCleanupRun, { runId, finishedAt }: { runId: string; finishedAt: string }): SqlRow {
+  const { snapshot } = run;
+  return {
+    id: runId,
+    mode: run.mode || 'clean',
+    trigger_source: run.triggerSource || 'manual',
+    status: snapshot.ok ? (snapshot.skipped ? 'skipped' : 'completed') : 'failed',
+    started_at: run.startedAt ?? finishedAt,
+    finished_at: finishedAt,
+    candidate_count: snapshot.candidateCount,
+    deletable_count: snapshot.deletableCount,
+    protected_count: snapshot.protectedCount,
+    deleted_count: snapshot.deleted,
+    failed_count: snapshot.failedCount,
+    total_size: snapshot.totalSize,
+    deleted_size: 0,
+    skipped: Number(snapshot.skipped),
+    reason: snapshot.reason ?? snapshot.remoteGuard.reason,
+    remote_guard_json: JSON.stringify(snapshot.remoteGuard),
+    summary_json: snapshot.localProtectionCounts && JSON.stringify(snapshot.localProtectionCounts),
+  };
+}
+
+function itemRowOf(row: LocalCacheCleanupRow, { runId, finishedAt }: { runId: string; finishedAt: string }): SqlRow {
+  return {
+    run_id: runId,
+    asset_id: textOrNull(row.assetId),
+    file_name: textOrNull(row.fileName),
+    status: row.status,
+    action: row.action,
+    reason: row.reason,
+    size: row.size,
+    mtime_ms: row.mtimeMs,
+    active_reference_count: row.activeReferenceCount,
+    asset_object_id: row.assetObjectId,
+    r2_key: row.r2Key,
+    error: null,
+    created_at: finishedAt,
+  };
+}
 
 function prune(database: LocalDatabase, nowMs: number): void {
   const newestRuns = `SELECT id FROM ${TABLES.runs} ORDER BY finished_at DESC, id DESC LIMIT ?`;

@@ -148,7 +148,7 @@ it('keeps the maintenance logs small', async () => {
   addFile('1.png');
   const snapshot = await cleanup.scanLocalAssetCacheCleanup();
   for (let day = 1; day < 40; day += 1) {
-    logs.recordLocalCacheCleanupRun({ finishedAt: isoAt(-day * DAY), snapshot, rows: snapshot.rows });
+    await logs.recordLocalCacheCleanupRun({ finishedAt: isoAt(-day * DAY), snapshot, rows: snapshot.rows });
   }
   for (const age of [29, 31]) logs.recordAssetCacheRepairLog({ createdAt: isoAt(-age * DAY), assetId: ' ' });
   const pruned = logs.pruneAssetCacheMaintenanceLogs();

@@ -96,7 +96,7 @@ export function createLocalAssetCacheCleanupService({
     const startedAt = isoNow();
     try {
       const { snapshot, rows } = await build();
-      const recorded = logs.recordLocalCacheCleanupRun({
+      const recorded = await logs.recordLocalCacheCleanupRun({
         mode,
         triggerSource: textOf(triggerSource) || textOf(trigger) || 'manual',
         startedAt,

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { slicesOf } from './remote/remoteRows.ts';
+import { slicesOf } from '../../../shared/records/slices.ts';
 
 const ITEMS_PER_TURN = 250;
 

@@ -1,5 +1,6 @@
 /** Pictures that an AI request holds while it is a draft. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import {
   markDraftNormalizedReferenceAsset,
@@ -64,11 +65,11 @@ async function releasePreparedReferences(release: DraftReferenceRelease): Promis
   const expectedAccountScope = captureRequiredAssetIpcAccountScope(expectedUserId);
   if (!Array.isArray(candidates)) throw codedError('team_prepared_candidates_required');
   let count = 0;
-  for (let start = 0; start < candidates.length; start += CANDIDATES_PER_REQUEST) {
+  for (const preparedReferenceImages of slicesOf(candidates, CANDIDATES_PER_REQUEST)) {
     const answer = await assetStorePorts.preparedReferences.schedulePreSubmitPreparedReferenceCleanup({
       ...{ draftId, feature, ownerScope: 'organization', boardId: boardId ?? '', expectedAccountScope },
       userId: expectedAccountScope.userId ?? '',
-      preparedReferenceImages: candidates.slice(start, start + CANDIDATES_PER_REQUEST),
+      preparedReferenceImages,
     });
     if (!answer.ok) return answer;
     count += answer.count ?? 0;

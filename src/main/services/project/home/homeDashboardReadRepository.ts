@@ -2,6 +2,7 @@
  * Figures of many boards at once, for the home screen and the cards of the project list. Whom they may be told is the
  * server's decision; here only the form of its rows is tested. Columns that a newer server adds are passed over.
  */
+
 import { z } from 'zod';
 import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import type { BoardDataClient } from '../../../../shared/board/boardDataClient.ts';
@@ -9,7 +10,8 @@ import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/chann
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
 import { type CodedError, codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isDateKey } from '../../../../shared/records/dateKeys.ts';
-import { distinctTexts, slicesOf } from '../remote/remoteRows.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
+import { distinctTexts } from '../remote/remoteRows.ts';
 import { listSummaryRow, reviewCountRow, upcomingPlanningRow } from './homeReceipts.ts';
 
 export const REVIEW_BOARD_BATCH = 200;

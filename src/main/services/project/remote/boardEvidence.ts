@@ -2,8 +2,9 @@
  * What the server says about boards that it does not list. A copy on this computer is dropped only on this word, so an
  * answer is whole or none.
  */
+import { slicesOf } from '../../../../shared/records/slices.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
-import { allRowsOf, COUNTED, distinctTexts, IDS_PER_QUERY, listFilter, slicesOf } from './remoteRows.ts';
+import { allRowsOf, COUNTED, distinctTexts, IDS_PER_QUERY, listFilter } from './remoteRows.ts';
 
 type Client = ProjectUserReadContext['client'];
 

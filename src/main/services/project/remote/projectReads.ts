@@ -1,4 +1,5 @@
 /** The account's own folders and board rows, as the hosted back end holds them. */
+
 import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import {
   applyOwnedBoardShareMetadata,
@@ -7,6 +8,7 @@ import {
   UNAVAILABLE_STATUS,
 } from '../../../../shared/board/boardShareMetadata.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
 import { mapInTurns } from '../mapInTurns.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { startBoardCanvasRead, withBoardCanvasBody } from './boardCanvasBodyRead.ts';
@@ -18,7 +20,7 @@ import {
 } from './projectRemoteBoardColumns.ts';
 import { boardNodeCount, supabaseRowToBoard, supabaseRowToProject } from './projectRowMappers.ts';
 import { readWithColumns } from './projectSpaceScope.ts';
-import { allRowsOf, COUNTED, IDS_PER_QUERY, listFilter, rowOf, slicesOf } from './remoteRows.ts';
+import { allRowsOf, COUNTED, IDS_PER_QUERY, listFilter, rowOf } from './remoteRows.ts';
 
 type Client = ProjectUserReadContext['client'];
 

@@ -60,11 +60,6 @@ export function distinctTexts(values: unknown): string[] {
   return [...new Set<string>(texts)];
 }
 
-export function slicesOf<Item>(items: readonly Item[], size: number): Item[][] {
-  const count = Math.ceil(items.length / size);
-  return Array.from({ length: count }, (_, index) => items.slice(index * size, (index + 1) * size));
-}
-
 /** Refusals come as plain records; thrown to a page, they would lose their words. */
 export function remoteFailure(refusal: unknown): Error {
   if (refusal instanceof Error) return refusal;

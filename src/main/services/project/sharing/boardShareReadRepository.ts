@@ -2,6 +2,7 @@
  * Boards that other people share with the account: views of theirs, which are never kept on this computer. A membership is
  * proved before anything of a board is asked for, and one row that cannot be right spoils the whole answer.
  */
+
 import { z } from 'zod';
 import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import {
@@ -12,12 +13,13 @@ import {
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { startBoardCanvasRead, withBoardCanvasBody } from '../remote/boardCanvasBodyRead.ts';
 import { newestFirst } from '../remote/projectReads.ts';
 import { REMOTE_BOARD_DETAIL_COLUMNS, REMOTE_BOARD_LIST_COLUMNS } from '../remote/projectRemoteBoardColumns.ts';
 import { supabaseRowToBoard } from '../remote/projectRowMappers.ts';
-import { allRowsOf, COUNTED, IDS_PER_QUERY, listFilter, remoteFailure, rowOf, slicesOf } from '../remote/remoteRows.ts';
+import { allRowsOf, COUNTED, IDS_PER_QUERY, listFilter, remoteFailure, rowOf } from '../remote/remoteRows.ts';
 
 type Client = ProjectUserReadContext['client'];
 

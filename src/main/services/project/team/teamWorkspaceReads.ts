@@ -1,10 +1,12 @@
 /** Reads the boards of the account's organisations, and those of others that it was invited to. Nothing of them is kept. */
+
 import type { z } from 'zod';
 import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../../shared/board/boardDataClient.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { remoteFailure, slicesOf } from '../remote/remoteRows.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
+import { remoteFailure } from '../remote/remoteRows.ts';
 import { detailRows, externalCatalogRows, memberCatalogRows, teamBoardId, thumbnailRows } from './teamReceipts.ts';
 import { composeExternalProject, composeTeamProjects, externalBoardDetail, memberBoardDetail } from './teamRecords.ts';
 
