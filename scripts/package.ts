@@ -11,6 +11,7 @@ import {
   collectDesktopPublicConfig,
   DESKTOP_PUBLIC_CONFIG_FILE_NAME,
 } from '../src/main/bootstrap/desktopPublicConfig.ts';
+import { readLocalEnvironment } from '../src/main/bootstrap/localEnvironment.ts';
 import { buildProgram, NATIVE_PACKAGES, root } from './build.ts';
 import { listFiles } from './files.ts';
 
@@ -119,11 +120,7 @@ async function writeRelease(release: {
 }
 
 if (import.meta.main) {
-  try {
-    process.loadEnvFile(join(root, '.env'));
-  } catch {
-    // The settings may come from the environment itself.
-  }
+  readLocalEnvironment();
   const { TARVEXBRD_UPDATE_FEED: feed, TARVEXBRD_SIGNING_KEY_FILE: keyFile } = process.env;
   const signingKey = keyFile ? await readFile(keyFile, 'utf8') : undefined;
   const { folder, archive } = await packageProgram({ feed, signingKey });

@@ -3,15 +3,11 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { ensureLocalCloud } from '../cloud/life.ts';
 import { systemFolder } from '../src/desktop/application/systemFolders.ts';
-import { buildProgram, root } from './build.ts';
+import { readLocalEnvironment } from '../src/main/bootstrap/localEnvironment.ts';
+import { buildProgram } from './build.ts';
 import { FULL_PRODUCT } from './fullProduct.ts';
 
-try {
-  process.loadEnvFile(join(root, '.env'));
-} catch {
-  // Most checkouts have no such file.
-}
-
+readLocalEnvironment();
 const hasServer = Boolean(process.env.SUPABASE_URL);
 const [folder, cloud] = await Promise.all([
   buildProgram(),

@@ -1,9 +1,8 @@
 /** Every check of the project: types, lint and format side by side, then the tests. */
 import { spawn } from 'node:child_process';
-import { join, resolve } from 'node:path';
-import { buildProgram } from './build.ts';
+import { join } from 'node:path';
+import { buildProgram, root } from './build.ts';
 
-const root = resolve(import.meta.dirname, '..');
 const chosen = process.argv.slice(2);
 
 function run(tool: string, args: string[]): Promise<number> {

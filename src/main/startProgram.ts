@@ -5,6 +5,7 @@ import { SPLASH_PAGE } from '../shared/constants/pageFiles.ts';
 import { OFFICE_DESKTOP_FLAG, resolveOfficeDesktopEnabled } from '../shared/office/officeDesktopSwitch.ts';
 import { configureAppIdentity } from './bootstrap/appIdentity.ts';
 import { assertTeamAssetProtocolV2DesktopConfig, loadDesktopPublicConfig } from './bootstrap/desktopPublicConfig.ts';
+import { readLocalEnvironment } from './bootstrap/localEnvironment.ts';
 import { PROGRAM } from './bootstrap/programFacts.ts';
 import { createStartupFailureHandler } from './bootstrap/startupFailure.ts';
 import { PROJECT_ROOT } from './utils/appPaths.ts';
@@ -57,15 +58,6 @@ export async function startProgram(): Promise<void> {
     });
   } catch (error) {
     await onStartupFailure(error);
-  }
-}
-
-/** Values that are there already win over the file. */
-function readLocalEnvironment(): void {
-  try {
-    process.loadEnvFile(join(PROJECT_ROOT, '.env'));
-  } catch {
-    // Most computers have no such file.
   }
 }
 

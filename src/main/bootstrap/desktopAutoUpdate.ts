@@ -4,6 +4,7 @@
  */
 import type { Application, AppWindow, Power, Updater } from '../../desktop/contract.ts';
 import { isNewerVersion } from '../../desktop/system/updater/release.ts';
+import { withDeadline } from '../../shared/async/deadline.ts';
 import type { UpdateRestartResult, UpdateState } from '../../shared/channels/app.ts';
 import type { CloseRecoveryChoice } from '../services/window/messageBoxes.ts';
 import { type createPendingUpdateStore, validVersion } from './pendingUpdate.ts';
@@ -186,7 +187,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
         }
       };
       report({ phase: 'checking' });
-      const read = await within(checkWaitMs, check());
+      const read = await withDeadline(check, { ms: checkWaitMs, code: 'update_check_late' }).catch(() => false);
       const { status, version } = state;
       if (!read || status === 'idle' || !version) return false;
       if (pending.launchInstallsOf(version) >= MAX_LAUNCH_INSTALLS) return false;
@@ -260,14 +261,6 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
       if (state.status !== 'downloading') settle(state.status === 'ready');
     });
   }
-}
-
-async function within(ms: number, work: Promise<boolean>): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<boolean>((resolve) => {
-    timer = setTimeout(() => resolve(false), ms);
-  });
-  return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }
 
 function holdsTrue(test: () => boolean): boolean {

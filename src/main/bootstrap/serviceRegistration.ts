@@ -3,6 +3,7 @@ import type { ChannelRegistry } from '../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { isOfficeDesktopEnabled } from '../../shared/office/officeDesktopSwitch.ts';
 import type { AppChannels } from '../bridge/channels.ts';
+import { unavailableAnswer } from '../bridge/unavailableChannels.ts';
 
 type Group = keyof typeof IPC_CHANNELS;
 
@@ -82,14 +83,14 @@ export async function registerServices(
     if (when && !when()) continue;
     const built = services[service];
     if (built) await built.register(channels);
-    else for (const group of groups) answerUnavailable(registry, group);
+    else for (const group of groups) refuseGroup(registry, group);
   }
 }
 
-export function answerUnavailable(registry: ChannelRegistry, group: Group): void {
-  const refusal = Object.freeze({ ok: false, success: false, error: `${group.toLowerCase()}_unavailable` });
+function refuseGroup(registry: ChannelRegistry, group: Group): void {
+  const refuse = () => unavailableAnswer(group.toLowerCase());
   for (const channel of Object.values(IPC_CHANNELS[group])) {
-    registry.handle(channel, () => refusal);
-    registry.handleSync(channel, () => refusal);
+    registry.handle(channel, refuse);
+    registry.handleSync(channel, refuse);
   }
 }

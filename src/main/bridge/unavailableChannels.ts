@@ -6,8 +6,11 @@ export type UnbuiltChannel = {
   [Name in keyof Calls]: [Calls[Name]['answer']] extends [never] ? Name : never;
 }[keyof Calls];
 
-/** A refusal, so that a page never waits for nothing. */
 export function answerUnavailable(channels: AppChannels, area: string, names: readonly UnbuiltChannel[]): void {
-  const refusal = Object.freeze({ ok: false, success: false, error: `${area}_unavailable` });
-  for (const name of names) channels.handle(name, () => refusal as never);
+  for (const name of names) channels.handle(name, () => unavailableAnswer(area) as never);
+}
+
+/** A refusal, so that a page never waits for nothing. */
+export function unavailableAnswer(area: string) {
+  return { ok: false, success: false, error: `${area}_unavailable` };
 }

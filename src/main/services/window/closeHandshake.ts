@@ -4,9 +4,11 @@
  */
 import { randomUUID } from 'node:crypto';
 import type { AppWindow, ChannelEvent, Page } from '../../../desktop/contract.ts';
+import { withDeadline } from '../../../shared/async/deadline.ts';
 import type { NativeCloseAnswer, NativeCloseResponse, RendererReadyFence } from '../../../shared/channels/window.ts';
 import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
 import type { CloseRecoveryChoice } from './messageBoxes.ts';
 import { warnOfWindow as warn } from './warnOfWindow.ts';
@@ -158,17 +160,14 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
 
   async function prepareWithinTimeout(state: CloseState, lifecycle: CloseLifecycle): Promise<ClosePreparation> {
     state.preparingClose = true;
-    let timer: NodeJS.Timeout | undefined;
-    const timedOut = new Promise<ClosePreparation>((resolve) => {
-      timer = setTimeout(() => resolve({ ready: false, error: 'window_close_preparation_timeout' }), responseTimeoutMs);
-    });
     try {
-      return await Promise.race([Promise.resolve(parts.prepareClose(lifecycle)), timedOut]);
+      return await withDeadline(async () => parts.prepareClose(lifecycle), {
+        ms: responseTimeoutMs,
+        code: 'window_close_preparation_timeout',
+      });
     } catch (error) {
-      const code = (error as { code?: unknown } | null)?.code;
-      return { ready: false, error: typeof code === 'string' ? code : 'window_close_preparation_failed' };
+      return { ready: false, error: codeOf(error) ?? 'window_close_preparation_failed' };
     } finally {
-      clearTimeout(timer);
       state.preparingClose = false;
     }
   }
