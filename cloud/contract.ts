@@ -37,6 +37,13 @@ export type RouteHandler = (request: ApiRequest & { user: CloudUser }, cloud: Cl
 export type PublicRouteHandler = (request: ApiRequest, cloud: Cloud) => ApiAnswer | Promise<ApiAnswer>;
 export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer, cloud: Cloud) => void;
 
+/** Calls `run`, which carries the procedure out, once the family has done its part. */
+export type AroundProcedure = <Answer>(
+  call: { user: CloudUser; input: Readonly<Record<string, unknown>> },
+  run: () => Promise<Answer>,
+  cloud: Cloud,
+) => Promise<Answer>;
+
 export interface RouteFamily {
   name: string;
   /** "POST /api/account/write-lease/acquire" → handler. Without a valid token: 401 `{ error: 'not_authenticated' }`. */
@@ -44,6 +51,8 @@ export interface RouteFamily {
   publicRoutes?: Record<string, PublicRouteHandler>;
   /** WebSockets by path; the handler checks who speaks. */
   upgrades?: Record<string, UpgradeHandler>;
+  /** For procedures of the hosted back end that rely on what this family still holds in memory, by name. */
+  aroundProcedures?: Record<string, AroundProcedure>;
   /** Starts what runs beside the requests (timers, jobs); answers how to stop it. */
   start?: (cloud: Cloud) => () => void | Promise<void>;
 }

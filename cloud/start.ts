@@ -56,6 +56,10 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     address: webAddress,
     now,
     accessTokenSeconds: Number(settings.TARVEXBRD_ACCESS_TOKEN_SECONDS) || undefined,
+    aroundProcedure(name) {
+      const around = families.find(({ aroundProcedures }) => aroundProcedures?.[name])?.aroundProcedures?.[name];
+      return around && ((call, run) => around(call, run, cloud));
+    },
   });
   running.defer(() => hosted.close());
   const { database, verifyToken, sendMail, broadcast } = hosted;

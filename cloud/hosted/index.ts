@@ -11,7 +11,7 @@ import { callbackPage } from './pages/callbackPage.ts';
 import { languageOf } from './pages/layout.ts';
 import { type OutboxMail, outboxPage } from './pages/outboxPage.ts';
 import { createRealtimeService } from './realtime/realtimeService.ts';
-import { createTableService } from './tables/tableService.ts';
+import { createTableService, type ProcedureFrame } from './tables/tableService.ts';
 import { openTokens } from './tokens.ts';
 
 export interface HostedBackEndOptions {
@@ -22,6 +22,8 @@ export interface HostedBackEndOptions {
   address: () => string;
   /** Life of an access token; tests shorten it. */
   accessTokenSeconds?: number;
+  /** What else belongs to a procedure, if anything. */
+  aroundProcedure?: (name: string) => ProcedureFrame | undefined;
 }
 
 export interface HostedBackEnd {
@@ -39,7 +41,7 @@ export interface HostedBackEnd {
 }
 
 export async function createHostedBackEnd(options: HostedBackEndOptions): Promise<HostedBackEnd> {
-  const { folder, address, now = Date.now, accessTokenSeconds = 3600 } = options;
+  const { folder, address, now = Date.now, accessTokenSeconds = 3600, aroundProcedure } = options;
   await mkdir(folder, { recursive: true });
   const tokens = await openTokens(join(folder, 'signing.key'), now);
   const database = await openDatabase(join(folder, 'database'));
@@ -56,7 +58,7 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
   const handleRequest = createFront(
     {
       '/auth/v1': createSignInService({ database, tokens, address, now, accessTokenSeconds, sendMail }),
-      '/rest/v1': createTableService({ database, readCaller }),
+      '/rest/v1': createTableService({ database, readCaller, aroundProcedure }),
       '/auth/callback': async ({ path, headers }) => callbackPage(languageOf(headers), path === '/existing-signup'),
       '/outbox': async ({ query, headers }) => outboxPage(languageOf(headers), await sentMails(query.get('to'))),
     },

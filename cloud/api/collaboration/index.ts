@@ -1,10 +1,10 @@
 /** Where boards are edited together, who is there, and how a board comes there. */
 import { z } from 'zod';
 import { toBoardContent } from '../../../src/shared/board/storedForm.ts';
-import type { ApiAnswer, Cloud, CloudUser, RouteFamily } from '../../contract.ts';
+import type { ApiAnswer, Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { openRooms, type Rooms } from './rooms.ts';
-import { readReceipt, type Seeding, seedDocuments } from './storedDocuments.ts';
+import { type NewestBody, readReceipt, seedDocuments } from './storedDocuments.ts';
 
 const SOCKET_PATH = '/api/collaboration';
 const MAX_SHOWN_PEOPLE = 3;
@@ -46,18 +46,20 @@ export const family: RouteFamily = {
       body: { success: true, eligible: cloud.settings.TARVEXBRD_SOLO_BOARDS === '1' },
     }),
     'POST /api/collaboration/solo/migrate': async ({ user, body }, cloud) => {
-      const { boardId: id, boardRevision } = requireBody(migration, body);
-      const moved = await openForCollaboration(cloud, user, { boardId: id, boardRevision, mode: 'solo' });
-      const status = moved.wasOpen ? 'already_solo' : 'migrated';
-      return {
-        body: { success: true, status, boardId: id, sharingMode: 'solo', ...moved, documentSeeded: !moved.wasOpen },
-      };
+      const { boardId: id, boardRevision, canvasId: _shown } = requireBody(migration, body);
+      const { wasOpen, ...facts } = await openForCollaboration(cloud, user, {
+        boardId: id,
+        boardRevision,
+        mode: 'solo',
+      });
+      const status = wasOpen ? 'already_solo' : 'migrated';
+      return { body: { success: true, status, boardId: id, sharingMode: 'solo', ...facts, documentSeeded: !wasOpen } };
     },
     'POST /api/collaboration/solo/settle': async ({ user, body }, cloud) => {
       const { boardId: id } = requireBody(z.strictObject({ boardId }), body);
-      await requireOwner(cloud, user, id);
+      const { mode } = await readOwnRow(cloud.database, user, id);
       await roomsOf(cloud).settle(id);
-      return { body: { success: true, boardId: id, settled: true, compacted: 0, pending: 0 } };
+      return { body: { success: true, boardId: id, settled: true, sharingMode: mode, compacted: 0, pending: 0 } };
     },
 
     'POST /api/collaboration/share/prepare': async ({ user, body }, cloud) => {
@@ -76,6 +78,17 @@ export const family: RouteFamily = {
         [report.id, user.id, JSON.stringify(report)],
       );
       return { body: { success: true, id: report.id } };
+    },
+  },
+  aroundProcedures: {
+    /** A row that goes private counts again itself, so it must hold everything first. */
+    async set_board_sharing_mode({ user, input }, run, cloud) {
+      const { p_board_id: id, p_mode: wanted } = input;
+      const [own] = await cloud.database.sql(
+        `select from boards where id = $1 and user_id = $2 and internal.sharing_mode(id) in ('preparing', 'shared')`,
+        [id, user.id],
+      );
+      return own && wanted === 'private' ? roomsOf(cloud).whileEmpty(String(id), run) : run();
     },
   },
   start: (cloud) => () => rooms.get(cloud)?.close(),
@@ -107,93 +120,68 @@ interface Opening {
   boardRevision: number;
   expectedSharingStateVersion?: number | undefined;
   mode: 'solo' | 'shared';
-  newest?: Seeding['newest'];
+  newest?: NewestBody | undefined;
 }
 
-/** Makes the documents of a private row and lets them count from now on, in one step. */
+/** Makes the documents of a row and lets them count from now on, in one step. Asked again, it changes nothing. */
 async function openForCollaboration(cloud: Cloud, user: CloudUser, opening: Opening) {
-  await roomsOf(cloud).settle(opening.boardId);
+  const { boardId: id, mode } = opening;
   return cloud.database.transaction(async (database) => {
-    const [row] = await database.sql<{ revision: number; mode: string; version: number }>(
-      `select b.revision, internal.sharing_mode(b.id) as mode, coalesce(s.state_version, 0)::integer as version
-       from boards b left join board_share_settings s on s.board_id = b.id
-       where b.id = $1 and b.user_id = $2 and b.deleted_at is null for update of b`,
-      [opening.boardId, user.id],
-    );
-    if (!row) throw new Refusal(404, 'board_not_found');
-    const isExpected = (opening.expectedSharingStateVersion ?? row.version) === row.version;
+    const row = await readOwnRow(database, user, id);
     const wasOpen = row.mode === 'solo' || row.mode === 'shared';
-    if (!wasOpen && (!isExpected || opening.boardRevision !== row.revision)) {
-      throw new Refusal(409, 'board_revision_conflict', { details: { boardRevision: row.revision } });
-    }
-    // Of an open board the documents are newer than any body that a window sends.
-    await seedDocuments(database, opening.boardId, wasOpen ? {} : { replace: true, newest: opening.newest });
-    const mode = row.mode === 'shared' ? 'shared' : opening.mode;
-    const [settings] = await database.sql<{ version: number }>(
-      `insert into board_share_settings as s (board_id, sharing_mode, state_version) values ($1, $2, 1)
-       on conflict (board_id) do update set sharing_mode = $2, updated_at = now(),
-         state_version = s.state_version + (s.sharing_mode <> $2)::integer
-       returning state_version::integer as version`,
-      [opening.boardId, mode],
+    if (row.mode === 'shared' && mode === 'solo') throw new Refusal(409, 'board_already_shared');
+    if (!wasOpen) requireExpected(row, opening);
+    const [written] = await database.sql<{ version: number }>(
+      'select internal.write_sharing_mode($1, $2)::integer as version',
+      [id, mode],
     );
-    const [board] = await database.sql<{ revision: number }>('select revision from boards where id = $1', [
-      opening.boardId,
-    ]);
-    return { wasOpen, sharingStateVersion: settings?.version ?? 0, boardRevision: board?.revision ?? row.revision };
+    await seedDocuments(database, id, opening.newest);
+    const { revision: boardRevision } = await readOwnRow(database, user, id);
+    return { wasOpen, sharingStateVersion: written?.version ?? 0, boardRevision };
   });
+}
+
+/** The body that a window sends stands on the row as it last saw it. */
+function requireExpected(row: OwnRow, { boardRevision, expectedSharingStateVersion = row.version }: Opening): void {
+  const details = { boardRevision: row.revision, sharingStateVersion: row.version };
+  if (boardRevision !== row.revision) throw new Refusal(409, 'board_revision_conflict', { details });
+  if (expectedSharingStateVersion !== row.version) throw new Refusal(409, 'board_sharing_state_conflict', { details });
 }
 
 async function readPreparation(
   { operationId = null, boardId: id, projectId, boardRevision: expectedBoardRevision }: z.output<typeof preparation>,
   user: CloudUser,
-  cloud: Cloud,
+  { database }: Cloud,
 ): Promise<ApiAnswer> {
-  await requireOwner(cloud, user, id);
-  const [row] = await cloud.database.sql<{
-    revision: number;
-    mode: string;
-    version: number;
-    updated_at: string;
-    canvas: string;
-  }>(
-    `select b.revision, internal.sharing_mode(b.id) as mode, coalesce(s.state_version, 0)::integer as version, b.updated_at,
-       internal.canvas_list(b.id) #>> '{0,id}' as canvas
-     from boards b left join board_share_settings s on s.board_id = b.id where b.id = $1`,
-    [id],
-  );
-  const receipt = row?.canvas ? await readReceipt(cloud.database, { boardId: id, canvasId: row.canvas }) : null;
-  const common = {
-    success: true,
-    operationId,
-    boardId: id,
-    projectId,
-    expectedBoardRevision,
-    boardRevision: row?.revision,
-  };
-  if (row?.mode !== 'shared' || !receipt) {
-    return { body: { ...common, phase: 'requested', documentReady: false, resumable: true } };
+  const { revision: boardRevision, mode, version, canvas } = await readOwnRow(database, user, id);
+  const common = { success: true, operationId, boardId: id, projectId, expectedBoardRevision, boardRevision };
+  const receipt = mode === 'shared' && canvas ? await readReceipt(database, { boardId: id, canvasId: canvas }) : null;
+  if (!receipt) {
+    const isAsked = mode === 'preparing';
+    const phase = isAsked ? 'requested' : 'unavailable';
+    return { body: { ...common, phase, documentReady: false, resumable: isAsked } };
   }
   const { documentId, serverStateRevision, serverUpdatedAt, boardUpdatedAt } = receipt;
-  const shared = { sharingMode: 'shared', sharingStateVersion: row.version };
-  return {
-    body: {
-      ...common,
-      phase: 'complete',
-      documentReady: true,
-      resumable: false,
-      ...shared,
-      documentId,
-      serverStateRevision,
-      serverUpdatedAt,
-      boardUpdatedAt,
-    },
-  };
+  const document = { documentId, serverStateRevision, serverUpdatedAt, boardUpdatedAt };
+  const sharing = { sharingMode: 'shared', sharingStateVersion: version };
+  return { body: { ...common, phase: 'complete', documentReady: true, resumable: false, ...sharing, ...document } };
 }
 
-async function requireOwner({ database }: Cloud, user: CloudUser, id: string): Promise<void> {
-  const [owned] = await database.sql('select from boards where id = $1 and user_id = $2 and deleted_at is null', [
-    id,
-    user.id,
-  ]);
-  if (!owned) throw new Refusal(404, 'board_not_found');
+interface OwnRow {
+  revision: number;
+  mode: string;
+  version: number;
+  /** The first board of the row. */
+  canvas: string | null;
+}
+
+async function readOwnRow(database: Pick<Database, 'sql'>, user: CloudUser, id: string): Promise<OwnRow> {
+  const [row] = await database.sql<OwnRow>(
+    `select b.revision, internal.sharing_mode(b.id) as mode, internal.canvas_list(b.id) #>> '{0,id}' as canvas,
+       coalesce((select state_version from board_share_settings where board_id = b.id), 0)::integer as version
+     from boards b where b.id = $1 and b.user_id = $2 and b.deleted_at is null for update`,
+    [id, user.id],
+  );
+  if (!row) throw new Refusal(404, 'board_not_found');
+  return row;
 }

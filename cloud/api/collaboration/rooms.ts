@@ -5,8 +5,10 @@
  */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { setTimeout } from 'node:timers/promises';
 import { type Connection, type Document, Hocuspocus } from '@hocuspocus/server';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { createKeyedQueue } from '../../../src/shared/async/keyedQueue.ts';
 import { previewBoardCollaborationUpdate } from '../../../src/shared/board/collaboration/boardCollaborationDocumentContract.ts';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { mendMergedDocument } from '../../../src/shared/board/collaboration/mending.ts';
@@ -20,6 +22,7 @@ const MAX_PRESENCE_BYTES = 4_096;
 /** Rights and lists change in the database; whoever is connected hears of it within this time. */
 const REVIEW_INTERVAL_MS = 2_000;
 const EMPTY_STATE_BYTES = 2;
+const LEAVE_WITHIN_MS = 10_000;
 
 /** One window at one document. */
 interface Seat {
@@ -44,6 +47,8 @@ export function openRooms(cloud: Cloud) {
   const { database } = cloud;
   const sockets = new WebSocketServer({ noServer: true });
   const receipts = new Map<string, StateReceipt>();
+  /** Nobody comes into a row while it is being emptied. */
+  const doors = createKeyedQueue();
 
   const server = new Hocuspocus<Seat>({
     quiet: true,
@@ -55,7 +60,7 @@ export function openRooms(cloud: Cloud) {
       const place = readPlace(documentName);
       if (!user) throw refusal('collaboration-access-denied');
       if (!place) throw refusal('collaboration-update-required');
-      const access = await readAccess(database, place.boardId, user.id);
+      const access = await doors.run(place.boardId, () => readAccess(database, place.boardId, user.id));
       const ending = endingOf(access, place);
       if (!access || ending)
         throw refusal(ending === ENDINGS.accessChanged ? 'collaboration-access-denied' : ending?.reason);
@@ -156,7 +161,9 @@ export function openRooms(cloud: Cloud) {
       const asked = new Request(`http://cloud${request.url}`, { headers: headersOf(request) });
       const seat: Seat = { socket, userId: '', place: { boardId: '', canvasId: null }, sessionId: null, canvases: '' };
       const client = server.handleConnection(socket, asked, seat);
-      socket.on('message', (data: Buffer) => client.handleMessage(new Uint8Array(data)));
+      socket.on('message', (data: Buffer) => {
+        if (socket.readyState === socket.OPEN) client.handleMessage(new Uint8Array(data));
+      });
       socket.on('close', (code, reason) => client.handleClose({ code, reason: reason.toString() }));
       socket.on('error', () => {}); // a client that left
     });
@@ -188,6 +195,8 @@ export function openRooms(cloud: Cloud) {
     connection.sendStateless(JSON.stringify(notice));
   }
 
+  const documentsOf = (boardId: string) =>
+    [...server.documents.values()].filter(({ name }) => readPlace(name)?.boardId === boardId);
   const seatsOf = (document: Document) => document.getConnections().map(({ context }) => context as Seat);
 
   let reviewing: Promise<void> | null = null;
@@ -210,8 +219,20 @@ export function openRooms(cloud: Cloud) {
     /** Writes out what is still in memory of a row. */
     async settle(boardId: string): Promise<void> {
       server.flushPendingStores();
-      const open = [...server.documents.values()].filter(({ name }) => readPlace(name)?.boardId === boardId);
-      await Promise.all(open.map((document) => document.saveMutex.waitForUnlock()));
+      await Promise.all(documentsOf(boardId).map((document) => document.saveMutex.waitForUnlock()));
+    },
+    /**
+     * Sends everybody out of a row, and does the work once all that they did there is stored. Their programs come back by
+     * themselves, and find what the work has left of their rights.
+     */
+    whileEmpty<Answer>(boardId: string, work: () => Promise<Answer>): Promise<Answer> {
+      return doors.run(boardId, async () => {
+        for (const { socket } of documentsOf(boardId).flatMap(seatsOf)) socket.terminate();
+        // The last one to leave has the document stored and given up; one that can't be stored stays.
+        const patience = AbortSignal.timeout(LEAVE_WITHIN_MS);
+        while (documentsOf(boardId).length) await setTimeout(10, undefined, { signal: patience });
+        return work();
+      });
     },
     async close(): Promise<void> {
       clearInterval(timer);

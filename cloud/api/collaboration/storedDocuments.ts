@@ -53,19 +53,17 @@ export async function storeDocument(database: Queries, place: Place, document: Y
   return row?.receipt ?? null;
 }
 
-export interface Seeding {
-  /** The row was private until now: documents of an earlier time hold less than it does. */
-  replace?: boolean;
-  /** What a window holds of one board, when that is newer than the row. */
-  newest?: { canvasId: string; content: BoardContent } | undefined;
+/** What a window holds of one board, when that is newer than the row. */
+export interface NewestBody {
+  canvasId: string;
+  content: BoardContent;
 }
 
-/** Makes a document of every board of the row that has none yet, and one of its planning. */
-export async function seedDocuments(
-  database: Queries,
-  boardId: string,
-  { replace = false, newest }: Seeding = {},
-): Promise<void> {
+/**
+ * Makes a document of every board of the row that has none yet, and one of its planning. A document that exists is newer
+ * than any other body.
+ */
+export async function seedDocuments(database: Queries, boardId: string, newest?: NewestBody): Promise<void> {
   const canvases = await database.sql<Record<string, unknown> & { id: string }>(
     `select c.*, b.planning_json from board_canvases c join boards b on b.id = c.board_id
      where c.board_id = $1 and c.deleted_at is null`,
@@ -73,15 +71,15 @@ export async function seedDocuments(
   );
   const [row] = canvases;
   if (!row) return;
-  const { planning } = toBoardContent({ planning: row.planning_json });
+  const planning = newest?.content.planning ?? toBoardContent({ planning: row.planning_json }).planning;
   for (const canvas of canvases) {
     const place = { boardId, canvasId: canvas.id };
-    if (!replace && (await readState(database, place))) continue;
+    if (await readState(database, place)) continue;
     const content = newest?.canvasId === canvas.id ? newest.content : contentOf(canvas);
     await storeNew(database, place, { ...bindToBoard(content, boardId), planning });
   }
   const project = { boardId, canvasId: null };
-  if (replace || !(await readState(database, project))) await storeNew(database, project, toBoardContent({ planning }));
+  if (!(await readState(database, project))) await storeNew(database, project, toBoardContent({ planning }));
 }
 
 async function storeNew(database: Queries, place: Place, content: BoardContent): Promise<void> {

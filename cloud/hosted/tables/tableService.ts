@@ -1,3 +1,5 @@
+import { type LooseRecord, parsedJson, recordOf } from '../../../src/shared/ai/looseValues.ts';
+import type { CloudUser } from '../../contract.ts';
 import { bearerToken } from '../../http/request.ts';
 import type { ReadCaller } from '../callers.ts';
 import { type HostedDatabase, type Queries, quote } from '../database/postgres.ts';
@@ -14,13 +16,20 @@ const TOKEN_REFUSALS: Record<'malformed' | 'expired' | 'ended', [code: string, m
   ended: ['PGRST301', 'The session of this JWT has ended'],
 };
 
+export type ProcedureFrame = (
+  call: { user: CloudUser; input: LooseRecord },
+  run: () => Promise<HostedAnswer>,
+) => Promise<HostedAnswer>;
+
 /** Table queries and procedure calls, as the official client sends them, under the rights of the token's user. */
 export function createTableService({
   database,
   readCaller,
+  aroundProcedure = () => undefined,
 }: {
   database: HostedDatabase;
   readCaller: ReadCaller;
+  aroundProcedure?: ((name: string) => ProcedureFrame | undefined) | undefined;
 }): HostedService {
   let catalogue: Promise<Catalogue> | null = null;
 
@@ -41,9 +50,13 @@ export function createTableService({
       role = reading.caller.role;
       const [, table = '', procedure = ''] = request.path.split('/').map(decodeURIComponent);
       const known = await catalogueWith(table === 'rpc' ? procedure : table);
-      return await database.asCaller(reading.caller, (open) =>
-        table === 'rpc' ? callProcedure(open, procedure, request, known) : queryTable(open, table, request, known),
-      );
+      const run = () =>
+        database.asCaller(reading.caller, (open) =>
+          table === 'rpc' ? callProcedure(open, procedure, request, known) : queryTable(open, table, request, known),
+        );
+      const frame = table === 'rpc' ? aroundProcedure(procedure) : undefined;
+      if (!frame || !reading.user) return await run();
+      return await frame({ user: reading.user, input: recordOf(parsedJson(request.body)) }, run);
     } catch (error) {
       return refusalOf(error, role);
     }

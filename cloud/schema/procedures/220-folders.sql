@@ -107,13 +107,19 @@ begin
     from internal.recount_folder(p_target_project_id) as counts;
 end $$;
 
+-- Every account has a topic on which its programs hear that one of their lists is out of date. It carries no data.
+create function internal.tell_account(p_account uuid, p_kind text) returns void language plpgsql as $$
+begin
+  perform realtime.send(jsonb_build_object('kind', p_kind), 'changed', 'board-invites:' || p_account, true);
+end $$;
+
 -- Other windows and computers of an account learn that its list of folders or rows is another one.
 create function internal.announce_catalogue() returns trigger language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := case when tg_op = 'DELETE' then old.user_id else new.user_id end;
 begin
   if v_account is not null then
-    perform realtime.send('{"kind": "personal_board_catalog_changed"}', 'changed', 'board-invites:' || v_account, true);
+    perform internal.tell_account(v_account, 'personal_board_catalog_changed');
   end if;
   return null;
 end $$;

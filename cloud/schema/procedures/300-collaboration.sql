@@ -10,7 +10,7 @@ language sql stable security definer set search_path = public as $$
 $$;
 
 -- Keeps the state of a document together with the body that it holds, in one step. A canvas that was deleted meanwhile
--- keeps nothing.
+-- keeps nothing, and a row that went private has a newer body of its own.
 create function internal.store_collaboration_document(p_name text, p_board_id text, p_canvas_id text, p_document_id text,
   p_state bytea, p_body json) returns jsonb
 language plpgsql security definer set search_path = public as $$
@@ -19,7 +19,7 @@ declare
   v_document board_collaboration_documents;
 begin
   select * into v_board from boards where id = p_board_id for update;
-  if not found then
+  if not found or internal.sharing_mode(p_board_id) = 'private' then
     return null;
   end if;
   insert into board_collaboration_documents as d (name, board_id, document_id, state, state_revision, materialized_state_revision)

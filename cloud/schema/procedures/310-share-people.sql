@@ -1,0 +1,58 @@
+-- What sharing a board and sharing a folder have in common: finding people, and telling them.
+
+-- Accounts by the beginning of their name or address, the surest match first.
+create function internal.find_people(p_query text, p_account uuid, p_limit integer)
+returns table (user_id uuid, display_name text, email text, avatar_source_url text, match_kind text)
+language sql stable security definer set search_path = public as $$
+  select u.id, nullif(trim(p.display_name), ''), u.email, p.avatar_source_url, found.kind
+  from auth.users u left join profiles p on p.id = u.id
+  cross join lateral (select case
+    when u.email = lower(p_query) then 'exact_email'
+    when lower(trim(p.display_name)) = lower(p_query) then 'exact_name'
+    when starts_with(u.email, lower(p_query)) then 'email_prefix'
+    when starts_with(lower(p.display_name), lower(p_query)) then 'name_prefix' end as kind) as found
+  where found.kind is not null and u.id <> p_account and u.email is not null and u.email_confirmed_at is not null
+  order by array_position(array['exact_email', 'exact_name', 'email_prefix', 'name_prefix'], found.kind), u.email
+  limit p_limit
+$$;
+
+create function internal.account_of_email(p_email text) returns uuid
+language sql stable security definer set search_path = public as $$
+  select id from auth.users where email = lower(p_email) and email_confirmed_at is not null
+$$;
+
+create function internal.invite_state(p_status text, p_expires_at timestamptz) returns text language sql stable as $$
+  select case when p_status = 'pending' and p_expires_at <= now() then 'expired' else p_status end
+$$;
+
+create function internal.require_expiry(p_expires_at timestamptz, p_code text) returns void language plpgsql stable as $$
+begin
+  if p_expires_at is null or p_expires_at <= now() or p_expires_at > now() + interval '1 year' then
+    raise exception '%', p_code using errcode = '22023';
+  end if;
+end $$;
+
+create function internal.tell_invitee() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  perform internal.tell_account(new.invitee_user_id, 'board_invite_inbox_changed');
+  return null;
+end $$;
+create trigger tell_invitee after insert or update on board_invites for each row execute function internal.tell_invitee();
+create trigger tell_invitee after insert or update on project_invites for each row execute function internal.tell_invitee();
+
+-- The owner hears of it, too: somebody may have come in or left.
+create function internal.tell_board_people() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  perform internal.tell_account(account, 'personal_board_catalog_changed')
+  from (select new.member_user_id union select user_id from boards where id = new.board_id) as people (account);
+  return null;
+end $$;
+create trigger tell_board_people after insert or update on board_memberships
+  for each row execute function internal.tell_board_people();
+
+create function internal.tell_owner() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  perform internal.tell_account(user_id, 'personal_board_catalog_changed') from boards where id = new.board_id and user_id is not null;
+  return null;
+end $$;
+create trigger tell_owner after insert or update on board_share_settings for each row execute function internal.tell_owner();
