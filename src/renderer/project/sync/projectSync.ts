@@ -2,11 +2,7 @@
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { isProjectReadOnly } from '../../../shared/board/boardAccessMode.ts';
 import { isSameValue } from '../../../shared/board/plainValues.ts';
-import {
-  filterWritableProjects,
-  mergeSharedProjectsInMemory,
-  mergeTeamProjectsInMemory,
-} from '../../../shared/board/projectLists.ts';
+import { mergeSharedProjectsInMemory, mergeTeamProjectsInMemory } from '../../../shared/board/projectLists.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { ReadProjectsOptions } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -93,10 +89,11 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     const recovered = withKeptBoards(listed, plan, marks);
     releaseReturnedBoardLatches(plan, recovered, rows);
     for (const { id, revision } of recovered.flatMap(({ boards }) => boards)) rows.hearOf(id, revision);
-    if (recovered.length === 0) return { success: await applyRemoteEmpty(scope) };
-
     const held = store.getState().projects;
     const foreign = held.filter(isProjectReadOnly);
+    // Who only works on boards of others has an empty list of their own, and tabs all the same.
+    if (recovered.length + foreign.length === 0) return { success: await applyRemoteEmpty(scope) };
+
     const next = [...adoptListedProjects(held, recovered), ...foreign];
     store.setState({ status: 'ready', isOffline: false });
     const session = chooseTabs(next, foreign);
@@ -141,7 +138,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return answer?.success ? answer : null;
   }
 
-  /** Called when neither the server nor this computer holds anything. */
+  /** Called when neither the server nor this computer holds anything, and nobody shares anything. */
   async function applyRemoteEmpty(scope: AccountScope): Promise<boolean> {
     if (!isAccountScopeCurrent(scope)) return false;
     const session = tabSessions.buildTabSession(null, [], { reason: 'remote-empty' });
@@ -225,7 +222,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     /** What the window shows until the first list is there. */
     begin(state: ProjectsState | null, session: TabSession | null): void {
       preferredSession = session;
-      if (state && filterWritableProjects(state.projects).length > 0) store.setState({ ...state, status: 'ready' });
+      if (state && state.projects.length > 0) store.setState({ ...state, status: 'ready' });
     },
   };
 }

@@ -1,8 +1,11 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { SHARED_BOARD_ACCESS_MODE } from '../../../shared/board/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { textBoard } from '../saving/testRow.ts';
 import { readBestLocalTabSession } from '../state/projectsPayload.ts';
+import { NO_PROJECTS } from '../state/projectsState.ts';
+import { normalizeStoredTabSession } from '../state/tabSession.ts';
 import { createTestWindow } from '../testWindow.ts';
 import { MISSING_BOARD } from './bootRecovery.ts';
 import { chooseBootSession } from './bootSession.ts';
@@ -73,6 +76,18 @@ describe('the list of projects', () => {
     tellDeleted([]);
     await window.sync.syncSupabaseProjects();
     expect(listed(window)).toEqual(['a', 'edited']);
+  });
+
+  it('leaves the tabs of somebody who only works on boards of others', async () => {
+    const window = createTestWindow();
+    const shared = { ...folder('s', 'theirs'), accessMode: SHARED_BOARD_ACCESS_MODE };
+    const read = window.answers['project:get-all'];
+    window.answers['project:get-all'] = (wish: never) =>
+      (wish as { sharedOnly?: boolean }).sharedOnly ? [shared] : read?.(wish);
+    const openTabs = [{ boardId: 'theirs', projId: 's' }];
+    window.sync.begin({ ...NO_PROJECTS, projects: [shared] }, normalizeStoredTabSession({ openTabs }));
+    await window.sync.syncSupabaseProjects();
+    expect([listed(window), window.projects.store.getState().openTabs]).toEqual([['theirs'], openTabs]);
   });
 
   it('keeps what is in doubt, and lets a board that came back be edited again', async () => {
