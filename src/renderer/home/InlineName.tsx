@@ -19,9 +19,9 @@ export function InlineName({ name, label, maxLength = 120, onDone }: InlineNameP
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Enter') finish(event.currentTarget.value);
-    if (event.key === 'Escape') finish(null);
+    if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
+    focusWhatWasNamed(event.currentTarget);
+    finish(event.key === 'Enter' ? event.currentTarget.value : null);
   };
   return (
     <input
@@ -36,4 +36,13 @@ export function InlineName({ name, label, maxLength = 120, onDone }: InlineNameP
       onKeyDown={onKeyDown}
     />
   );
+}
+
+/** Once its link is back in the place of the field. */
+function focusWhatWasNamed(field: HTMLElement): void {
+  const entry = field.closest('li');
+  const list = entry?.parentElement;
+  if (!list) return;
+  const position = [...list.children].indexOf(entry);
+  setTimeout(() => list.children[position]?.querySelector('a')?.focus());
 }

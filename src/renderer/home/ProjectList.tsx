@@ -88,10 +88,7 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
             menuIsOpen={menu?.boardId === item.board.id}
             isRenaming={renaming === item.board.id}
             onMenu={(anchor) => setMenu(anchor && { boardId: item.board.id, anchor })}
-            onRenamed={() => {
-              setRenaming(null);
-              setFocused(drawn.from + offset);
-            }}
+            onRenamed={() => setRenaming(null)}
           />
         ))}
       </ul>

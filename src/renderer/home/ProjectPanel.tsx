@@ -39,6 +39,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   const folderEntry = (folder: ProjectRecord, isOwn: boolean) =>
     naming === folder.id ? (
       <li key={folder.id} className={styles.naming}>
+        <Folder size={16} strokeWidth={1.6} aria-hidden />
         <InlineName
           name={folderNameOf(folder)}
           label={t('tools:project.folderName')}
