@@ -51,8 +51,6 @@ export interface DeepLinkParts {
   now?: () => number;
 }
 
-export type DeepLinkManager = ReturnType<typeof createDeepLinkManager>;
-
 export function createDeepLinkManager({
   application,
   auth,

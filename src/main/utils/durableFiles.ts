@@ -28,8 +28,6 @@ type Files = Pick<
   | 'sep'
 >;
 
-export type DurableFiles = ReturnType<typeof createDurableFiles>;
-
 export function createDurableFiles(files: Files = localFileStorageService) {
   /** False: there is no such folder. Its mode is set again at every visit. */
   async function openFolder(folder: string, { create = false, unsafe }: { create?: boolean; unsafe: string }) {
