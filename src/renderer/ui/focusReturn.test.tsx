@@ -1,0 +1,27 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { useFocusReturn } from './focusReturn.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function Layer() {
+  useFocusReturn(true);
+  return null;
+}
+
+test.each([
+  ['the button that opened it', 'opener'],
+  ['the button of the menu whose entry opened it', 'entry'],
+])('a dialog that is taken away gives the focus to %s', async (_case, pressed) => {
+  document.body.innerHTML = `
+    <button id="opener"></button><div role="menu" aria-labelledby="opener"><button id="entry"></button></div><main></main>`;
+  const root = createRoot(document.querySelector('main') as Element);
+  document.getElementById(pressed)?.focus();
+  act(() => root.render(<Layer />));
+  document.querySelector('[role=menu]')?.remove();
+  (document.activeElement as HTMLElement).blur();
+  act(() => root.render(null));
+  await vi.waitFor(() => expect(document.activeElement?.id).toBe('opener'));
+});
