@@ -7,7 +7,11 @@ import { firstPresent, type LooseRecord, recordOf } from '../ai/looseValues.ts';
 type Board = LooseRecord | null | undefined;
 
 export function personalProjectId(userId: string | null | undefined): string | null {
-  return userId ? `personal_${userId}` : null;
+  return userId ? workspaceIdOf(userId) : null;
+}
+
+export function workspaceIdOf(userId: string): string {
+  return `personal_${userId}`;
 }
 
 export function boardFolderIdFor(board: Board, fallbackProjectId?: string | null): string | null {

@@ -8,7 +8,7 @@ import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts
 import { boardToSupabaseRow } from '../../../../shared/board/boardRemoteRow.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import { insertBoardRow } from '../../../../shared/board/boardSaveCas.ts';
-import { personalProjectId } from '../../../../shared/board/boardScopeIds.ts';
+import { workspaceIdOf } from '../../../../shared/board/boardScopeIds.ts';
 import { createBoardWriteError } from '../../../../shared/board/boardWriteError.ts';
 import type { ReferenceClaimSet } from '../../../../shared/channels/board.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
@@ -129,7 +129,7 @@ async function proveOwnedFolder(client: Client, userId: string, projectId: strin
   );
   if (!project) throw createBoardWriteError('project_not_found', 'Owned project not found', details);
 
-  const workspaceId = `${personalProjectId(userId)}`;
+  const workspaceId = workspaceIdOf(userId);
   try {
     const folder = await folderRead;
     if (!folder) throw createBoardWriteError('board_folder_not_found', 'Owned board folder not found', details);

@@ -1,6 +1,6 @@
 /** Creates a board row with its first body. It has no offline form: a row that the server does not hold could be lost. */
 import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
-import { idOrNull, personalProjectId } from '../../../../shared/board/boardScopeIds.ts';
+import { idOrNull, workspaceIdOf } from '../../../../shared/board/boardScopeIds.ts';
 import type { BoardCalls, BoardCreation } from '../../../../shared/channels/board.ts';
 import type { FolderStats } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
@@ -54,7 +54,7 @@ export function createBoardCreation(parts: ProjectParts = projectParts) {
     timer: ProjectOperationTimer,
   ): Promise<CreateAnswer> {
     const { projectId } = creation;
-    const realProjectId = `${personalProjectId(context.userId)}`;
+    const realProjectId = workspaceIdOf(context.userId);
     if (board.boardFolderId !== projectId || board.realProjectId !== realProjectId) {
       return { ...refused('supabase-receipt-error', 'board_write_receipt_scope_invalid'), durable: true };
     }
