@@ -180,6 +180,11 @@ test('names, stars and folders change under the same revision and keep what is k
     status: 'saved',
     references_synced_revision: null,
   });
+  const editedAt = async () =>
+    (await mina.client.from('boards').select('updated_at').eq('id', 'board_meta').single()).data;
+  const edited = await editedAt();
+  await change(2, { last_opened_at: new Date().toISOString() });
+  expect(await editedAt()).toEqual(edited);
   const move = async (expected: number, target: string, from = 'proj_house') =>
     (
       await mina.client.rpc('move_board_cas', {
@@ -190,10 +195,10 @@ test('names, stars and folders change under the same revision and keep what is k
         p_expected_revision: expected,
       })
     ).data;
-  expect(await move(2, 'proj_nowhere')).toMatchObject({ status: 'target_not_found' });
-  expect(await move(2, 'proj_default')).toMatchObject({
+  expect(await move(3, 'proj_nowhere')).toMatchObject({ status: 'target_not_found' });
+  expect(await move(3, 'proj_default')).toMatchObject({
     status: 'saved',
-    server_revision: 3,
+    server_revision: 4,
     current_project_id: 'proj_default',
     current_board_folder_id: 'proj_default',
     current_real_project_id: `personal_${mina.userId}`,

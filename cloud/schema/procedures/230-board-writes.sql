@@ -192,7 +192,11 @@ begin
       else internal.time_or_null(p_patch ->> 'last_opened_at') end,
     revision = revision + 1,
     references_synced_revision = case when references_synced_revision = revision and not v_new_thumbnail then revision + 1 end,
-    updated_at = now()
+    -- Who only looks at a project, or marks it, has not edited it.
+    updated_at = case
+      when (select bool_and(field in ('last_opened_at', 'starred')) from json_object_keys(p_patch) field) then updated_at
+      else now()
+    end
   where id = p_board_id returning * into v_board;
   return internal.write_receipt('saved', v_board);
 end $$;
