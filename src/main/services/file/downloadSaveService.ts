@@ -24,7 +24,7 @@ import { downloadToFile } from './webDownload.ts';
 
 export type DialogHost = Pick<Desktop, 'dialogs' | 'windows'>;
 
-const DATA_URL = /^data:([^;,]*)(;base64)?,(.*)$/;
+const DATA_URL_HEAD = /^data:[^;,]*(;base64)?,$/;
 const ALL_FILES: FileFilter = { name: 'All Files', extensions: ['*'] };
 
 export function registerDownloadHandlers(channels: AppChannels, host: DialogHost): void {
@@ -111,10 +111,13 @@ function requireSized(bytes: Uint8Array | null): Uint8Array {
   return bytes;
 }
 
+/** The content can be as long as a picture is large, so no pattern reads it. */
 async function decodeDataUrl(dataUrl: string): Promise<Uint8Array> {
-  const [match, , base64, content = ''] = DATA_URL.exec(dataUrl) ?? [];
-  if (match === undefined) throw new Error('Invalid data URL');
-  return base64 ? decodeBase64(content) : Buffer.from(decodeURIComponent(content));
+  const start = dataUrl.indexOf(',') + 1;
+  const head = DATA_URL_HEAD.exec(dataUrl.slice(0, start));
+  const content = dataUrl.slice(start);
+  if (!head || content.includes('\n') || content.includes('\r')) throw new Error('Invalid data URL');
+  return head[1] ? decodeBase64(content) : Buffer.from(decodeURIComponent(content));
 }
 
 function filtersFor(name: string, mimeType?: string | null): FileFilter[] {

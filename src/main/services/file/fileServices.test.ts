@@ -96,6 +96,17 @@ describe('saving a file', () => {
     expect(fs.statSync(at('a.png')).mode).toBe(fs.statSync(at('usual')).mode);
   });
 
+  it.each([
+    ['data:,a%20b', 'a b'],
+    ['data:text/plain;base64,bmV3', 'new'],
+    ['data:text/plain;charset=utf-8,new', null],
+    ['data:text/plain,a\nb', null],
+    ['new', null],
+  ])('reads %j as %j', async (dataUrl, text) => {
+    const { success } = await download({ source: { dataUrl }, defaultName: 'a.txt' });
+    expect(success && fs.readFileSync(at('a.txt'), 'utf8')).toBe(text ?? false);
+  });
+
   it('leaves the old file alone when the new one fails', async () => {
     fs.writeFileSync(at('notes.txt'), 'old');
     const source = { dataUrl: 'data:text/plain;charset=utf-8,new' };
