@@ -39,13 +39,15 @@ export function createPageLoads(
   let isUntouched = true;
   /** The document whose load has finished last. */
   let finishedLoader = '';
+  /** The browser shows its own page about a load that failed. */
+  let showsError = false;
   /** Settled but for the moment between the order to end a process and its end. */
   let ending: Promise<void> = Promise.resolve();
   let isGone = false;
 
   dismiss(session.send('Page.setLifecycleEventsEnabled', { enabled: true }));
   session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-    if (frameId !== targetId || name !== 'load' || isBlankPage(topFrame.current.url)) return;
+    if (frameId !== targetId || name !== 'load' || showsError || isBlankPage(topFrame.current.url)) return;
     finishedLoader = loaderId;
     events.emit('did-finish-load');
   });
@@ -55,6 +57,7 @@ export function createPageLoads(
       return;
     }
     isGone = false;
+    showsError = Boolean(frame.unreachableUrl);
     topFrame.committed(frame.url);
     if (!frame.unreachableUrl && !isBlankPage(frame.url)) events.emit('did-navigate', frame.url);
     // A load of the program's own answers with the cause itself.
@@ -90,14 +93,11 @@ export function createPageLoads(
     await untilFinished();
   }
 
-  /**
-   * A failed load is over when the browser shows its own page about it. The next load would meet that page on its way,
-   * and be taken for a user who closes the window.
-   */
+  /** A failed load is over when the browser's own page about it has loaded: until then it would break off the next load. */
   async function navigate(url: string) {
     const errorPage = Promise.withResolvers<void>();
-    const off = session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.unreachableUrl && !frame.parentId) errorPage.resolve();
+    const off = session.on('Page.loadEventFired', () => {
+      if (showsError) errorPage.resolve();
     });
     try {
       const answer = await session.send('Page.navigate', { url });
