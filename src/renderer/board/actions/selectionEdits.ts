@@ -27,7 +27,7 @@ import { moveEdits } from '../gestures/moveGesture.ts';
 import { createDrawNode, strokesOfDrawing } from '../nodes/drawing/drawings.ts';
 import { turnsOf } from '../nodes/picture/pictureOf.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { fitToWords } from '../text/fitToWords.ts';
+import { growToContent } from '../text/fitToWords.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 
 /** What lies in a frame stays on the board, unless it is taken away with it. */
@@ -68,9 +68,7 @@ export function changeStickerShape(canvas: BoardCanvasCore, shape: StickerShape)
   if (!patches.length) return;
   const merge = `sticker:${crypto.randomUUID()}`;
   canvas.edit([{ type: 'nodes.patch', patches }], { merge });
-  requestAnimationFrame(() => {
-    for (const { id } of patches) fitToWords(canvas, id, merge);
-  });
+  for (const { id } of patches) growToContent(canvas, id, merge);
 }
 
 export function toggleLock(canvas: BoardCanvasCore): void {

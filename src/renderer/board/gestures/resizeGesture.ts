@@ -10,7 +10,7 @@ import { canvasNodeOf, movableItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
 import { resizingOf } from '../nodes/resizing.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { heightForWords } from '../text/fitToWords.ts';
+import { growToContent, heightForWords } from '../text/fitToWords.ts';
 import { memberPatches } from './frameMembers.ts';
 import { type Gesture, shiftedBy } from './gesture.ts';
 import { type ResizeHandle, resizedRect } from './resizeRect.ts';
@@ -86,7 +86,11 @@ function rectGesture(
     },
     end() {
       const patches = resizePatches(canvas, items, rects);
-      if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }, ...newMembers(canvas, items, rects, patches)]);
+      const merge = `resize:${crypto.randomUUID()}`;
+      if (patches.length) {
+        canvas.edit([{ type: 'nodes.patch', patches }, ...newMembers(canvas, items, rects, patches)], { merge });
+        for (const { id } of items) growToContent(canvas, id, merge);
+      }
       canvas.setDraft(null);
     },
     cancel: () => canvas.setDraft(null),

@@ -1,26 +1,34 @@
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { type Brush, drawText } from '../canvas/far/brush.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
 import { textStyleOf } from '../text/textStyle.ts';
 
 interface WordsOptions {
-  padding: number;
+  padding?: number;
+  /** Where in the node they stand, instead of the padding. */
+  area?: Rect;
   /** Without a colour of the text itself. */
   colour?: string;
   centred?: boolean;
 }
 
 /** The words of a node as they are seen from afar. */
-export function paintWords(brush: Brush, item: SceneItem, { padding, colour, centred = false }: WordsOptions): void {
+export function paintWords(
+  brush: Brush,
+  item: SceneItem,
+  { padding = 0, area, colour, centred = false }: WordsOptions,
+): void {
   const text = plainTextOf(item.node.data.textHtml);
   if (!text) return;
   const { fontSize, fontWeight, textAlign, color } = textStyleOf(item.node);
-  const rect = {
-    x: item.x + padding,
-    y: item.y + padding,
+  const { x, y, width, height } = area ?? {
+    x: padding,
+    y: padding,
     width: Math.max(1, item.width - 2 * padding),
     height: Math.max(1, item.height - 2 * padding),
   };
+  const rect = { x: item.x + x, y: item.y + y, width, height };
   drawText(
     brush,
     { text, fontSize, weight: fontWeight, align: textAlign, colour: color || colour || brush.colours.ink, centred },

@@ -1,16 +1,20 @@
-/** Texts are as high as their words, and notes grow when theirs need more room. */
+/** Texts are as high as their words; notes and shapes grow when theirs need more room. */
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { resizingOf } from '../nodes/resizing.ts';
+import { fitRows } from '../nodes/table/fitRows.ts';
+
+/** They keep the height that somebody gave them while their words fit into it. */
+const GROWING: ReadonlySet<string> = new Set(['stickerNode', 'shapeNode']);
 
 /** Null when the node keeps its height, or is not drawn whole. */
 export function heightForWords(node: BoardNode): number | null {
   const { followsContent } = resizingOf(node);
   const box = document.querySelector(`.react-flow__node[data-id="${CSS.escape(node.id)}"]`);
   const words = box?.querySelector<HTMLElement>('[data-node-content]');
-  if (!words || !(followsContent || node.type === 'stickerNode')) return null;
+  if (!words || !(followsContent || GROWING.has(node.type))) return null;
   let needed = words.offsetHeight;
   for (let around = words.parentElement; around && around !== box; around = around.parentElement) {
     const { paddingTop, paddingBottom, borderTopWidth, borderBottomWidth } = getComputedStyle(around);
@@ -20,6 +24,13 @@ export function heightForWords(node: BoardNode): number | null {
   const { height } = sizeOf(node);
   const wanted = Math.max(nodeKindOf(node.type)?.minSize.height ?? 0, Math.ceil(needed));
   return wanted === height || (!followsContent && wanted < height) ? null : wanted;
+}
+
+/** After somebody made a node too small for what it says. */
+export function growToContent(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
+  const type = canvas.state.getState().scene.byId.get(nodeId)?.node.type ?? '';
+  if (type === 'tableNode') fitRows(canvas, nodeId, merge);
+  else if (GROWING.has(type)) requestAnimationFrame(() => fitToWords(canvas, nodeId, merge));
 }
 
 /** Less than this is not worth a step of undo. */

@@ -17,6 +17,7 @@ import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
 import styles from './NodeToolbar.module.css';
+import { StrokeSettings } from './StrokeSettings.tsx';
 import { TableToolbar } from './TableToolbar.tsx';
 import { settingsOf } from './toolbarSettings.tsx';
 
@@ -42,6 +43,7 @@ export function NodeToolbar() {
   const isAllLocked = items.every(({ node }) => isLocked(node));
   const Settings = first && isOneKind && !isAllLocked ? settingsOf(first.node) : null;
   const table = items.length === 1 && first ? tableOfNode(first.node) : null;
+  const isStrokes = !first && selection.strokes.size > 0;
   const isFrame = items.some(({ node }) => node.type === 'frameNode');
   return (
     <Floating
@@ -66,7 +68,8 @@ export function NodeToolbar() {
         ) : (
           <>
             {Settings && <Settings items={items} />}
-            {Settings && <span className={styles.line} />}
+            {isStrokes && <StrokeSettings strokes={flowStrokes.filter(({ id }) => selection.strokes.has(id))} />}
+            {(Settings || isStrokes) && <span className={styles.line} />}
             {items.length > 1 && <AlignButtons />}
             <ActionButtons groups={['arrange', 'tail']} />
           </>

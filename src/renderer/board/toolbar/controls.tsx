@@ -9,9 +9,8 @@ import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import styles from './NodeToolbar.module.css';
 
-/** The first gives its place to no colour, where that can be chosen. */
+/** The last gives its place to no colour, where that can be chosen. */
 export const BOARD_COLOURS = [
-  '#8e4ec6',
   '#2c2a27',
   '#8d8980',
   '#ffffff',
@@ -23,6 +22,7 @@ export const BOARD_COLOURS = [
   '#5c8a5c',
   '#3e7bfa',
   '#2f3b46',
+  '#8e4ec6',
 ] as const;
 
 interface ColourButtonProps {
@@ -53,7 +53,7 @@ export function ColourButton({ label, value, colours, none, shownWithout, outlin
       </Popover.Target>
       <Popover.Dropdown>
         <div className={styles.swatches}>
-          {(colours ?? BOARD_COLOURS.slice(none ? 1 : 0)).map((colour) => (
+          {(colours ?? BOARD_COLOURS.slice(0, none ? -1 : undefined)).map((colour) => (
             <ColorSwatch
               key={colour}
               color={colour}

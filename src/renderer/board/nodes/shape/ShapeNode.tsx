@@ -1,4 +1,6 @@
-import type { PlainRecord } from '../../../../shared/board/model.ts';
+import type { CSSProperties } from 'react';
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { SHAPE_DEFAULTS } from '../../../../shared/board/nodeFactories.ts';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
@@ -6,7 +8,7 @@ import { RichText } from '../../text/RichText.tsx';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintWords } from '../paintWords.ts';
 import styles from './ShapeNode.module.css';
-import { isOpenShape, lineDirectionOf, normalizeShape, STROKE_DASHES, shapePath } from './shapes.ts';
+import { isOpenShape, lineDirectionOf, normalizeShape, STROKE_DASHES, shapePath, wordsAreaOf } from './shapes.ts';
 
 function ShapeNode({ node, size }: NodeViewProps) {
   const look = lookOf(node.data);
@@ -25,12 +27,16 @@ function ShapeNode({ node, size }: NodeViewProps) {
         />
       </svg>
       {!isOpenShape(look.shape) && (
-        <div className={styles.words}>
+        <div className={styles.words} style={paddingOf(wordsAreaOf(look.shape, size), size)}>
           <RichText node={node} />
         </div>
       )}
     </div>
   );
+}
+
+function paddingOf({ x, y, width, height }: Rect, size: Size): CSSProperties {
+  return { paddingBlock: `${y}px ${size.height - y - height}px`, paddingInline: `${x}px ${size.width - x - width}px` };
 }
 
 /** Smaller ones look all the same; in surface pixels. */
@@ -59,7 +65,7 @@ function paint(brush: Brush, item: SceneItem): void {
     surface.stroke(outline);
   }
   surface.restore();
-  if (!isOpenShape(shape)) paintWords(brush, item, { padding: 12, centred: true });
+  if (!isOpenShape(shape)) paintWords(brush, item, { area: wordsAreaOf(shape, item), centred: true });
 }
 
 function lookOf(data: PlainRecord) {

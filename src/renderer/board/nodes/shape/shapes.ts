@@ -1,5 +1,6 @@
 /** The outlines that shapes can have, drawn into the size of their node. */
 import { recordOf } from '../../../../shared/ai/looseValues.ts';
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Point, Size } from '../../../../shared/board/model.ts';
 
 export const SHAPES = ['rectangle', 'rounded', 'ellipse', 'triangle', 'diamond', 'line', 'arrow'] as const;
@@ -72,6 +73,26 @@ export function shapePath(
     default:
       return `M${left} ${top}H${right}V${bottom}H${left}Z`;
   }
+}
+
+const PADDING = 12;
+
+/** How much of a shape its words leave free at each side, so that they stay inside the outline. */
+const WORD_EDGES: Partial<Record<ShapeKind, { top: number; bottom: number; side: number }>> = {
+  ellipse: { top: 0.14, bottom: 0.14, side: 0.14 },
+  diamond: { top: 0.24, bottom: 0.24, side: 0.26 },
+  triangle: { top: 0.5, bottom: 0.04, side: 0.25 },
+};
+
+export function wordsAreaOf(shape: ShapeKind, { width, height }: Size): Rect {
+  const { top, bottom, side } = WORD_EDGES[shape] ?? { top: 0, bottom: 0, side: 0 };
+  const [x, y] = [Math.max(side * width, PADDING), Math.max(top * height, PADDING)];
+  return {
+    x,
+    y,
+    width: Math.max(1, width - 2 * x),
+    height: Math.max(1, height - y - Math.max(bottom * height, PADDING)),
+  };
 }
 
 export const STROKE_DASHES: Readonly<Record<string, (width: number) => string>> = {

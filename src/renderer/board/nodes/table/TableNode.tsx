@@ -82,7 +82,8 @@ function TableNode({ node, size }: NodeViewProps) {
 const ALIGN: Readonly<Record<string, string>> = { top: 'start', middle: 'center', bottom: 'end' };
 
 function tracksOf({ columnWidths, rowHeights }: TableModel) {
-  const tracks = (sizes: readonly number[]) => sizes.map((size) => `minmax(0, ${size}fr)`).join(' ');
+  // In thousands, because shares that add up to less than one leave a part of the table empty.
+  const tracks = (sizes: readonly number[]) => sizes.map((size) => `minmax(0, ${size * 1000}fr)`).join(' ');
   return { gridTemplateColumns: tracks(columnWidths), gridTemplateRows: tracks(rowHeights) };
 }
 
