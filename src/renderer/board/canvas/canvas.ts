@@ -8,6 +8,7 @@ import {
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
 import type { BoardContent, BoardEnvelope, CommitResult, FlowStroke, Point } from '../../../shared/board/model.ts';
+import { isSameValue } from '../../../shared/board/plainValues.ts';
 import { normalizeTableSelection, type TableSelection } from '../../../shared/board/table/tableModel.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
@@ -75,8 +76,8 @@ export const NOTHING: Selection = { nodes: new Set(), edges: new Set(), strokes:
 export interface CanvasOptions {
   board: OpenBoard;
   assets: BoardAssets;
-  /** Shows others on a shared board what the hand does before it is committed. */
-  publishDrag?: (drag: LiveDragState) => void;
+  /** Shows others on a shared board what the hand does before it is committed; null when it has put everything back. */
+  publishDrag?: (drag: LiveDragState | null) => void;
   /** Whose pictures the board shows; without it they are the account's own. */
   assetContext?: () => AssetImportContext | null;
   /** Under which name the place where somebody looks is remembered, for boards with several canvases. */
@@ -207,7 +208,12 @@ export function createCanvas({
     clearBoardToolbarHideReasons,
     /** The others on a shared board, with what they are dragging. */
     setParticipants(next: readonly DraggingParticipant[]): void {
+      const dragsOf = (people: typeof next) =>
+        people.flatMap(({ sessionId, drag }) => (drag ? [{ sessionId, drag }] : []));
+      const isSame = isSameValue(dragsOf(participants), dragsOf(next));
       participants = next;
+      // Mostly they only move their pointers, many times a second.
+      if (isSame) return;
       state.setState(({ scene }) => ({ scene: sceneOf(board.store.getState().content, scene) }));
     },
     dispose(): void {

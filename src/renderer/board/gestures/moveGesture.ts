@@ -40,9 +40,16 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
   function show(released: boolean): void {
     const drafts = sources.map(({ id, position }) => ({ id, position: shiftedBy(position, travel) }));
     const drag = buildLiveDragState(sources, drafts, sequence + 1, released);
-    if (!drag) return;
+    // Nothing has left its place, which the others need to hear only after they saw it elsewhere.
+    if (!drag && sequence === 0) return;
     sequence += 1;
     canvas.publishDrag?.(drag);
+  }
+
+  /** Everything is back in its place. */
+  function putBack(): void {
+    travel = { x: 0, y: 0 };
+    show(true);
   }
 
   return {
@@ -56,14 +63,17 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
     end(event) {
       canvas.setDraft(null);
       if (travel.x === 0 && travel.y === 0) return;
+      if (event.altKey) {
+        copyInPlace(canvas, travel);
+        putBack();
+        return;
+      }
       show(true);
-      if (event.altKey) copyInPlace(canvas, travel);
-      else canvas.edit(moveEdits(canvas, items, travel));
+      canvas.edit(moveEdits(canvas, items, travel));
     },
     cancel() {
-      travel = { x: 0, y: 0 };
       canvas.setDraft(null);
-      show(true);
+      putBack();
     },
   };
 }

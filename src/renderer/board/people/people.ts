@@ -37,10 +37,10 @@ export function createOwnPresence({ show }: Pick<BoardPeople, 'show'>) {
   return {
     point: (cursor: Point | null) => change({ cursor }),
     select: (nodeIds: Iterable<string>) => change({ selection: [...nodeIds].slice(0, MOST_SELECTED) }),
-    drag(drag: LiveDragState): void {
+    drag(drag: LiveDragState | null): void {
       change({ drag });
       // The others keep its last place until the move itself arrives.
-      if (drag.released) presence = { ...presence, drag: null };
+      if (drag?.released) presence = { ...presence, drag: null };
     },
   };
 }

@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest';
+import type { LiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { createMemoryAssets } from '../assets/memoryAssets.ts';
+import { beginMove } from '../gestures/moveGesture.ts';
+import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
+import { createOpenBoard } from '../store/openBoard.ts';
+import { createCanvas } from './canvas.ts';
+
+const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
+const keys = { shiftKey: false, altKey: false, ctrlKey: false, metaKey: false };
+
+function open() {
+  const publishDrag = vi.fn<(drag: LiveDragState | null) => void>();
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [note] } });
+  const board = createOpenBoard({ boardId: 'board', backEnd });
+  return { canvas: createCanvas({ board, assets: createMemoryAssets(), publishDrag }), publishDrag };
+}
+
+test.each([
+  ['given up', (gesture: ReturnType<typeof beginMove>) => gesture?.cancel()],
+  ['made with a copy', (gesture: ReturnType<typeof beginMove>) => gesture?.end({ ...keys, altKey: true })],
+])('the others see the node at its old place after a move that was %s', (_case, finish) => {
+  const { canvas, publishDrag } = open();
+  canvas.select({ nodes: ['note'] });
+  const gesture = beginMove(canvas, { x: 0, y: 0 });
+  gesture?.move({ x: 50, y: 0 }, keys);
+  expect(publishDrag).toHaveBeenLastCalledWith(expect.objectContaining({ released: false }));
+  finish(gesture);
+  expect(publishDrag).toHaveBeenLastCalledWith(null);
+});
+
+test('a drag of somebody else moves the node here, and their pointer alone draws nothing anew', () => {
+  const { canvas } = open();
+  const scene = () => canvas.state.getState().scene;
+  const before = scene();
+  canvas.setParticipants([{ sessionId: 'jun' }]);
+  expect(scene()).toBe(before);
+  const drag = { sequence: 1, released: false, nodes: [{ nodeId: 'note', x: 30, y: 40, baseX: 0, baseY: 0 }] };
+  canvas.setParticipants([{ sessionId: 'jun', drag }]);
+  expect(scene().byId.get('note')).toMatchObject({ x: 30, y: 40 });
+});
