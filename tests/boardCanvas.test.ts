@@ -133,6 +133,20 @@ test('words are written as they are typed, as one step of undo', async () => {
   await expect.poll(async () => (await content()).nodes).toEqual([text]);
 });
 
+test('the mouse marks words within a text that is marked already, and never carries them onto the board', async () => {
+  board = await lab.open();
+  const { page, content, drag, node, rectOf } = board;
+  const { length } = (await content()).nodes;
+  const { x, y, height } = await rectOf('title');
+  await page.mouse.dblclick(x + 60, y + height / 2);
+  await page.waitForFunction(() => getSelection()?.type === 'Range');
+  await drag({ x: x + 1, y: y + height / 2 }, { x: 600, y: 0 });
+  await page.keyboard.type('Oak');
+  await page.keyboard.press('Escape');
+  expect((await node('title')).data.textHtml).toBe('Oak');
+  expect((await content()).nodes).toHaveLength(length);
+});
+
 test('what comes from elsewhere is shown without ever running', async () => {
   board = await lab.open('empty');
   const { page, content } = board;

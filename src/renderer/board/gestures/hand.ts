@@ -1,7 +1,6 @@
 /** The hand on the canvas: presses become gestures of the chosen tool, and at the window's edge the board moves along. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import type { BeginGesture, Gesture } from './gesture.ts';
 
 /** How near to the window's edge the board begins to move, and how fast it may get, in window pixels. */
@@ -102,7 +101,9 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
       next.addEventListener('pointermove', move, { signal });
       next.addEventListener('pointerup', release, { signal });
       next.addEventListener('pointercancel', cancel, { signal });
-      next.addEventListener('dragstart', keepPointer, { signal });
+      // Marked words that the browser carries away itself would take the pointer along, and be dropped as a new text.
+      next.addEventListener('dragstart', (event) => event.preventDefault(), { signal });
+      next.addEventListener('mousedown', markAnew, { signal });
       addEventListener('blur', cancel, { signal });
       addEventListener('keydown', key, { signal, capture: true });
       return () => {
@@ -114,9 +115,10 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
   };
 }
 
-/** A picture, a link or selected words that the browser carries away itself would take the pointer out of the hand. */
-function keepPointer(event: DragEvent): void {
-  if (!isEditableTarget(event.target)) event.preventDefault();
+/** A press on marked words waits for the browser to carry them; without marks it marks others at once. */
+function markAnew({ target, button, detail, shiftKey }: MouseEvent): void {
+  const isInText = target instanceof HTMLElement && target.isContentEditable;
+  if (isInText && button === 0 && detail === 1 && !shiftKey) getSelection()?.removeAllRanges();
 }
 
 /** Elements that take the pointer for themselves say so. */

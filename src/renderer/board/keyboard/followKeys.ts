@@ -1,5 +1,4 @@
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { SELECT_TOOL } from '../canvas/canvas.ts';
 import { handleBoardKey } from './boardKeys.ts';
 import { isOnBoardPage, isWriting } from './isEditableTarget.ts';
 
@@ -12,8 +11,10 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     isOnBoardPage(element, target) && !(target instanceof Element && isForControl(target, key));
   /** The tool that Space has put aside. */
   let aside: string | null = null;
+  let isByTab = false;
 
   const press = (event: KeyboardEvent) => {
+    isByTab = event.key === 'Tab';
     if (event.defaultPrevented || !isMeant(event)) return;
     // The browser pastes only where something has the focus.
     if (event.target === document.body) takeFocus(element);
@@ -27,20 +28,32 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
       element.querySelector<HTMLElement>('[role="toolbar"] button')?.focus();
     } else if (handleBoardKey(canvas, event)) event.preventDefault();
   };
-  const release = ({ key }: KeyboardEvent) => {
-    if (key !== ' ' || aside === null) return;
-    canvas.setTool(aside ?? SELECT_TOOL);
+  const takeUpTool = () => {
+    if (aside !== null) canvas.setTool(aside);
     aside = null;
   };
+  const release = ({ key }: KeyboardEvent) => {
+    if (key === ' ') takeUpTool();
+  };
   // Shortcuts would light up the whole board; only who comes by Tab has to see where they are.
-  const arrive = () => element.toggleAttribute('data-reached-by-key', element.matches(':focus-visible'));
+  const arrive = () => element.toggleAttribute('data-reached-by-key', isByTab && element.matches(':focus-visible'));
+  /** A button that the mouse has pressed leaves the keys with the board: Space would press it again. */
+  const keepKeys = (event: MouseEvent) => {
+    const isButton = event.target instanceof Element && event.target.closest('button') !== null;
+    if (isButton && document.activeElement === element) event.preventDefault();
+  };
+  element.addEventListener('mousedown', keepKeys);
   addEventListener('keydown', press);
   addEventListener('keyup', release);
+  // Another window hears of it when the key is let go there.
+  addEventListener('blur', takeUpTool);
   element.addEventListener('focus', arrive);
   return () => {
+    element.removeEventListener('mousedown', keepKeys);
     element.removeEventListener('focus', arrive);
     removeEventListener('keydown', press);
     removeEventListener('keyup', release);
+    removeEventListener('blur', takeUpTool);
   };
 }
 
