@@ -24,6 +24,12 @@ export function SearchBox() {
     return () => removeEventListener('keydown', focusField);
   }, []);
 
+  // Enter opens what is found best.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list itself stays the same
+  useEffect(() => {
+    if (open) combobox.selectFirstOption();
+  }, [open, results]);
+
   const openHit = (id: string) => {
     const hit = results?.flatMap(({ hits }) => hits).find((one) => one.id === id);
     combobox.closeDropdown();
@@ -47,7 +53,6 @@ export function SearchBox() {
               onChange={(value) => {
                 setQuery(value);
                 combobox.openDropdown();
-                combobox.resetSelectedOption();
               }}
             />
           </Combobox.EventsTarget>

@@ -8,7 +8,14 @@ import { Button } from '../../ui/index.ts';
 import { HelpControllerContext } from './HelpGuideProvider.tsx';
 import styles from './HelpTip.module.css';
 import type { HelpGuideController } from './helpGuide.ts';
-import { type HelpGuideState, type Platform, pickNextTip, resolveTourStep, type Surface } from './helpRules.ts';
+import {
+  type HelpGuideState,
+  type Platform,
+  pickNextTip,
+  resolveTourStep,
+  type Surface,
+  type Tip,
+} from './helpRules.ts';
 import { BUNDLES, FIRST_TOUR, type TipId } from './tips.ts';
 import { measureTipTarget, OVERLAY_MARK, type TargetMeasurement } from './tipTargets.ts';
 
@@ -134,6 +141,9 @@ function chooseTip(
   const isSurfaceActive = (other: Surface) => other === surface;
   const found = resolveTourStep({ ...rules, tour: FIRST_TOUR, startStep, isSurfaceActive });
   const step = found?.fallback && leadsOnTo === startStep ? null : found;
+  // No other tip jumps in while a menu lies over what the tour is about.
+  const next: Tip | undefined = FIRST_TOUR.tips[startStep];
+  if (!step && next?.surface === surface && next.target && rules.targetState(next.target) === 'hidden') return null;
   const tip = step
     ? FIRST_TOUR.tips[step.index]
     : pickNextTip({ ...rules, bundles: BUNDLES, surface, seen, shownCount })?.tip;
