@@ -51,8 +51,10 @@ export async function printHtmlToPrinter(
   if (!html?.trim()) return { success: false, error: 'html_required' };
   const percent = Math.round(normalizePrintScale(scale) * 100);
   const side = landscape === true ? 'landscape' : 'portrait';
+  // Where a page has margin boxes of its own, the browser prints no address and no time.
+  const margins = '@top-left{content:""}@bottom-left{content:""}';
   // Before the document's own rules, which win.
-  const defaults = `<style>@page{size:A4 ${side}}:root{zoom:${percent}%;print-color-adjust:exact}</style>`;
+  const defaults = `<style>@page{size:A4 ${side};${margins}}:root{zoom:${percent}%;print-color-adjust:exact}</style>`;
   const script = `<script>${pageCall(printWhenReady, readyLimitMs)}</script>`;
   try {
     const isPrinted = await page.print(pageCall(printInFrame, withInHead(html, defaults + script)));
