@@ -36,6 +36,10 @@ export function MobileHome() {
       {t('boardList.create')}
     </Button>
   );
+  const titleOf = ({ kind, name }: ListSection<ProjectRow>) => {
+    if (kind === 'team') return name || t('boardList.ownerTeamNoName');
+    return t(kind === 'shared' ? 'boardList.where.shared' : 'boardList.where.own');
+  };
 
   return (
     <div className={styles.home}>
@@ -87,11 +91,6 @@ export function MobileHome() {
       {dialogs}
     </div>
   );
-
-  function titleOf({ kind, name }: ListSection<ProjectRow>): string {
-    if (kind === 'team') return name || t('boardList.ownerTeamNoName');
-    return t(kind === 'shared' ? 'boardList.where.shared' : 'boardList.where.own');
-  }
 }
 
 function rowOf(item: ProjectItem): ProjectRow {

@@ -48,14 +48,13 @@ export function listSections<Row extends SpaceRow>(rows: readonly Row[]): ListSe
   const personal: ListSection<Row> = { key: 'personal', kind: 'personal', name: '', rows: [] };
   const shared: ListSection<Row> = { key: 'shared', kind: 'shared', name: '', rows: [] };
   const teams = new Map<string, ListSection<Row>>();
-  for (const row of rows) sectionOf(row).rows.push(row);
-  return [personal, ...teams.values(), shared].filter((section) => section.rows.length > 0);
-
-  function sectionOf({ kind, organizationId, organizationName }: Row): ListSection<Row> {
+  const sectionOf = ({ kind, organizationId, organizationName }: Row) => {
     if (kind !== 'team') return kind === 'shared' ? shared : personal;
     const key = `team:${organizationId}`;
     const team = teams.get(key) ?? { key, kind: 'team', name: organizationName ?? '', rows: [] };
     teams.set(key, team);
     return team;
-  }
+  };
+  for (const row of rows) sectionOf(row).rows.push(row);
+  return [personal, ...teams.values(), shared].filter((section) => section.rows.length > 0);
 }
