@@ -6,6 +6,7 @@ import {
   alignNodeToBounds,
   distributeNodes,
   orderNodePair,
+  positionChanges,
   quarterTurnBounds,
 } from '../../../shared/board/geometry/arranging.ts';
 import { changeLayerOrder, type LayerMove } from '../../../shared/board/geometry/layerOrder.ts';
@@ -185,7 +186,11 @@ export function partDrawings(canvas: BoardCanvasCore): void {
 }
 
 function moveNodes(canvas: BoardCanvasCore, positions: ReadonlyMap<string, Point>): void {
-  const patches = [...positions].map(([id, position]) => ({ id, set: { position } }));
+  const targets = new Map([...positions].map(([id, position]) => [id, { position }]));
+  const patches = positionChanges(canvas.content().nodes, targets).map(({ nodeId: id, position }) => ({
+    id,
+    set: { position: { ...position } },
+  }));
   if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
 }
 

@@ -1,12 +1,11 @@
-import { useMemo, useRef } from 'react';
+import { useMemo } from 'react';
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import { useCanvas, useCanvasState } from './CanvasContext.ts';
 import { type CanvasFocus, useCanvasFocusKey } from './useCanvasFocusKey.ts';
 
 export function FocusKey() {
-  const { state, viewport } = useCanvas();
+  const { state, viewport, pendingSelection } = useCanvas();
   const isWriting = useCanvasState(({ editing }) => editing !== null);
-  const pending = useRef<string | null>(null);
   // Read when the key is pressed: a list of all nodes would otherwise be made at every change.
   const nodes = useMemo(
     () => ({
@@ -30,7 +29,7 @@ export function FocusKey() {
   useCanvasFocusKey({
     canvasFocus,
     nodesRef: nodes,
-    pendingSingleSelectionNodeIdRef: pending,
+    pendingSingleSelectionNodeIdRef: pendingSelection,
     disabled: isWriting,
   });
   return null;

@@ -16,9 +16,9 @@ type WheelInput = Pick<
 
 /** Pixels a line and a page of the wheel. */
 const MODE_PIXELS = [1, 20, 400];
-/** How far one turn of a mouse wheel (100 pixels) zooms; pinching sends many small steps. */
-const ZOOM_A_PIXEL = 0.0022;
-const LARGEST_STEP = 120;
+/** A pinch tells its strength in hundredths. A notch of a mouse wheel, which counts 100, goes as far as the largest step. */
+const ZOOM_A_PIXEL = 0.01;
+const LARGEST_STEP = 22;
 
 /** Turning pushes the board; with Ctrl, or by pinching, it zooms about the pointer. True when the event was used. */
 export function applyWheelViewport(
@@ -40,9 +40,7 @@ function nextViewport(event: WheelInput, viewport: Viewport, { left, top }: DOMR
   const { x, y, zoom } = viewport;
   if (event.ctrlKey || event.metaKey) {
     const step = Math.max(-LARGEST_STEP, Math.min(LARGEST_STEP, deltaY));
-    // A pinch on a touchpad arrives in steps of a few pixels.
-    const strength = Math.abs(step) < 20 ? 5 : 1;
-    const next = clampZoom(zoom * Math.exp(-step * strength * ZOOM_A_PIXEL));
+    const next = clampZoom(zoom * Math.exp(-step * ZOOM_A_PIXEL));
     return zoomedAbout(viewport, next, { x: event.clientX - left, y: event.clientY - top });
   }
   // A mouse has only one wheel.

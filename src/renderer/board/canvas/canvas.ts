@@ -156,6 +156,8 @@ export function createCanvas({
     publishDrag,
     assetContext,
     viewId,
+    /** One of several selected nodes that is pressed, and will be the only one when the hand lets go without moving it. */
+    pendingSelection: { current: null as string | null },
     assetScope: () => snapshotAssetImportScope(assetContext()),
     content: (): BoardContent => board.store.getState().content,
     isEditable: (): boolean => board.store.getState().editable,

@@ -69,5 +69,13 @@ test('the wheel pushes the board, and with Ctrl keeps the place under the pointe
   expect(turn({ deltaY: -100, ctrlKey: true })).toBe(true);
   expect(control.get().zoom).toBeGreaterThan(1.1);
   expect(control.toBoard({ x: 200, y: 100 }).x).toBeCloseTo(under.x);
+  // The fingers set the pace: a quicker pinch never zooms less.
+  const zoomedBy = (deltaY: number) => {
+    const before = control.get().zoom;
+    turn({ deltaY, ctrlKey: true });
+    return control.get().zoom / before;
+  };
+  const paces = [2, 10, 19, 21, 100].map(zoomedBy);
+  expect(paces).toEqual(paces.toSorted((first, second) => second - first));
   expect([turn({ deltaY: 0 }), applyWheelViewport(new WheelEvent('wheel', { deltaY: 1 }))]).toEqual([false, false]);
 });

@@ -23,6 +23,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
   let element: HTMLElement | null = null;
   let gesture: Gesture | null = null;
   let last: PointerEvent | null = null;
+  let pressed: Pick<PointerEvent, 'clientX' | 'clientY'> = { clientX: 0, clientY: 0 };
   let frame = 0;
 
   function placeOf({ clientX, clientY }: PointerEvent): Point {
@@ -39,6 +40,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
   function hold(next: Gesture | null, event: PointerEvent): void {
     if (!next || !element) return;
     gesture = next;
+    pressed = event;
     last = null;
     element.setPointerCapture(event.pointerId);
   }
@@ -77,7 +79,10 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
     frame = 0;
     if (!gesture || !last || !element) return;
     const { left, top, right, bottom } = element.getBoundingClientRect();
-    const push = { x: speedAt(last.clientX, left, right), y: speedAt(last.clientY, top, bottom) };
+    const push = {
+      x: speedAt(last.clientX, { from: pressed.clientX, start: left, end: right }),
+      y: speedAt(last.clientY, { from: pressed.clientY, start: top, end: bottom }),
+    };
     if (!push.x && !push.y) return;
     const { x, y, zoom } = canvas.viewport.get();
     canvas.viewport.set({ x: x + push.x, y: y + push.y, zoom });
@@ -126,7 +131,8 @@ function isOwnPointer(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest('[data-own-pointer]') !== null;
 }
 
-function speedAt(place: number, start: number, end: number): number {
-  const share = Math.max(0, start + EDGE - place) - Math.max(0, place - end + EDGE);
+/** What is picked up near the edge moves the board only when it is carried on towards the edge. */
+function speedAt(place: number, { from, start, end }: { from: number; start: number; end: number }): number {
+  const share = Math.max(0, Math.min(start + EDGE, from) - place) - Math.max(0, place - Math.max(end - EDGE, from));
   return Math.max(-1, Math.min(1, share / EDGE)) * EDGE_SPEED;
 }

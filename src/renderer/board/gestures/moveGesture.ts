@@ -1,9 +1,10 @@
 /** Moving the selection: with guides, into frames and out of them, and as a copy while Alt is held. */
 
+import { applyNodeLayoutPatches, diffNodePositions } from '../../../shared/board/geometry/arranging.ts';
 import { buildLiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
 import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import { applySnapToDragDelta, beginSnap } from '../../../shared/board/geometry/snapping.ts';
-import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import type { Point } from '../../../shared/board/model.ts';
 import { reparentPatches } from '../../../shared/board/nodeTree.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
@@ -82,12 +83,16 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
 export function moveEdits(canvas: BoardCanvasCore, items: readonly SceneItem[], travel: Point): BoardEdit[] {
   const { scene, selection } = canvas.state.getState();
   const { nodes, flowStrokes } = canvas.content();
-  const moved = new Map(items.map(({ id, node }) => [id, shiftedBy(node.position, travel)]));
+  const moved = new Map(items.map(({ id, node }) => [id, { position: shiftedBy(node.position, travel) }]));
   const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));
   const edits: BoardEdit[] = [];
   if (moved.size) {
-    edits.push({ type: 'nodes.patch', patches: [...moved].map(([id, position]) => ({ id, set: { position } })) });
-    const after = nodes.map((node): BoardNode => ({ ...node, position: moved.get(node.id) ?? node.position }));
+    const after = applyNodeLayoutPatches(nodes, moved);
+    const changes = diffNodePositions(nodes, after);
+    edits.push({
+      type: 'nodes.patch',
+      patches: changes.map(({ nodeId: id, position }) => ({ id, set: { position: { ...position } } })),
+    });
     const patches = [...framesAfter(scene, items, travel)].flatMap(([frame, ids]) =>
       reparentPatches(after, ids, frame),
     );

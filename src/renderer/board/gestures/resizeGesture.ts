@@ -1,4 +1,5 @@
 /** Changing the size of what is selected at one of its handles. */
+import { applyNodeLayoutPatches } from '../../../shared/board/geometry/arranging.ts';
 import { resizeScaleLimits } from '../../../shared/board/geometry/groupResize.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { beginReflowLayout, computeReflowPositions } from '../../../shared/board/geometry/reflow.ts';
@@ -106,8 +107,8 @@ function newMembers(
 ): BoardEdit[] {
   const area = item && rects.get(item.id);
   if (!area || others.length || item.node.type !== 'frameNode') return [];
-  const positions = new Map(resized.map(({ id, set }) => [id, set?.position as Point | undefined]));
-  const nodes = canvas.content().nodes.map((node) => ({ ...node, position: positions.get(node.id) ?? node.position }));
+  const moved = resized.map(({ id, set }) => [id, { position: set?.position as Point }] as const);
+  const nodes = applyNodeLayoutPatches(canvas.content().nodes, new Map(moved));
   const patches = memberPatches(canvas.state.getState().scene, nodes, item.node, area);
   return patches.length ? [{ type: 'nodes.patch', patches }] : [];
 }

@@ -22,6 +22,7 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
   const wasSelected = id !== undefined && selection[kind].has(id);
 
   if (id !== undefined && !wasSelected) select(canvas, kind, id, isAdding);
+  canvas.pendingSelection.current = (wasSelected && !isAdding && item?.id) || null;
   let gesture: Gesture | null = null;
   const canMove = id !== undefined && kind !== 'edges' && !(item && isLocked(item.node));
 
@@ -34,13 +35,17 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
       gesture?.move(next, keys);
     },
     end(keys) {
+      canvas.pendingSelection.current = null;
       if (gesture) gesture.end(keys);
       else if (id === undefined) selectNothing(canvas, point, keys);
       else if (wasSelected && item && pressAgain(canvas, item, point, keys)) return;
       else if (wasSelected && isAdding) deselect(canvas, kind, id);
       else if (wasSelected) select(canvas, kind, id, false);
     },
-    cancel: () => gesture?.cancel(),
+    cancel() {
+      canvas.pendingSelection.current = null;
+      gesture?.cancel();
+    },
   };
 };
 
