@@ -110,7 +110,7 @@ interface FloatingProps {
   children: React.ReactNode;
 }
 
-/** Above the selection, below it where there is no room; always inside the window, and beside the tools. */
+/** Above the selection, below it where there is no room; inside the window as long as a part of the selection is. */
 function Floating({ bounds, above, children }: FloatingProps) {
   const { x, y, zoom } = useViewport();
   const element = useRef<HTMLDivElement>(null);
@@ -128,7 +128,9 @@ function Floating({ bounds, above, children }: FloatingProps) {
   const room = parent?.getBoundingClientRect() ?? { x: 0, y: 0, width: innerWidth, height: innerHeight };
   const rail = parent?.querySelector('[data-tool-rail]')?.getBoundingClientRect();
   const [top, bottom] = [bounds.y * zoom + y, (bounds.y + bounds.height) * zoom + y];
-  const middle = (bounds.x + bounds.width / 2) * zoom + x;
+  const [start, end] = [bounds.x * zoom + x, (bounds.x + bounds.width) * zoom + x];
+  const middle = (start + end) / 2;
+  const isInWindow = bottom > 0 && top < room.height && end > 0 && start < room.width;
   const wanted = top - size.height - above >= TOP_EDGE ? top - size.height - above : bottom + GAP;
   const placed = Math.max(TOP_EDGE, Math.min(room.height - size.height - EDGE, wanted));
   const isBesideTools = rail && placed + size.height > rail.top - room.y - EDGE && placed < rail.bottom - room.y + EDGE;
@@ -140,7 +142,7 @@ function Floating({ bounds, above, children }: FloatingProps) {
       className={styles.floating}
       style={{
         translate: `${Math.round(left)}px ${Math.round(placed)}px`,
-        visibility: size.width ? undefined : 'hidden',
+        visibility: size.width && isInWindow ? undefined : 'hidden',
       }}
     >
       {children}

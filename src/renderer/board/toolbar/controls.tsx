@@ -31,6 +31,8 @@ interface ColourButtonProps {
   value: string;
   /** All that there are; without them any colour can be chosen. */
   colours?: readonly string[];
+  /** For colours that mean something; the others are called by their code. */
+  nameOf?: (colour: string) => string;
   /** What no colour is called; without it one has to be chosen. */
   none?: string;
   /** What no colour looks like, where that is a colour after all. */
@@ -39,8 +41,18 @@ interface ColourButtonProps {
   onPick: (colour: string) => void;
 }
 
-export function ColourButton({ label, value, colours, none, shownWithout, outline, onPick }: ColourButtonProps) {
+export function ColourButton({
+  label,
+  value,
+  colours,
+  nameOf = (colour) => colour,
+  none,
+  shownWithout,
+  outline,
+  onPick,
+}: ColourButtonProps) {
   const isNone = !value || value === 'transparent';
+  const shown = colours ?? BOARD_COLOURS.slice(0, none ? -1 : undefined);
   return (
     <Popover position="top">
       <Popover.Target>
@@ -52,24 +64,38 @@ export function ColourButton({ label, value, colours, none, shownWithout, outlin
         />
       </Popover.Target>
       <Popover.Dropdown>
-        <div className={styles.swatches}>
-          {(colours ?? BOARD_COLOURS.slice(0, none ? -1 : undefined)).map((colour) => (
+        <div
+          className={styles.swatches}
+          style={{ '--columns': columnsFor(shown.length + (none ? 1 : 0)) } as CSSProperties}
+        >
+          {shown.map((colour) => (
             <ColorSwatch
               key={colour}
               color={colour}
-              label={colour}
+              label={nameOf(colour)}
               selected={colour === value}
               onClick={() => onPick(colour)}
             />
           ))}
           {none && (
-            <ColourDot label={none} colour="transparent" data-none aria-pressed={isNone} onClick={() => onPick('')} />
+            <ColourDot
+              label={none}
+              colour={shownWithout ?? 'transparent'}
+              data-none={!shownWithout || undefined}
+              aria-pressed={isNone}
+              onClick={() => onPick('')}
+            />
           )}
         </div>
         {!colours && <OwnColour value={isNone ? '' : value} onPick={onPick} />}
       </Popover.Dropdown>
     </Popover>
   );
+}
+
+/** Few stand in one line, more in two that are equally long. */
+function columnsFor(count: number): number {
+  return count > 6 ? Math.ceil(count / 2) : count;
 }
 
 interface ColourDotProps extends ComponentProps<'button'> {

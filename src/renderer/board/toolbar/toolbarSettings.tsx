@@ -5,7 +5,13 @@ import { useTranslation } from 'react-i18next';
 import { FREE_FRAME, framePresetIdFromLegacyLabel } from '../../../shared/board/framePresets.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
-import { CALLOUT_TONES, normalizeStickerShape, PAPER_STICKERS } from '../../../shared/board/stickers.ts';
+import {
+  CALLOUT_TONES,
+  type CalloutTone,
+  normalizeCalloutTone,
+  normalizeStickerShape,
+  PAPER_STICKERS,
+} from '../../../shared/board/stickers.ts';
 import { changeData, changeFramePreset, changeStickerShape } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -94,13 +100,10 @@ function StickerSettings({ items }: SettingsProps) {
       {shape === 'callout' && (
         <ColourButton
           label={t('sticker.tone')}
-          value={TONE_COLOURS[String(data.calloutTone)] ?? ''}
-          colours={CALLOUT_TONES.map((tone) => TONE_COLOURS[tone] ?? '')}
-          onPick={(colour) =>
-            changeData(canvas, () => ({
-              calloutTone: CALLOUT_TONES.find((tone) => TONE_COLOURS[tone] === colour) ?? 'neutral',
-            }))
-          }
+          value={TONE_COLOURS[normalizeCalloutTone(data.calloutTone)]}
+          colours={Object.values(TONE_COLOURS)}
+          nameOf={(colour) => t(`sticker.tones.${toneOf(colour)}`)}
+          onPick={(colour) => changeData(canvas, () => ({ calloutTone: toneOf(colour) }))}
         />
       )}
       <TextSettings items={items} />
@@ -108,13 +111,17 @@ function StickerSettings({ items }: SettingsProps) {
   );
 }
 
-const TONE_COLOURS: Readonly<Record<string, string>> = {
+const TONE_COLOURS: Readonly<Record<CalloutTone, string>> = {
   neutral: 'var(--sorn-ink-muted)',
   info: 'var(--sorn-tarvex)',
   success: 'var(--sorn-success)',
   warning: 'var(--sorn-warning)',
   danger: 'var(--sorn-danger)',
 };
+
+function toneOf(colour: string): CalloutTone {
+  return CALLOUT_TONES.find((tone) => TONE_COLOURS[tone] === colour) ?? 'neutral';
+}
 
 function FrameSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');

@@ -86,6 +86,7 @@ const canvas: typeof korean = {
     placeholder: 'Write a note',
     shapes: { note: 'Note', callout: 'Callout', text: 'Label' },
     tone: 'Kind of callout',
+    tones: { neutral: 'Plain', info: 'Information', success: 'Done', warning: 'Caution', danger: 'Danger' },
   },
   shape: {
     label: 'Change shape',

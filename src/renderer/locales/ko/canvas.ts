@@ -84,6 +84,7 @@ const canvas = {
     placeholder: '메모 입력',
     shapes: { note: '메모', callout: '알림', text: '라벨' },
     tone: '알림 종류',
+    tones: { neutral: '보통', info: '정보', success: '완료', warning: '주의', danger: '위험' },
   },
   shape: {
     label: '도형 바꾸기',
