@@ -7,17 +7,8 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import * as Y from 'yjs';
 import type { CloudControl } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
-import { createBoardCollaborationConnectionService } from '../src/main/services/project/collaboration/boardCollaborationConnectionService.ts';
-import type { AuthSession, AuthSessionProvider } from '../src/main/supabase/auth/authSessionProvider.ts';
-import {
-  applyRemoteUpdate,
-  type CollaborationBinding,
-  createCollaborationBinding,
-  REMOTE_ORIGIN,
-} from '../src/shared/board/collaboration/collaborationBinding.ts';
-import { commitCollaborationEnvelope } from '../src/shared/board/collaboration/collaborationCommits.ts';
-import type { BoardCommand } from '../src/shared/board/model.ts';
-import type { BoardCollaborationEvent } from '../src/shared/channels/boardCollaboration.ts';
+import type { AuthSession } from '../src/main/supabase/auth/authSessionProvider.ts';
+import { openLiveBoard } from './support/liveBoard.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shared-boards-'));
@@ -88,65 +79,8 @@ function share(status: 'active' | 'revoked') {
   );
 }
 
-/** Somebody's program with the board open, as its window would hold it. */
 async function join(session: AuthSession, boardId = BOARD) {
-  const held = { ...session };
-  const account = { generation: 1, usable: true };
-  const provider = {
-    getCurrentSession: () => held,
-    getSessionIncarnation: () => 1,
-    isCurrentSessionUsable: () => account.usable,
-    captureAccountScope: () => ({ userId: held.user.id, generation: account.generation }),
-    isAccountScopeCurrent: ({ generation }: { generation: number }) => generation === account.generation,
-  } as unknown as AuthSessionProvider;
-  const service = createBoardCollaborationConnectionService({
-    isDesktopEnabled: () => true,
-    session: provider,
-    appVersion: '1.0.0',
-    revalidateMs: 50,
-  });
-  const events: BoardCollaborationEvent[] = [];
-  const window = {
-    id: 1,
-    destroyed: false,
-    once: () => () => {},
-    send: (_: string, event: never) => events.push(event),
-  };
-  const identity = { expectedUserId: held.user.id, boardId, connectionId: randomUUID() };
-  const connect = () =>
-    service.connect({ ...identity, canvasId: `cv1_${boardId}`, sessionKey: randomUUID() }, window as never);
-  const connected = await connect();
-  if (!connected.success) throw new Error(connected.error);
-  const binding: CollaborationBinding = createCollaborationBinding({ boardId, state: connected.state as Uint8Array });
-  binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
-    if (origin !== REMOTE_ORIGIN)
-      expect(service.applyUpdate({ ...identity, update }, window as never)).toMatchObject({ status: 'accepted' });
-  });
-  const taken = { count: 0 };
-  const person = {
-    account,
-    service,
-    connected,
-    events,
-    held,
-    identity,
-    window: window as never,
-    /** What the window shows once it has heard everything. */
-    nodes() {
-      for (const event of events.slice(taken.count)) {
-        if (event.type === 'document-update') applyRemoteUpdate(binding, event.update);
-        if (event.type === 'document-state') applyRemoteUpdate(binding, event.state);
-      }
-      taken.count = events.length;
-      return binding.snapshot.nodes.map(({ id, position }) => `${id}@${position.x}`).sort();
-    },
-    edit(command: object) {
-      const commands = [{ commandId: randomUUID(), ...command } as BoardCommand];
-      expect(commitCollaborationEnvelope(binding, { boardId, commands })).toMatchObject({ ok: true });
-    },
-    last: (type: BoardCollaborationEvent['type']) => events.findLast((event) => event.type === type),
-    leave: () => service.disconnect(identity, window as never),
-  };
+  const person = await openLiveBoard(session, boardId);
   people.push(person);
   return person;
 }

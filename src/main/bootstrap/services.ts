@@ -25,6 +25,7 @@ import { createLiveBoards } from '../services/project/collaboration/index.ts';
 import { projectCoordinator } from '../services/project/projectCoordinator.ts';
 import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts';
 import * as projectService from '../services/project/projectService.ts';
+import { sharingNeighbours } from '../services/project/sharing/index.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
 import { configureSessionIdentityProvider } from '../storage/r2SessionMeter.ts';
@@ -63,6 +64,7 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
       replayPendingBoardReferenceSyncs: boardReferenceSyncReplayService.replayPendingBoardReferenceSyncs,
     },
   });
+  bindProjectNeighbours(sharingNeighbours);
   const fileService = createFileService(desktop);
 
   return {

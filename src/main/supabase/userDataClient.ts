@@ -43,6 +43,14 @@ export function accountClient(scope: AccountScope, { retry = true } = {}): Supab
   return retry ? held.patient : held.prompt;
 }
 
+/**
+ * With a realtime connection of its own. On one connection the same topic is one channel, whoever asks for it, and whoever
+ * leaves it ends it for the others.
+ */
+export function createRealtimeClient(scope: AccountScope): SupabaseClient {
+  return createAccountClient(() => accessTokenOf(scope));
+}
+
 async function accessTokenOf(scope: AccountScope): Promise<string> {
   const session = provider.isAccountScopeCurrent(scope) ? await ensureFreshSession() : null;
   if (session && provider.isAccountScopeCurrent(scope)) return session.access_token;

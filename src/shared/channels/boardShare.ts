@@ -55,6 +55,8 @@ export interface BoardShareInboxItem {
   ownerUserId: string;
   ownerEmail: string;
   ownerDisplayName: string | null;
+  /** At a foreign host; windows show the data address instead. */
+  ownerAvatarSourceUrl: string | null;
   ownerAvatarDataUrl: string | null;
   role: BoardShareRole;
   expiresAt: string;
@@ -341,9 +343,9 @@ export interface BoardPresenceSummary {
   boards: readonly BoardPresence[];
 }
 
-export interface PresenceFailure<Source extends string = 'board-presence'> {
+export interface PresenceFailure {
   success: false;
-  source: Source;
+  source: 'board-presence';
   error: string;
 }
 

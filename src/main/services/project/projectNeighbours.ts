@@ -78,11 +78,7 @@ export interface ProjectNeighbours {
 }
 
 /** Answers a channel of its area for the signed-in account, inside the store's account fence. */
-export type AccountChannelOperation = (
-  client: SupabaseClient,
-  userId: string,
-  input: LooseRecord,
-) => Promise<LooseRecord>;
+export type AccountChannelOperation = (client: SupabaseClient, userId: string, input: LooseRecord) => Promise<object>;
 
 /** Answers a channel for the page that asked, which may also get events later. */
 export type PageChannelOperation = (input: LooseRecord, sender: Page) => object | Promise<object>;

@@ -51,7 +51,6 @@ it.each([
   ['project:delete', { expectedUserId: 'user-2', projectId: 'p' }, { error: 'project_write_account_changed' }],
   ['project:delete', {}, { error: 'missing projectId' }],
   ['board-share:leave-access', { ...who, expectedSessionIncarnation: '1' }, { error: 'project_write_account_changed' }],
-  ['board-share:solo-eligibility', who, { success: true, eligible: false }],
   ['team-organization:create-folder', who, { success: false, error: 'team_organization_unavailable' }],
   ['board-review:unsubscribe', {}, { error: 'board_review_unavailable' }],
   ['link-invite:peek-pending', undefined, { token: null }],

@@ -17,15 +17,8 @@ import { projectNeighbours } from '../projectNeighbours.ts';
 import { type ChannelFence, requiring, validateExpectedBoardSelfLeaveFence } from './channelFences.ts';
 import { isAccountChannel, NEIGHBOUR_ROUTES, type NeighbourChannel, type NeighbourRoute } from './neighbourRoutes.ts';
 
-/**
- * What home and boards ask at every start has a true answer without its service: nobody can have shared anything or come
- * online before the services stand that let them.
- */
+/** What every start asks has a true answer without its service: nobody can have opened a link to it yet. */
 const ANSWERS_WITHOUT_SERVICE: Readonly<Partial<Record<NeighbourChannel, LooseRecord>>> = {
-  'board-share:list-inbox': { success: true, inbox: [] },
-  'project-share:list-inbox': { success: true, inbox: [] },
-  'board-share:presence-summary': { success: true, presenceKnown: false, boards: [] },
-  'board-share:solo-eligibility': { success: true, answered: true, eligible: false },
   'link-invite:peek-pending': { token: null },
   'link-invite:clear-pending': { success: true },
 };

@@ -70,6 +70,12 @@ export function parseUrl(value: unknown): URL | null {
   return typeof value === 'string' ? URL.parse(value) : null;
 }
 
+/** Whoever listens to a token is that account. */
+export function mayCarryToken(address: string): boolean {
+  const url = parseUrl(address);
+  return url !== null && isSecure(url, 'https:', 'http:');
+}
+
 export const hasLogin = ({ username, password }: URL): boolean => username !== '' || password !== '';
 
 function isSecure({ protocol, hostname }: URL, encrypted: string, plain: string): boolean {

@@ -1,0 +1,87 @@
+/** Requests to the service that runs collaboration, each for the one sign-in that asked. */
+import { withDeadline } from '../../../../shared/async/deadline.ts';
+import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { type AuthSessionProvider, authSessionProvider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
+import { httpFetch } from '../../../utils/http.ts';
+import { getBoardCollaborationEndpointResolver } from '../collaboration/collaborationEndpoint.ts';
+import { mayCarryToken } from '../collaboration/serverAddress.ts';
+
+export interface RequestSurroundings {
+  session?: Pick<AuthSessionProvider, 'getCurrentSession' | 'isCurrentSessionUsable' | 'getSessionIncarnation'>;
+  fetchImpl?: typeof fetch;
+  resolveBaseUrl?: () => Promise<string | null>;
+  timeoutMs?: number;
+}
+
+export interface AskingAccount {
+  accessToken: string;
+  /** False as soon as anybody signed in or out since; renewed tokens change nothing. */
+  isStillSignedIn(): boolean;
+}
+
+export type ServerAnswer =
+  | { kind: 'answered'; status: number; ok: boolean; isJson: boolean; body: unknown }
+  /** Nothing has left this computer. */
+  | { kind: 'unconfigured' }
+  /** Whatever was asked for may have been done. */
+  | { kind: 'timeout' }
+  | { kind: 'failed' };
+
+export interface CollaborationRequest {
+  path: string;
+  accessToken: string;
+  /** Without one the request is a GET. */
+  body?: object;
+  timeoutMs: number;
+}
+
+/** Null when it isn't the page's account that is signed in. */
+export function askingAccount(
+  expectedUserId: unknown,
+  { session = authSessionProvider }: RequestSurroundings = {},
+): AskingAccount | null {
+  const held = session.getCurrentSession();
+  const userId = userIdOf(held);
+  const incarnation = session.getSessionIncarnation();
+  if (!session.isCurrentSessionUsable() || !userId || userId !== expectedUserId || !held?.access_token.trim()) {
+    return null;
+  }
+  return {
+    accessToken: held.access_token,
+    isStillSignedIn: () =>
+      userIdOf(session.getCurrentSession()) === userId && session.getSessionIncarnation() === incarnation,
+  };
+}
+
+export async function askCollaborationServer(
+  { path, accessToken, body, timeoutMs }: CollaborationRequest,
+  {
+    fetchImpl = httpFetch as typeof fetch,
+    resolveBaseUrl = () => getBoardCollaborationEndpointResolver().resolveHttpBaseUrl(),
+    timeoutMs: ms = timeoutMs,
+  }: RequestSurroundings = {},
+): Promise<ServerAnswer> {
+  const base = await resolveBaseUrl().catch(() => null);
+  if (!base || !mayCarryToken(base)) return { kind: 'unconfigured' };
+  const ask = async (signal: AbortSignal): Promise<ServerAnswer> => {
+    const headers = { Authorization: `Bearer ${accessToken}`, Accept: 'application/json' };
+    const response = await fetchImpl(base + path, {
+      signal,
+      ...(body
+        ? { method: 'POST', headers: { ...headers, 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
+        : { headers }),
+    });
+    const { status, ok } = response;
+    try {
+      return { kind: 'answered', status, ok, isJson: true, body: await response.json() };
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+      return { kind: 'answered', status, ok, isJson: false, body: null };
+    }
+  };
+  try {
+    return await withDeadline(ask, { ms, code: 'timeout' });
+  } catch (error) {
+    return { kind: codeOf(error) === 'timeout' ? 'timeout' : 'failed' };
+  }
+}

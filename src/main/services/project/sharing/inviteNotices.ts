@@ -1,0 +1,186 @@
+/**
+ * Tells a window when a list that the server keeps for its account is another one: invitations, folders, boards. A notice
+ * says which list and nothing else. What ends a subscription is told, too; the window then asks for a new one.
+ */
+import type { SupabaseClient } from '@supabase/supabase-js';
+import type { Page } from '../../../../desktop/contract.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+import type { BoardInvitesChangedEvent, RealtimeSubscribeResult } from '../../../../shared/channels/boardShare.ts';
+import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { isUuid } from '../../../../shared/records/shapes.ts';
+import { sendEvent } from '../../../bridge/channels.ts';
+import {
+  type AccountScope,
+  type AuthSessionProvider,
+  authSessionProvider,
+  userIdOf,
+} from '../../../supabase/auth/authSessionProvider.ts';
+import { createRealtimeClient } from '../../../supabase/userDataClient.ts';
+
+type Reason = BoardInvitesChangedEvent['reason'];
+type Failure = Extract<RealtimeSubscribeResult, { success: false }>;
+
+const SUBSCRIBE_TIMEOUT_MS = 10_000;
+const FAILURE_STATUSES = ['CHANNEL_ERROR', 'TIMED_OUT', 'CLOSED'];
+const REASONS: ReadonlyMap<unknown, Reason> = new Map([
+  ['board_invite_inbox_changed', 'changed'],
+  ['team_folder_catalog_changed', 'team_catalog_changed'],
+  ['personal_board_catalog_changed', 'personal_catalog_changed'],
+  ['team_board_name_changed', 'team_board_name_changed'],
+]);
+
+interface Subscription {
+  sender: Page;
+  subscriptionId: string;
+  userId: string;
+  scope: AccountScope;
+  client: SupabaseClient;
+  accessToken: string;
+  sequence: number;
+  closed: boolean;
+  /** Only the first answer counts. */
+  answer(result: RealtimeSubscribeResult): void;
+  release(): void;
+}
+
+export interface InviteNoticesOptions {
+  session?: AuthSessionProvider;
+  openClient?: (scope: AccountScope) => SupabaseClient;
+  timeoutMs?: number;
+}
+
+export type InviteNotices = ReturnType<typeof createInviteNotices>;
+
+export function createInviteNotices({
+  session = authSessionProvider,
+  openClient = createRealtimeClient,
+  timeoutMs = SUBSCRIBE_TIMEOUT_MS,
+}: InviteNoticesOptions = {}) {
+  /** A window has one; a new one takes its place. */
+  const ofWindow = new Map<number, Subscription>();
+
+  async function subscribe(input: LooseRecord, sender: Page): Promise<RealtimeSubscribeResult> {
+    const { expectedUserId } = input;
+    if (sender.destroyed) return failure('invalid', 'board_invite_realtime_sender_invalid');
+    const [userId, subscriptionId] = [expectedUserId, input.subscriptionId].map(idOf);
+    if (!isUuid(userId) || !isUuid(subscriptionId)) {
+      return failure('invalid', 'board_invite_realtime_input_invalid');
+    }
+    const held = ofWindow.get(sender.id);
+    if (held) close(held);
+    const current = session.getCurrentSession();
+    const accessToken = textOf(current?.access_token);
+    if (!session.isCurrentSessionUsable() || !accessToken) {
+      return failure('auth_unavailable', 'board_invite_auth_unavailable');
+    }
+    if (userIdOf(current) !== expectedUserId) return failure('account_mismatch', 'project_write_account_changed');
+
+    const scope = session.captureAccountScope();
+    const { promise, resolve } = Promise.withResolvers<RealtimeSubscribeResult>();
+    const timer = setTimeout(() => {
+      resolve(failure('timed_out', 'board_invite_realtime_subscribe_timed_out'));
+      close(subscription);
+    }, timeoutMs).unref();
+    const forgetWindow = sender.once('destroyed', () => close(subscription));
+    const forgetSession = session.subscribeSessionChanges(() => void followSession(subscription));
+    const subscription: Subscription = {
+      ...{ sender, subscriptionId, userId, scope, client: openClient(scope), accessToken },
+      ...{ sequence: 0, closed: false, answer: resolve },
+      release() {
+        clearTimeout(timer);
+        forgetWindow();
+        forgetSession();
+      },
+    };
+    ofWindow.set(sender.id, subscription);
+    void join(subscription).then(() => clearTimeout(timer));
+    return promise;
+  }
+
+  async function join(subscription: Subscription): Promise<void> {
+    const { client, userId, subscriptionId, answer } = subscription;
+    try {
+      await client.realtime.setAuth(subscription.accessToken);
+    } catch {
+      answer(failure('channel_error', 'board_invite_realtime_auth_failed'));
+      close(subscription);
+    }
+    if (subscription.closed) return;
+    const joined = Promise.withResolvers<void>();
+    client
+      .channel(`board-invites:${userId}`, { config: { private: true } })
+      .on('broadcast', { event: 'changed' }, ({ payload }) => {
+        const reason = REASONS.get(recordOf(payload).kind);
+        if (!isCurrent(subscription)) end(subscription);
+        else if (reason) send(subscription, reason);
+      })
+      .subscribe((status) => {
+        if (subscription.closed) return;
+        if (status === 'SUBSCRIBED') {
+          answer({ success: true, status: 'subscribed', error: null, subscriptionId });
+          joined.resolve();
+        } else if (FAILURE_STATUSES.includes(status)) {
+          answer(failure('channel_error', `board_invite_realtime_${status.toLowerCase()}`));
+          end(subscription);
+        }
+      });
+    await joined.promise;
+  }
+
+  /** Renewed tokens go to the server at once: the channel ends with the one that it knows. */
+  async function followSession(subscription: Subscription): Promise<void> {
+    const accessToken = textOf(session.getCurrentSession()?.access_token);
+    if (subscription.closed) return;
+    if (!isCurrent(subscription) || !accessToken) return end(subscription);
+    if (accessToken === subscription.accessToken) return;
+    subscription.accessToken = accessToken;
+    await subscription.client.realtime.setAuth(accessToken).catch(() => end(subscription));
+  }
+
+  function isCurrent({ closed, scope }: Subscription): boolean {
+    return !closed && session.isCurrentSessionUsable() && session.isAccountScopeCurrent(scope);
+  }
+
+  /** Nothing joins again by itself. */
+  function end(subscription: Subscription): void {
+    send(subscription, 'resubscribe_required');
+    close(subscription);
+  }
+
+  function send(subscription: Subscription, reason: Reason): void {
+    const { sender, subscriptionId, closed } = subscription;
+    if (closed || sender.destroyed) return;
+    subscription.sequence += 1;
+    sendEvent(sender, 'board-share:invites-changed', { reason, sequence: subscription.sequence, subscriptionId });
+  }
+
+  function close(subscription: Subscription): void {
+    if (subscription.closed) return;
+    subscription.closed = true;
+    subscription.answer(failure('cancelled', 'board_invite_realtime_cancelled'));
+    subscription.release();
+    if (ofWindow.get(subscription.sender.id) === subscription) ofWindow.delete(subscription.sender.id);
+    subscription.client.removeAllChannels().catch((error) => {
+      console.warn('[board-invite:realtime] cleanup failed:', { code: codeOf(error) ?? 'channel_cleanup_failed' });
+    });
+  }
+
+  function unsubscribe(input: LooseRecord, sender: Page): RealtimeSubscribeResult {
+    if (sender.destroyed) return failure('invalid', 'board_invite_realtime_sender_invalid');
+    const held = ofWindow.get(sender.id);
+    const isMeant = held?.userId === idOf(input.expectedUserId) && held.subscriptionId === idOf(input.subscriptionId);
+    if (!held || !isMeant) return { success: true, status: 'not_subscribed', error: null };
+    close(held);
+    return { success: true, status: 'unsubscribed', error: null };
+  }
+
+  return { subscribe, unsubscribe };
+}
+
+function idOf(value: unknown): string {
+  return typeof value === 'string' ? value.toLowerCase() : '';
+}
+
+function failure(status: Failure['status'], error: string): Failure {
+  return { success: false, status, error };
+}
