@@ -60,7 +60,8 @@ function beginScale(canvas: BoardCanvasCore, items: readonly SceneItem[], start:
 
 /** A side of several nodes lets them flow into rows of that width. */
 function beginReflow(canvas: BoardCanvasCore, items: readonly SceneItem[], start: Point): Gesture | null {
-  const layout = beginReflowLayout(items.map(canvasNodeOf), { fallback: DEFAULT_NODE_SIZE });
+  // The gaps stay as they are, or all would jump at the first touch.
+  const layout = beginReflowLayout(items.map(canvasNodeOf), { fallback: DEFAULT_NODE_SIZE, minColumnGap: 0 });
   if (!layout) return null;
   return rectGesture(canvas, items, start, ({ x }) => {
     const places = computeReflowPositions(layout, { deltaBoardX: x });

@@ -80,8 +80,9 @@ const SIDES: readonly ResizeHandle[] = [
   { x: 0, y: 1 },
   { x: -1, y: 0 },
 ];
-/** Smaller things have no room for handles at their sides. */
+/** Smaller things have no room for handles at their sides, and the smallest are only moved: handles would cover them. */
 const ROOM_FOR_SIDES = 48;
+const ROOM_FOR_CORNERS = 28;
 
 function ResizeHandles() {
   const canvas = useCanvas();
@@ -93,13 +94,16 @@ function ResizeHandles() {
   const bounds = shownBounds(items, draft);
   if (!bounds || !isEditable || editing || tool !== SELECT_TOOL) return null;
   const frame = inWindow(bounds, viewport);
+  if (Math.max(frame.width, frame.height) < ROOM_FOR_CORNERS) return null;
   const [item] = items;
   const resizing = items.length === 1 && item ? resizingOf(item.node) : null;
+  const isInOnePlace = items.every(({ node }) => node.parentId === item?.node.parentId);
   const hasRoom = Math.min(frame.width, frame.height) >= ROOM_FOR_SIDES;
   const sides = SIDES.filter(({ x }) => {
     if (resizing?.followsContent) return x !== 0 && frame.width >= ROOM_FOR_SIDES;
     if (!hasRoom) return false;
-    return resizing ? resizing.proportional !== 'always' : x === 1;
+    // Several nodes flow into rows, which they can only do in one place.
+    return resizing ? resizing.proportional !== 'always' : x === 1 && isInOnePlace;
   });
   return (
     <div

@@ -41,6 +41,8 @@ interface ReflowDrag {
 
 export const DEFAULT_COLUMN_GAP = 24;
 export const DEFAULT_ROW_GAP = 24;
+/** Averaged gaps may add up to a trifle more than they were. */
+const ROUNDING = 0.01;
 
 /** Null unless there are two nodes or more in one place, none of them locked. */
 export function beginReflowLayout(
@@ -85,7 +87,7 @@ export function computeReflowPositions(
   const gap = Math.max(state.minColumnGap, state.baseColumnGap);
   let [x, y, rowHeight] = [0, state.bounds.top, 0];
   for (const { nodeId, bounds } of state.entries) {
-    if (x > 0 && x + bounds.width > width) {
+    if (x > 0 && x + bounds.width > width + ROUNDING) {
       y += rowHeight + state.rowGap;
       [x, rowHeight] = [0, 0];
     }
