@@ -11,6 +11,8 @@ export interface BodyPrint {
   planning: string;
 }
 
+const MOST_ANCESTORS = 24;
+
 export type Reconciled =
   /** Nothing foreign has come; this body may be written over the server's. */
   | { kind: 'own' }
@@ -20,6 +22,15 @@ export type Reconciled =
 
 export function printOf(boardId: string, content: BoardContent): BodyPrint {
   return { canvas: boardBodyFingerprint(boardId, content), planning: valueFingerprint(content.planning) };
+}
+
+/** The first one says what the server held and always stays; without it nothing may pass for the server's. */
+export function withAncestor([first, ...later]: readonly BodyPrint[], print: BodyPrint): BodyPrint[] {
+  return first ? [first, ...later.slice(1 - MOST_ANCESTORS), print] : [];
+}
+
+export function isSamePrint(print: BodyPrint, other: BodyPrint | undefined): boolean {
+  return print.canvas === other?.canvas && print.planning === other.planning;
 }
 
 /** The first ancestor is what the server is known to have held; later ones were sent since. */

@@ -7,7 +7,7 @@ import type { RowEdits } from '../../../shared/board/collaboration/collaboration
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardRows } from './boardRows.ts';
-import { type BodyPrint, printOf, reconcileBody } from './bodyPrints.ts';
+import { isSamePrint, printOf, reconcileBody, withAncestor } from './bodyPrints.ts';
 import type { BodyPlace, SaveOutcome } from './bodySave.ts';
 import { createGatheredRun } from './gatheredRun.ts';
 import type { KeptBodies, KeptBodyMark } from './keptBodies.ts';
@@ -62,7 +62,6 @@ const KEEP_TIMES = { delayMs: 300, longestMs: 2_000 };
 const SAVE_TIMES = { delayMs: 1_500, longestMs: 10_000 };
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 60_000;
-const MOST_ANCESTORS = 24;
 /** More than this in one go means that the server's words contradict each other. */
 const MOST_STEPS = 5;
 const ROW_GONE = { code: 'board_not_found', serverRevision: null };
@@ -324,13 +323,4 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       base.release();
     },
   };
-}
-
-/** The first one says what the server held and always stays; without it nothing may pass for the server's. */
-function withAncestor([first, ...later]: readonly BodyPrint[], print: BodyPrint): BodyPrint[] {
-  return first ? [first, ...later.slice(1 - MOST_ANCESTORS), print] : [];
-}
-
-function isSamePrint(print: BodyPrint, other: BodyPrint | undefined): boolean {
-  return print.canvas === other?.canvas && print.planning === other.planning;
 }
