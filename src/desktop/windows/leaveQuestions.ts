@@ -21,11 +21,24 @@ export function answerLeaveQuestions(
   let answered: Promise<unknown> = Promise.resolve();
   /** Navigations that will ask next, by the frame that leaves its page. */
   const announced = new Map<string, string>();
+  /** Frames that load since their navigation was announced. */
+  const loading = new Set<string>();
   /** What a page starts by itself is announced again once it was allowed. */
   const allowed = new Set<string>();
-  session.on('Page.frameRequestedNavigation', ({ frameId, url }) => void announced.set(frameId, url));
+
+  function announce(frameId: string, url: string) {
+    announced.set(frameId, url);
+    loading.delete(frameId);
+  }
+
+  session.on('Page.frameRequestedNavigation', ({ frameId, url }) => announce(frameId, url));
   session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
-    if (!allowed.delete(frameId)) announced.set(frameId, url);
+    if (!allowed.delete(frameId)) announce(frameId, url);
+  });
+  session.on('Page.frameStartedLoading', ({ frameId }) => void loading.add(frameId));
+  session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    // It was broken off. The next question is another one: a close that it answered would lose the user's work.
+    if (loading.delete(frameId)) announced.delete(frameId);
   });
   session.on('Page.frameNavigated', ({ frame }) => {
     announced.delete(frame.id);
@@ -46,7 +59,9 @@ export function answerLeaveQuestions(
     announced.delete(leaving);
     if (mayLeave) allowed.add(leaving);
     // At once, or the browser shows its own question.
-    answered = session.send('Page.handleJavaScriptDialog', { accept: mayLeave });
+    const answering = session.send('Page.handleJavaScriptDialog', { accept: mayLeave });
+    // A page that stays has taken the answer when it can speak again.
+    answered = mayLeave ? answering : answering.then(() => session.send('Runtime.evaluate', { expression: '0' }));
     dismiss(answered);
     if (url === undefined && !mayLeave) onClose();
   });

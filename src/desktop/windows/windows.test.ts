@@ -67,6 +67,25 @@ test('a close can be refused, also by a page that nobody has touched, and again 
   expect(desktop.windows.all()).not.toContain(window);
 });
 
+test('a close is asked for although a reload before it was broken off', async () => {
+  const window = await desktop.open();
+  const asked = vi.fn();
+  window.on('close', (request) => {
+    asked();
+    request.prevent();
+  });
+  await pressClose(window);
+  await eventually(() => expect(asked).toHaveBeenCalledTimes(1));
+  const session = desktop.sessionOf(window);
+  const started = new Promise((resolve) => session.on('Page.frameStartedLoading', resolve));
+  // The page is still busy with the refused close, and the browser forgets the reload.
+  await session.send('Page.reload');
+  await started;
+  await pressClose(window);
+  await eventually(() => expect(asked).toHaveBeenCalledTimes(2));
+  expect(window.destroyed).toBe(false);
+});
+
 test('a page that crashed comes back with its bridge', async () => {
   const window = await desktop.open();
   const gone = pageTells(window, 'gone');
