@@ -140,7 +140,7 @@ test('the mouse marks words within a text that is marked already, and never carr
   const { x, y, height } = await rectOf('title');
   await page.mouse.dblclick(x + 60, y + height / 2);
   await page.waitForFunction(() => getSelection()?.type === 'Range');
-  await drag({ x: x + 1, y: y + height / 2 }, { x: 600, y: 0 });
+  await drag({ x: x + 4, y: y + height / 2 }, { x: 600, y: 0 });
   await page.keyboard.type('Oak');
   await page.keyboard.press('Escape');
   expect((await node('title')).data.textHtml).toBe('Oak');
