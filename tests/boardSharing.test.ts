@@ -145,6 +145,8 @@ it('a person is found, asked, comes in, works, leaves, and comes again', async (
   await live.leave();
 
   const { members } = await access();
+  const ended = { channel: told.channel, payload: expect.objectContaining({ reason: 'resubscribe_required' }) };
+  expect(window.sent, 'as another account').toContainEqual(ended);
   expect(members).toMatchObject([
     { memberUserId: jun.user.id, email: 'jun@example.com', displayName: 'jun@example.com' },
   ]);

@@ -17,18 +17,20 @@ $$;
 create function get_owned_board_share_state(p_board_id text)
 returns table (status text, board_id text, sharing_mode text, sharing_state_version bigint, document_ready boolean,
   asset_references_ready boolean, pending_invite_count integer, active_member_count integer)
-language sql stable security definer set search_path = public as $$
-  select case when b.id is null then 'board_not_found' else 'ready' end, p_board_id,
-    case when b.id is not null then internal.sharing_mode(b.id) end,
-    case when b.id is not null then coalesce(s.state_version, 0) end,
-    exists (select from board_collaboration_documents d where d.board_id = b.id),
-    b.id is not null and b.references_synced_revision is not distinct from b.revision,
-    (select count(*)::integer from internal.open_invites(b.id)),
-    (select count(*)::integer from board_memberships m where m.board_id = b.id and m.status = 'active')
-  from (select) as asked
-  left join boards b on b.id = p_board_id and b.user_id = internal.signed_in_account() and b.deleted_at is null
-  left join board_share_settings s on s.board_id = b.id
-$$;
+language plpgsql security definer set search_path = public as $$
+#variable_conflict use_column
+begin
+  if (internal.own_board(p_board_id)).id is null then
+    return query select 'board_not_found', p_board_id, null::text, null::bigint, false, false, 0, 0;
+    return;
+  end if;
+  perform internal.settle_board_references(p_board_id);
+  return query select 'ready', p_board_id, internal.sharing_mode(p_board_id),
+    coalesce((select state_version from board_share_settings where board_id = p_board_id), 0),
+    exists (select from board_collaboration_documents where board_id = p_board_id), true,
+    (select count(*)::integer from internal.open_invites(p_board_id)),
+    (select count(*)::integer from board_memberships where board_id = p_board_id and status = 'active');
+end $$;
 
 create function list_board_collaboration_members(p_board_id text)
 returns table (member_kind text, source_invite_id uuid, user_id uuid, email_label text, role text, status text,
@@ -88,7 +90,6 @@ begin
       get diagnostics v_members = row_count;
       delete from board_collaboration_documents where board_id = p_board_id;
     end if;
-    perform internal.settle_board_references(p_board_id);
     v_version := internal.write_sharing_mode(p_board_id, v_wanted);
     v_mode := v_wanted;
   end if;

@@ -172,7 +172,7 @@ export async function respondBoardInvite(
     accepted: found.extend({ role, state_version: stateVersion }),
     ...each(
       ['access_revoked', 'sharing_disabled'],
-      found.extend({ role: none, state_version: z.union([z.null(), stateVersion]) }),
+      found.extend({ role: none, state_version: rules.stateVersionOrNull }),
     ),
     ...each(['declined', 'expired', 'revoked'], found.extend({ role, state_version: none })),
   });

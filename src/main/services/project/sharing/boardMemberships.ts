@@ -37,12 +37,11 @@ export async function revokeBoardAccess(
   actor: string,
   input: LooseRecord,
 ): Promise<BoardAccessRevokeReceipt> {
-  const somebodyElse = rules.userId.refine((id) => id !== actor, { error: 'board_share_user_id_invalid' });
   const target = z.object({
     boardId,
-    memberUserId: somebodyElse,
+    memberUserId: rules.anybodyBut(actor, 'board_share_user_id_invalid'),
     // An invitation has none.
-    expectedStateVersion: z.preprocess((value) => value ?? null, z.union([z.null(), stateVersion])),
+    expectedStateVersion: rules.stateVersionOrNull,
     expectedSourceInviteId: inviteId,
   });
   const asked = rules.read(target, input);
@@ -73,8 +72,10 @@ export async function updateBoardMemberRole(
   actor: string,
   input: LooseRecord,
 ): Promise<BoardMemberRoleReceipt> {
-  const somebodyElse = rules.userId.refine((id) => id !== actor, { error: 'board_share_user_id_invalid' });
-  const asked = rules.read(membership.extend({ memberUserId: somebodyElse, role: rules.role }), input);
+  const asked = rules.read(
+    membership.extend({ memberUserId: rules.anybodyBut(actor, 'board_share_user_id_invalid'), role: rules.role }),
+    input,
+  );
   const answer = await rules.call(client, 'update_board_member_role', {
     p_board_id: asked.boardId,
     p_target_user_id: asked.memberUserId,

@@ -15,9 +15,6 @@ import { each, rule } from './shareRules.ts';
 
 const { none, same, projectId, inviteId, stateVersion, role, expiry } = rules;
 const membership = z.object({ projectId, expectedSourceInviteId: inviteId, expectedStateVersion: stateVersion });
-const orNull = <Schema extends z.ZodType>(schema: Schema) =>
-  z.preprocess((value) => value ?? null, z.union([z.null(), schema]));
-const somebodyElse = (actor: string, error: string) => rules.userId.refine((id) => id !== actor, { error });
 
 export async function createInvite(
   client: SupabaseClient,
@@ -26,7 +23,7 @@ export async function createInvite(
 ): Promise<ProjectInviteReceipt> {
   const invitation = z.object({
     projectId,
-    inviteeUserId: somebodyElse(actor, 'project_share_candidate_id_invalid'),
+    inviteeUserId: rules.anybodyBut(actor, 'project_share_candidate_id_invalid'),
     role,
     requestId: rules.requestId,
     expiresAt: expiry,
@@ -75,12 +72,12 @@ export async function respondInvite(
   const parameters = { p_invite_id: asked.inviteId, p_accept: asked.accept };
   const answer = await rules.call(client, 'respond_project_invite', parameters);
   const form = z.object({ invite_id: same(inviteId, asked.inviteId), member_user_id: same(rules.userId, actor) });
-  const owner_user_id = somebodyElse(actor, 'project_share_response_scope_invalid');
+  const owner_user_id = rules.anybodyBut(actor, 'project_share_response_scope_invalid');
   const found = form.extend({ project_id: projectId, owner_user_id });
   const row = rules.change(answer, {
     invite_not_found: form.extend({ project_id: none, owner_user_id: none, role: none, state_version: none }),
     ...each(['accepted', 'already_member'], found.extend({ role, state_version: stateVersion })),
-    access_revoked: found.extend({ role: none, state_version: orNull(stateVersion) }),
+    access_revoked: found.extend({ role: none, state_version: rules.stateVersionOrNull }),
     ...each(['declined', 'expired', 'revoked'], found.extend({ role, state_version: none })),
   });
   return {
@@ -101,10 +98,10 @@ export async function revokeAccess(
 ): Promise<ProjectRevokeReceipt> {
   const target = z.object({
     projectId,
-    targetUserId: somebodyElse(actor, 'project_share_user_id_invalid'),
-    expectedMembershipSourceInviteId: orNull(inviteId),
-    expectedMembershipVersion: orNull(stateVersion),
-    expectedPendingInviteId: orNull(inviteId),
+    targetUserId: rules.anybodyBut(actor, 'project_share_user_id_invalid'),
+    expectedMembershipSourceInviteId: rules.inviteIdOrNull,
+    expectedMembershipVersion: rules.stateVersionOrNull,
+    expectedPendingInviteId: rules.inviteIdOrNull,
   });
   const asked = rules.read(target, input);
   const { expectedMembershipVersion: version, expectedPendingInviteId: pending } = asked;
@@ -180,7 +177,7 @@ export async function updateMemberRole(
   actor: string,
   input: LooseRecord,
 ): Promise<ProjectRoleReceipt> {
-  const targetUserId = somebodyElse(actor, 'project_share_user_id_invalid');
+  const targetUserId = rules.anybodyBut(actor, 'project_share_user_id_invalid');
   const asked = rules.read(membership.extend({ targetUserId, role }), input);
   const answer = await rules.call(client, 'update_project_member_role', {
     p_project_id: asked.projectId,

@@ -37,6 +37,7 @@ interface Subscription {
   client: SupabaseClient;
   accessToken: string;
   sequence: number;
+  joined: boolean;
   closed: boolean;
   /** Only the first answer counts. */
   answer(result: RealtimeSubscribeResult): void;
@@ -77,36 +78,35 @@ export function createInviteNotices({
 
     const scope = session.captureAccountScope();
     const { promise, resolve } = Promise.withResolvers<RealtimeSubscribeResult>();
-    const timer = setTimeout(() => {
-      resolve(failure('timed_out', 'board_invite_realtime_subscribe_timed_out'));
-      close(subscription);
-    }, timeoutMs).unref();
+    const giveUp = () => refuse(subscription, failure('timed_out', 'board_invite_realtime_subscribe_timed_out'));
+    const timer = setTimeout(giveUp, timeoutMs).unref();
     const forgetWindow = sender.once('destroyed', () => close(subscription));
     const forgetSession = session.subscribeSessionChanges(() => void followSession(subscription));
     const subscription: Subscription = {
       ...{ sender, subscriptionId, userId, scope, client: openClient(scope), accessToken },
-      ...{ sequence: 0, closed: false, answer: resolve },
-      release() {
+      ...{ sequence: 0, joined: false, closed: false },
+      answer(result) {
         clearTimeout(timer);
+        resolve(result);
+      },
+      release() {
         forgetWindow();
         forgetSession();
       },
     };
     ofWindow.set(sender.id, subscription);
-    void join(subscription).then(() => clearTimeout(timer));
+    void join(subscription);
     return promise;
   }
 
   async function join(subscription: Subscription): Promise<void> {
-    const { client, userId, subscriptionId, answer } = subscription;
+    const { client, userId, subscriptionId } = subscription;
     try {
       await client.realtime.setAuth(subscription.accessToken);
     } catch {
-      answer(failure('channel_error', 'board_invite_realtime_auth_failed'));
-      close(subscription);
+      refuse(subscription, failure('channel_error', 'board_invite_realtime_auth_failed'));
     }
     if (subscription.closed) return;
-    const joined = Promise.withResolvers<void>();
     client
       .channel(`board-invites:${userId}`, { config: { private: true } })
       .on('broadcast', { event: 'changed' }, ({ payload }) => {
@@ -117,14 +117,18 @@ export function createInviteNotices({
       .subscribe((status) => {
         if (subscription.closed) return;
         if (status === 'SUBSCRIBED') {
-          answer({ success: true, status: 'subscribed', error: null, subscriptionId });
-          joined.resolve();
+          subscription.joined = true;
+          subscription.answer({ success: true, status: 'subscribed', error: null, subscriptionId });
         } else if (FAILURE_STATUSES.includes(status)) {
-          answer(failure('channel_error', `board_invite_realtime_${status.toLowerCase()}`));
-          end(subscription);
+          if (subscription.joined) end(subscription);
+          else refuse(subscription, failure('channel_error', `board_invite_realtime_${status.toLowerCase()}`));
         }
       });
-    await joined.promise;
+  }
+
+  function refuse(subscription: Subscription, result: Failure): void {
+    subscription.answer(result);
+    close(subscription);
   }
 
   /** Renewed tokens go to the server at once: the channel ends with the one that it knows. */

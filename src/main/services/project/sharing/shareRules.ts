@@ -21,6 +21,7 @@ export const trimmedText = (longest: number) =>
     .min(1)
     .max(longest)
     .refine((text) => text === text.trim());
+const anyCaseUuid = z.string().toLowerCase().pipe(uuid);
 const time = z
   .string()
   .refine((text) => !Number.isNaN(Date.parse(text)))
@@ -42,7 +43,7 @@ export function rule<Schema extends z.ZodType>(schema: Schema, code: string) {
 
 export const timeRule = (code: string) => rule(time, code);
 export const timeOrNullRule = (code: string) => rule(time.nullish().transform(orNull), code);
-export const idRule = (code: string) => rule(z.string().toLowerCase().pipe(uuid), code);
+export const idRule = (code: string) => rule(anyCaseUuid, code);
 export const labelOrNullRule = (longest: number, code: string) =>
   rule(trimmedText(longest).nullish().transform(orNull), code);
 
@@ -76,13 +77,16 @@ export function createShareRules(area: Area, safeCodes: readonly string[]) {
     userId,
     inviteId: idRule(`${area}_invite_id_invalid`),
     requestId: idRule(`${area}_request_id_invalid`),
+    inviteIdOrNull: rule(anyCaseUuid.nullish().transform(orNull), `${area}_invite_id_invalid`),
     stateVersion: rule(wholeNumber(1), `${area}_state_version_invalid`),
+    stateVersionOrNull: rule(wholeNumber(1).nullish().transform(orNull), `${area}_state_version_invalid`),
     /** A field that the answer must leave empty. */
     none: rule(z.null().optional().transform(orNull), wrongReceipt.error),
     /** The answer names what was asked. */
     same: <Value>(schema: z.ZodType<Value>, asked: NoInfer<Value>) =>
       schema.refine((value) => value === asked, wrongReceipt),
-    anybodyBut: (actor: string) => userId.refine((value) => value !== actor, wrongReceipt),
+    anybodyBut: (actor: string, code = wrongReceipt.error) =>
+      userId.refine((value) => value !== actor, { error: code }),
 
     reduced,
 
