@@ -127,13 +127,14 @@ export interface BoardAssetReferenceClaim {
   nodeId: string;
   path: string;
   assetId: string;
+  assetObjectId: string;
 }
 
 interface PasteRecord {
   plan?: { assetTransfer?: { status?: unknown } | null } | null;
   assetReadBoardId?: string | null;
   nodes?: readonly BoardNode[];
-  /** What each asset is called on the board of arrival. */
+  /** The stored object of each asset. */
   transferredAssets?: ReadonlyMap<string, string>;
 }
 
@@ -143,11 +144,11 @@ export function transferReferenceClaims(
   targetBoardId: string | null | undefined,
 ): { ok: boolean; claims: { boardId: string; claims: readonly BoardAssetReferenceClaim[] } | null } {
   if (recordOf(plan?.assetTransfer).status !== 'materialized' || assetReadBoardId) return { ok: true, claims: null };
-  const arrived = new Set(transferredAssets.values());
-  const claims = nodes.flatMap(({ id, data }) =>
-    collectNodeAssetReferences(data)
-      .filter(({ sourceAssetId }) => arrived.has(sourceAssetId))
-      .map(({ path, sourceAssetId }) => ({ nodeId: id, path: path.join('.'), assetId: sourceAssetId })),
+  const claims = nodes.flatMap(({ id: nodeId, data }) =>
+    collectNodeAssetReferences(data).flatMap(({ path, sourceAssetId: assetId }) => {
+      const assetObjectId = transferredAssets.get(assetId);
+      return assetObjectId ? { nodeId, path: ['data', ...path].join('.'), assetId, assetObjectId } : [];
+    }),
   );
   return targetBoardId && claims.length
     ? { ok: true, claims: { boardId: targetBoardId, claims } }

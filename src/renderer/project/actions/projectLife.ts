@@ -6,6 +6,7 @@ import { toBoardContent } from '../../../shared/board/storedForm.ts';
 import type { TrashedBoard, TrashItem, TrashScope } from '../../../shared/channels/personalBoardTrash.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
+import { claimPictures } from '../pictures/referenceClaims.ts';
 import { createBoardId } from '../records/boardRecord.ts';
 import { fetchServerBoard, requestBoardCreate } from '../records/serverBoard.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -61,7 +62,11 @@ export function createProjectLife(
 
   /** An answer can get lost after the server has acted: then the row is there, and creating it again is refused. */
   async function createRow(board: BoardRecord, projectId: string, recoveryCopy = false): Promise<number> {
-    const answer = await requestBoardCreate({ projectId, board, recoveryCopy }, { invoke }).catch(() => null);
+    const sourceBoardId = store.getState().currentBoardId ?? board.id;
+    const { nodes } = toBoardContent(board);
+    const assetReferenceClaims = await claimPictures(invoke, { boardId: board.id, sourceBoardId, nodes });
+    const creation = { projectId, board, recoveryCopy, assetReferenceClaims };
+    const answer = await requestBoardCreate(creation, { invoke }).catch(() => null);
     if (answer?.success && answer.revision !== null) return answer.revision;
     const found = await fetchServerBoard(board.id, { invoke }, captureAccountScope());
     if (found.ok && typeof found.board.revision === 'number') return found.board.revision;

@@ -2,7 +2,7 @@
 import { isRecord } from '../../../shared/ai/looseValues.ts';
 import { hasBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
-import type { BoardCalls } from '../../../shared/channels/board.ts';
+import type { BoardCalls, BoardCreation } from '../../../shared/channels/board.ts';
 import type { ProjectCalls, ReadBoardOptions } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -59,14 +59,22 @@ export async function requestProjectCatalogEntry(
 }
 
 export async function requestBoardCreate(
-  { projectId, board, recoveryCopy }: { projectId?: string; board?: BoardRecord; recoveryCopy?: boolean },
+  {
+    projectId,
+    board,
+    recoveryCopy,
+    assetReferenceClaims = null,
+  }: Partial<Pick<BoardCreation, 'projectId' | 'board' | 'recoveryCopy' | 'assetReferenceClaims'>>,
   { invoke = invokeMain }: { invoke?: InvokeMain } = {},
 ): Promise<BoardCalls['board:create']['answer']> {
   if (!projectId) return { success: false, error: 'missing projectId' };
   if (!board?.id) return { success: false, error: 'missing board.id' };
   if (!hasDesktopBridge()) return REMOTE_UNAVAILABLE;
   const expectedUserId = currentExpectedUserId();
-  return invoke('board:create', { projectId, board, expectedUserId, ...(recoveryCopy === true && { recoveryCopy }) });
+  return invoke('board:create', {
+    ...{ projectId, board, expectedUserId, assetReferenceClaims },
+    ...(recoveryCopy === true && { recoveryCopy }),
+  });
 }
 
 function isBoardAnswer(answer: BoardRecord | ProjectRefusal | null): answer is BoardRecord {
