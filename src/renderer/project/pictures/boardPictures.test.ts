@@ -181,3 +181,50 @@ it('waits for a place in a full outbox, unless nothing in it moves', async () =>
   computer.refusals.push('asset_local_first_backpressure');
   await expect(assets.saveImage(IMAGE, NODE)).rejects.toThrow('asset_local_first_backpressure');
 });
+
+it('tells how far the pictures are, and keeps the window open for those that are not even here', async () => {
+  const { assets, show, board, progress, arrived, ...computer } = await openOne();
+  const { promise: dialog, resolve: choose } = Promise.withResolvers<void>();
+  const states = [progress.getState().state];
+  progress.subscribe(({ state }) => states.push(state));
+  const bringing = assets.bringIn?.(() => dialog);
+  expect(await arrived(1)).toBe(false);
+  choose();
+  await bringing;
+  expect(await arrived(1)).toBe(true);
+  await assets.saveImage(IMAGE, NODE);
+  show();
+  computer.result('failed', 'asset_local_first_remote_uncertain');
+  board.undo();
+  expect(states).toEqual(['none', 'arriving', 'none', 'uploading', 'waiting', 'none']);
+});
+
+it('knows of a copied picture that its own board has not uploaded yet', async () => {
+  const computer = createComputer();
+  const waiting = { boardId: 'other', operationId: 'o', transferId: 't', assetId: 'asset', state: 'failed' } as const;
+  computer.elsewhere.push({ ...waiting, errorCode: 'asset_local_first_remote_failed' });
+  const { progress, show, uploads, close } = await computer.open();
+  expect(progress.getState().state).toBe('none');
+  show();
+  await vi.waitFor(() => expect(progress.getState().state).toBe('failed'));
+  computer.elsewhere.length = 0;
+  uploads?.retry('asset');
+  await vi.waitFor(() => expect(progress.getState().state).toBe('none'));
+  expect(computer.calls).toEqual(['retry']);
+  close();
+});
+
+it('lets go of a stored picture that the outbox knows no more', async () => {
+  const computer = createComputer();
+  const { assets, show, placed } = await openOne(computer);
+  await assets.saveImage(IMAGE, NODE);
+  show();
+  await vi.waitFor(() => expect(placed.all().size).toBe(1));
+  computer.refusals.push('asset_local_first_operation_not_found');
+  computer.result('succeeded');
+  await vi.waitFor(() => expect(placed.all().size).toBe(0));
+});
+
+async function openOne(computer = createComputer()) {
+  return { ...computer, ...(await computer.open()) };
+}

@@ -1,0 +1,26 @@
+import sharp from 'sharp';
+import { expect, it } from 'vitest';
+import { smallerPicture } from './smallerPicture.ts';
+
+const paint = (width: number, height: number, alpha = 1) =>
+  sharp({ create: { width, height, channels: alpha < 1 ? 4 : 3, background: { r: 9, g: 99, b: 9, alpha } } });
+
+it.each([
+  ['a photograph', () => paint(400, 300).jpeg(), { mimeType: 'image/jpeg', width: 100, height: 75 }],
+  [
+    'one that was taken upright',
+    () => paint(400, 300).jpeg().withMetadata({ orientation: 6 }),
+    { mimeType: 'image/jpeg', width: 75, height: 100 },
+  ],
+  ['one with clear parts', () => paint(400, 300, 0.5).png(), { mimeType: 'image/webp', width: 100, height: 75 }],
+  ['a small one in a format that not every window reads', () => paint(40, 30).tiff(), { width: 40, height: 30 }],
+  ['a small one', () => paint(40, 30).png(), null],
+])('makes a lighter copy of %s', async (_case, picture, expected) => {
+  const copy = await smallerPicture(await picture().toBuffer(), 100);
+  if (expected) expect(copy).toMatchObject(expected);
+  else expect(copy).toBeNull();
+});
+
+it('leaves to the window what the library cannot read', async () => {
+  expect(await smallerPicture(Buffer.from('BM no picture'), 100)).toBeNull();
+});
