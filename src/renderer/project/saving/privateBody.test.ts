@@ -189,7 +189,7 @@ describe('another version elsewhere', () => {
 it('never loses the newest edit', async () => {
   type Event = Line | 'edit' | 'undo' | 'rename' | 'crash' | 'wait';
   const events = fc.array(
-    fc.constantFrom<Event>('up', 'down', 'lost', 'edit', 'edit', 'undo', 'rename', 'crash', 'wait'),
+    fc.constantFrom<Event>('up', 'down', 'lost', 'late', 'edit', 'edit', 'undo', 'rename', 'crash', 'wait'),
     { maxLength: 24 },
   );
   await fc.assert(
@@ -221,6 +221,18 @@ it('never loses the newest edit', async () => {
     }),
     { numRuns: 300 },
   );
+});
+
+it('an edit that was undone does not come back with a save that arrives late', async () => {
+  const row = createTestRow();
+  const { body } = await openTestBody(row, createTestKeeper());
+  row.line = 'late';
+  body.change(textBoard('edit'));
+  await vi.advanceTimersByTimeAsync(1_600);
+  row.line = 'up';
+  body.change(textBoard('start'));
+  await soon();
+  expect([body.state.getState(), labelsOf(row.held.content)]).toEqual([{ status: 'saved' }, ['start']]);
 });
 
 it('recognises its own body after a lost answer, however long the work went on without a connection', async () => {

@@ -141,7 +141,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     const waiting = savedThere.take();
     const sent = await keepHere();
     const print = printOf(boardId, sent);
-    if (isSamePrint(print, ancestors[0])) {
+    // Unless an older body may still arrive: only a newer revision keeps that out.
+    if (ancestors.length === 1 && isSamePrint(print, ancestors[0])) {
       waiting.reached({ revision: base.revision, acceptedSequence: null });
       return settle(sent);
     }

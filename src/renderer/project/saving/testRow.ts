@@ -7,8 +7,8 @@ import type { SaveOutcome } from './bodySave.ts';
 import type { KeptBodies, KeptBodyMark } from './keptBodies.ts';
 import { createPrivateBody, type PrivateBodyOptions, type ServerBody, type ServerRead } from './privateBody.ts';
 
-/** "lost": the server acts, but its answer does not arrive. */
-export type Line = 'up' | 'down' | 'lost';
+/** "lost": the server acts, but its answer does not arrive. "late": it acts only after the window has given up. */
+export type Line = 'up' | 'down' | 'lost' | 'late';
 
 export const textBoard = (...labels: string[]): BoardContent =>
   board({ nodes: labels.map((label) => node(label, { data: { label } })) });
@@ -27,13 +27,17 @@ export function createTestRow(start: BoardContent = textBoard('start')) {
     async save({ content, revision }: ServerBody): Promise<SaveOutcome> {
       row.saves += 1;
       if (row.line === 'down') return { kind: 'unreachable' };
+      if (row.line === 'late') {
+        setTimeout(() => revision === held.revision && row.writeElsewhere(content), 2_500);
+        return { kind: 'unreachable' };
+      }
       if (revision !== held.revision) return { kind: 'stale', serverRevision: held.revision };
       row.writeElsewhere(content);
       if (row.line === 'lost') return { kind: 'unreachable' };
       return { kind: 'saved', revision: held.revision, updatedAt: '2026-12-26T00:00:00.000Z' };
     },
     async read(): Promise<ServerRead> {
-      return row.line === 'up' ? { kind: 'body', body: { ...held } } : { kind: 'unreachable' };
+      return row.line === 'up' || row.line === 'late' ? { kind: 'body', body: { ...held } } : { kind: 'unreachable' };
     },
   };
   return row;
