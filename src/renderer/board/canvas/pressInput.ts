@@ -13,7 +13,9 @@ export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () =
   const { signal } = ending;
 
   function turnWheel(event: WheelEvent): void {
-    if (event.target instanceof Element && event.target.closest('.nowheel, [data-own-pointer]')) return;
+    const control = event.target instanceof Element ? event.target.closest('[data-own-pointer]') : null;
+    // Panels scroll by themselves; what belongs to a node, such as its open text, moves with the board.
+    if (control && !control.closest('.react-flow__node')) return;
     const { get, set } = canvas.viewport;
     applyWheelViewport(event, { getViewport: get, setViewport: set });
   }

@@ -95,7 +95,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
     // biome-ignore lint/a11y/useSemanticElements: a text area cannot hold bold words and lists
     <div
       ref={element}
-      className={`${styles.words} ${styles.editor} nodrag nopan nowheel`}
+      className={`${styles.words} ${styles.editor} nodrag nopan`}
       style={cssOf(textStyleOf(node))}
       role="textbox"
       tabIndex={0}

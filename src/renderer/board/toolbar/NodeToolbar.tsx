@@ -12,7 +12,7 @@ import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
 import { takeFocus } from '../keyboard/followKeys.ts';
-import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
+import { isEditableTarget, WAITING_FIELD } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
@@ -58,9 +58,12 @@ export function NodeToolbar() {
         data-own-pointer
         // The words stay marked and the keys stay the board's, also for what a button opens.
         onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
-        onKeyDown={({ key, currentTarget }) => {
-          const board = currentTarget.closest<HTMLElement>('[data-board-canvas]');
-          if (key === 'Escape' && board) takeFocus(board);
+        onKeyDown={(event) => {
+          const board = event.currentTarget.closest<HTMLElement>('[data-board-canvas]');
+          const isDone = event.key === 'Escape' || (event.key === 'Enter' && isEditableTarget(event.target));
+          if (!isDone || !board) return;
+          event.preventDefault();
+          returnKeys(board);
         }}
       >
         {first?.node.type === 'tableNode' && table ? (
@@ -77,6 +80,17 @@ export function NodeToolbar() {
       </div>
     </Floating>
   );
+}
+
+/** To the words or the cell that somebody was writing in, otherwise to the board. */
+function returnKeys(board: HTMLElement): void {
+  const words = board.querySelector<HTMLElement>('[contenteditable="true"]');
+  const field = words ?? board.querySelector<HTMLElement>(`[${WAITING_FIELD}]`);
+  if (field) field.focus({ preventScroll: true });
+  else takeFocus(board);
+  if (!words) return;
+  getSelection()?.selectAllChildren(words);
+  getSelection()?.collapseToEnd();
 }
 
 /** The toolbar of a line floats over its middle. */

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
+import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import styles from './TableNode.module.css';
 
@@ -9,17 +10,25 @@ interface CellEditorProps {
   text: string;
   /** The cell is only chosen: the first letter takes the place of its text. */
   isWaiting: boolean;
+  /** Another object for every press on the cell. */
+  selection: TableSelection;
   onChange: (command: TableCommand) => void;
 }
 
 /** There before the first letter, because Hangul is composed only in a field that has the focus already. */
-export function CellEditor({ text, isWaiting, onChange }: CellEditorProps) {
+export function CellEditor({ text, isWaiting, selection, onChange }: CellEditorProps) {
   const { t } = useTranslation('canvas');
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
+  // A further press on the same cell gives the focus to the board.
+  useEffect(() => {
+    if (selection && document.activeElement?.matches('body, [data-board-canvas]')) {
+      field.current?.focus({ preventScroll: true });
+    }
+  }, [selection]);
   // The field keeps its own text: the board's comes back a moment later, and would end a letter that is being composed.
   const stored = useRef(text);
   stored.current = text;

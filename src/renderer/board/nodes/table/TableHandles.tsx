@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type TableModel } from '../../../../shared/board/table/tableModel.ts';
-import { useCanvas } from '../../canvas/CanvasContext.ts';
+import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import type { BorderMove } from './boardTables.ts';
 import styles from './TableNode.module.css';
 import { edgesOf } from './tableEdges.ts';
@@ -17,31 +17,30 @@ interface TableHandlesProps {
   onAdd: (axis: 'row' | 'column') => void;
   /** A border was let go. */
   onSettle: (command: BorderMove) => void;
+  /** A press on a border that moved nothing means the cell there. */
+  onPress: (event: PointerEvent) => void;
 }
 
+/** In window pixels: of smaller tracks the handles would leave nothing to press on. */
+const SMALLEST_TRACK = 28;
+
 /** Borders that can be dragged, and a further row and column at the ends. */
-export function TableHandles({ table, size, onChange, onAdd, onSettle }: TableHandlesProps) {
+export function TableHandles({ table, size, onAdd, ...handlers }: TableHandlesProps) {
   const { t } = useTranslation('canvas');
+  const zoom = useCanvasState(({ restZoom }) => restZoom);
+  const bordersOf = (axis: 'row' | 'column', edges: readonly number[]) =>
+    edges.slice(1, -1).flatMap((edge, index) => {
+      const smaller = Math.min(edge - (edges[index] ?? 0), (edges[index + 2] ?? edge) - edge);
+      return smaller * zoom < SMALLEST_TRACK ? [] : { axis, edge, index };
+    });
   const borders = [
-    ...edgesOf(table.columnWidths, size.width)
-      .slice(1, -1)
-      .map((edge, index) => ({ axis: 'column', edge, index }) as const),
-    ...edgesOf(table.rowHeights, size.height)
-      .slice(1, -1)
-      .map((edge, index) => ({ axis: 'row', edge, index }) as const),
+    ...bordersOf('column', edgesOf(table.columnWidths, size.width)),
+    ...bordersOf('row', edgesOf(table.rowHeights, size.height)),
   ];
   return (
     <>
       {borders.map(({ axis, edge, index }) => (
-        <Border
-          key={`${axis}:${index}`}
-          axis={axis}
-          border={index + 1}
-          edge={edge}
-          size={size}
-          onChange={onChange}
-          onSettle={onSettle}
-        />
+        <Border key={`${axis}:${index}`} axis={axis} border={index + 1} edge={edge} size={size} {...handlers} />
       ))}
       <TableAddButton
         axis="column"
@@ -94,21 +93,25 @@ interface BorderProps extends Omit<TableHandlesProps, 'table' | 'onAdd'> {
   edge: number;
 }
 
-function Border({ axis, border, edge, size, onChange, onSettle }: BorderProps) {
+function Border({ axis, border, edge, size, onChange, onSettle, onPress }: BorderProps) {
   const { viewport } = useCanvas();
   const last = useRef<number | null>(null);
+  const hasMoved = useRef(false);
   const [along, length, place] =
     axis === 'column' ? (['clientX', size.width, 'left'] as const) : (['clientY', size.height, 'top'] as const);
   const drag = (event: PointerEvent) => {
     if (last.current === null) return;
     const delta = (event[along] - last.current) / viewport.get().zoom / length;
+    if (!delta) return;
     last.current = event[along];
+    hasMoved.current = true;
     onChange({ action: `resize-${axis}`, payload: { border, delta } });
   };
-  const letGo = () => {
+  const letGo = (event: PointerEvent) => {
     if (last.current === null) return;
     last.current = null;
-    onSettle({ action: `resize-${axis}`, payload: { border, delta: 0 } });
+    if (hasMoved.current) onSettle({ action: `resize-${axis}`, payload: { border, delta: 0 } });
+    else onPress(event);
   };
   return (
     <div
@@ -119,6 +122,7 @@ function Border({ axis, border, edge, size, onChange, onSettle }: BorderProps) {
       onPointerDown={(event) => {
         event.currentTarget.setPointerCapture(event.pointerId);
         last.current = event[along];
+        hasMoved.current = false;
       }}
       onPointerMove={drag}
       onPointerUp={letGo}

@@ -59,7 +59,9 @@ function TableNode({ node, size }: NodeViewProps) {
             }}
           >
             {!isWriting && <span>{cell.text}</span>}
-            {isFirst && canvas.isEditable() && <CellEditor text={cell.text} isWaiting={!isWriting} onChange={change} />}
+            {isFirst && canvas.isEditable() && (
+              <CellEditor text={cell.text} isWaiting={!isWriting} selection={cells} onChange={change} />
+            )}
           </div>
         );
       })}
@@ -73,6 +75,11 @@ function TableNode({ node, size }: NodeViewProps) {
             change({ action: `insert-${axis}` });
           }}
           onSettle={(border) => settleBorder(canvas, node.id, border)}
+          onPress={(event) => {
+            const item = canvas.state.getState().scene.byId.get(node.id);
+            const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
+            if (item) tableView.press?.(canvas, item, point, event);
+          }}
         />
       )}
     </div>
