@@ -1,4 +1,151 @@
-import type { Unbuilt } from './form.ts';
+import type { LooseRecord } from '../ai/looseValues.ts';
+import type { PixelSize, ServerJobStatus } from '../ai/serverJobStatus.ts';
+import type { Call, Unbuilt } from './form.ts';
+import type { OfKnownAccount } from './projectAnswers.ts';
+
+/** Says that a request is made on a team board. */
+export interface TeamAiScope {
+  ownerScope: 'organization';
+  organizationId: string;
+  projectId: string;
+  boardId: string;
+  accountUserId: string;
+}
+
+export interface AiSubmitRequest extends OfKnownAccount {
+  /** Chosen by the page: the server keeps it, and a repeated submit with it makes no second job. */
+  jobId: string;
+  /** The waiting node that the page shows. */
+  tempTaskId?: string | null;
+  boardId?: string | null;
+}
+
+/** An accepted job is followed from here on: the job events tell of it. */
+export interface AcceptedSubmit extends Partial<Omit<ServerJobStatus, 'success' | 'jobId' | 'status'>> {
+  success: true;
+  jobId: string;
+  status: string;
+  serverBacked: true;
+  /** The submit failed on its way back, but the server holds the job. */
+  recoveredAfterSubmitError?: true;
+  /** Image edits only. */
+  preparedReferenceImages?: readonly LooseRecord[];
+}
+
+export interface RefusedSubmit {
+  success: false;
+  error: string;
+  code?: string;
+  message?: string;
+  serverBacked?: true;
+  /** The server surely holds no such job: the waiting node can go. */
+  notAccepted?: boolean;
+  /** Nobody could tell whether the server holds the job. */
+  acceptanceUnknown?: boolean;
+  model?: string;
+  details?: unknown;
+}
+
+export type AiSubmitResult = AcceptedSubmit | RefusedSubmit;
+
+export interface TextToImageRequest extends AiSubmitRequest {
+  prompt: string;
+  model: string;
+  aspectRatio?: string;
+  providerPrompt?: string;
+  quality?: string;
+  size?: string;
+  imageSize?: PixelSize;
+  background?: string;
+  reasoningEffort?: string;
+  normalizedRefImages?: readonly LooseRecord[];
+  ownerScope?: 'organization';
+  organizationId?: string;
+  projectId?: string;
+  operationId?: string;
+}
+
+interface ImageRequest extends AiSubmitRequest {
+  sourceAssetId?: string | null;
+  sourceNodeId?: string | null;
+  /** With or without the head of a data address. */
+  sourceBase64?: string;
+  sourceMime?: string;
+  teamScope?: TeamAiScope;
+}
+
+export interface RenderRequest extends ImageRequest {
+  provider?: string;
+  model?: string;
+  preparedSourceMime?: string;
+  refImages?: readonly (string | LooseRecord)[];
+  prompt?: string;
+  resolution?: string;
+  quality?: string;
+  engineId?: string;
+  engineName?: string;
+  img2imgEdit?: LooseRecord;
+  requestPolicy?: LooseRecord;
+}
+
+export interface MagicEraseRequest extends ImageRequest {
+  preparedSourceAssetId?: string | null;
+  originalSourceMime?: string;
+  preparedSourceMime?: string;
+  maskAssetId?: string | null;
+  maskBase64?: string;
+  maskMime?: string;
+  originalSourceAssetId?: string | null;
+  originalSourceNodeId?: string | null;
+  modelId?: string;
+  sizeMode?: string;
+  outputFormat?: string;
+  dilatePixels?: number;
+  dimensions?: PixelSize;
+  maskDimensions?: PixelSize;
+  originalDimensions?: PixelSize;
+  providerImageSize?: PixelSize;
+  outputWasDownscaled?: boolean;
+  regions?: readonly LooseRecord[];
+}
+
+export interface UpscaleRequest extends Omit<ImageRequest, 'sourceBase64'> {
+  sourceDataUrl?: string;
+  modelId: string;
+  optionId: string;
+  dimensions?: PixelSize;
+}
+
+export interface SceneAnalysisRequest extends OfKnownAccount {
+  feature?: string;
+  sourceAssetId?: string | null;
+  sourceNodeId?: string | null;
+  scene?: string;
+  auditTarget?: unknown;
+  base64?: string;
+  mime?: string;
+  opts?: LooseRecord;
+  includeMetadata?: boolean;
+}
+
+export interface SceneAnalysisFailure {
+  __geminiAnalysisError: true;
+  error: { code: string; message: string; providerAttempted?: boolean };
+}
+
+export interface SegmentationRequest extends OfKnownAccount {
+  imageDataUrl: string;
+  elements: readonly LooseRecord[];
+  imgW: number;
+  imgH: number;
+}
+
+export interface ProviderInputRequest {
+  sourceData: string;
+  sourceMime?: string;
+  extraImages?: readonly LooseRecord[];
+  requestPolicy?: LooseRecord;
+}
 
 export interface AiCalls {
   'seamless:submit': Unbuilt;
@@ -7,16 +154,17 @@ export interface AiCalls {
   'texture:submit': Unbuilt;
   'threed:submit': Unbuilt;
   'tile-manager:submit': Unbuilt;
-  'bg-remove:submit': Unbuilt;
-  'text-to-image:submit': Unbuilt;
-  'magic-erase:submit': Unbuilt;
-  'render:submit': Unbuilt;
-  'detail-edit:prepare-provider-input': Unbuilt;
+  'bg-remove:submit': Call<ImageRequest, AiSubmitResult>;
+  'text-to-image:submit': Call<TextToImageRequest, AiSubmitResult>;
+  'magic-erase:submit': Call<MagicEraseRequest, AiSubmitResult>;
+  'render:submit': Call<RenderRequest, AiSubmitResult>;
+  'detail-edit:prepare-provider-input': Call<ProviderInputRequest, LooseRecord>;
   'layer:analyze': Unbuilt;
   'layer:composite': Unbuilt;
   'video:submit': Unbuilt;
   'video:recover-pending': Unbuilt;
-  'upscale:submit': Unbuilt;
-  'gemini:analyze': Unbuilt;
-  'fal:sam-segment': Unbuilt;
+  'upscale:submit': Call<UpscaleRequest, AiSubmitResult>;
+  'gemini:analyze': Call<SceneAnalysisRequest, SceneAnalysisFailure | LooseRecord>;
+  /** A refusal instead of the list: the account changed. */
+  'fal:sam-segment': Call<SegmentationRequest, readonly LooseRecord[] | RefusedSubmit>;
 }
