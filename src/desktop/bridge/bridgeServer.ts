@@ -101,6 +101,8 @@ export function createBridgeServer({ channels, guard }: { channels: Channels; gu
         raw.destroy();
         return;
       }
+      // The page may be gone before the server has loaded.
+      raw.on('error', () => raw.destroy());
       sockets ??= loadSockets();
       (await sockets).handleUpgrade(request, raw, head, (socket) => {
         const event = eventOf(entry, request);

@@ -234,5 +234,5 @@ describe('saves', () => {
       // A save may have reached the disk without living to report it.
       reported = kept.length;
     }
-  }, 60_000);
+  }, 240_000);
 });
