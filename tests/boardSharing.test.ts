@@ -30,7 +30,7 @@ let jun: AuthSession;
 beforeAll(async () => {
   for (const method of ['log', 'info', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
-  cloud = await startCloud({ folder: path.join(folder, 'cloud') });
+  cloud = await startCloud({ folder: path.join(folder, 'cloud'), settings: { TARVEXBRD_SOLO_BOARDS: '1' } });
   connectToCloud(cloud, path.join(folder, 'data'));
   await initDb();
   getDb().init();
@@ -225,6 +225,23 @@ it('whoever shares a folder comes into its shared boards', async () => {
   expect(await as(mina, 'project-share:revoke-access', gone)).toMatchObject({ status: 'invite_not_found' });
 });
 
+it('an own board becomes a document for its owner alone, and can be opened to others from there', async () => {
+  const boardId = 'board_solo';
+  await as(mina, 'board:create', { projectId: FOLDER, board: { id: boardId, name: 'Solo', nodes: [node('desk')] } });
+  expect(await as(mina, 'board-share:solo-eligibility')).toEqual({ success: true, answered: true, eligible: true });
+  const moved = await as(mina, 'board-share:solo-migrate', { boardId, boardRevision: 0 });
+  expect(moved).toMatchObject({ outcome: 'moved', status: 'migrated', sharingStateVersion: 1, documentSeeded: true });
+  expect(await as(mina, 'board-share:solo-settle', { boardId })).toMatchObject({
+    outcome: 'settled',
+    sharingMode: 'solo',
+  });
+  const change = (mode: string) => as(mina, 'board-share:set-mode', { boardId, mode, expectedStateVersion: 1 });
+  expect(await change('private')).toMatchObject({ status: 'solo_private_refused', sharingMode: 'solo' });
+  expect(await change('shared')).toMatchObject({ status: 'shared', sharingStateVersion: 2, documentReady: true });
+  const late = await as(mina, 'board-share:solo-migrate', { boardId, boardRevision: 0 });
+  expect(late).toMatchObject({ outcome: 'refused', error: 'board_already_shared' });
+});
+
 it.each([
   ['board-share:search-users', { boardId: BOARD, query: 'j' }, 'board_member_search_query_invalid'],
   ['board-share:create-invite', { boardId: BOARD, email: 'a@b@c' }, 'board_share_email_invalid'],
@@ -245,6 +262,12 @@ it('nobody else learns of a board or changes who shares it', async () => {
   expect(await as(jun, 'board-share:get-access', revision)).toMatchObject({ status: 'board_not_found' });
   const mode = { boardId: BOARD, mode: 'private', expectedStateVersion: 0 };
   expect(await as(jun, 'board-share:set-mode', mode)).toMatchObject({ status: 'board_not_found' });
+  const nodes = { boardId: BOARD, nodeIds: ['new'] };
+  expect(await as(jun, 'board-share:check-team-node-delete', nodes)).toMatchObject({ allowed: false });
+  expect(await as(mina, 'board-share:check-team-node-delete', nodes)).toMatchObject({ allowed: true });
+  const met = { boardId: BOARD, participantUserIds: [mina.user.id, jun.user.id] };
+  expect(await as(jun, 'board-share:list-profiles', met)).toMatchObject({ status: 'ready', profiles: [] });
+  expect(await as(mina, 'board-share:list-profiles', met)).toMatchObject({ profiles: [{ email: null }] });
   const search = await as(jun, 'board-share:search-users', { boardId: BOARD, query: 'mina' });
   expect(search).toMatchObject({ error: 'board_member_search_board_unavailable' });
   expect(await as(jun, 'board-share:solo-settle', { boardId: BOARD })).toMatchObject({

@@ -27,7 +27,7 @@ const leaving = membership.extend({
 });
 /** Large numbers come as text. */
 const versionOfCatalogue = z.preprocess(
-  (value) => (typeof value === 'string' && /^(0|[1-9]\d{0,8})$/.test(value) ? Number(value) : value),
+  (value) => (typeof value === 'string' && /^[1-9]\d{0,8}$/.test(value) ? Number(value) : value),
   stateVersion,
 );
 const SNAPSHOT_INVALID = 'board_share_self_leave_snapshot_invalid';
