@@ -13,7 +13,7 @@ import { changeLayerOrder, type LayerMove } from '../../../shared/board/geometry
 import { measureSelectionBounds } from '../../../shared/board/geometry/measures.ts';
 import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
-import { normalizeStickerStyle, type StickerShape } from '../../../shared/board/stickers.ts';
+import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/stickers.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import {
@@ -59,9 +59,11 @@ export function changeData(
   if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], merge ? { merge } : undefined);
 }
 
-/** A sticker that becomes another one takes its size too. */
-export function changeStickerShape(canvas: BoardCanvasCore, shape: StickerShape): void {
-  const stickers = movable(canvas).filter(({ node }) => node.type === 'stickerNode');
+/** A sticker that becomes another one takes its size too. Symbols have no words that another one could show. */
+export function changeStickerShape(canvas: BoardCanvasCore, shape: PaperSticker): void {
+  const stickers = movable(canvas).filter(
+    ({ node }) => node.type === 'stickerNode' && node.data.stickerShape !== 'symbol',
+  );
   const patches = stickers.map(({ id, node }) => {
     const { patch, size } = normalizeStickerStyle(node.data, shape, { sanitize: sanitizeBoardHtml });
     return { id, set: { data: patch, style: { ...size } } };
