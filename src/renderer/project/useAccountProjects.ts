@@ -7,10 +7,15 @@ import { folderNameOf } from '../home/folderNames.ts';
 import { i18n } from '../locales/index.ts';
 import { projects } from './index.ts';
 import { beginProjects, forgetProjects } from './lifetime.ts';
+import { keptBodies } from './saving/keptBodies.ts';
 import { useLocalProjectMigration } from './sync/localMigration.ts';
 import { followTabs } from './tabs.ts';
 
-onAccountCleanup(forgetProjects);
+onAccountCleanup(async () => {
+  await forgetProjects();
+  // The server has them; whoever uses this computer next need not.
+  await keptBodies.forgetSaved();
+});
 
 /** The projects of the account that this window belongs to: read, kept in step, in the tabs and in the search. */
 export function useAccountProjects(): void {
