@@ -46,6 +46,15 @@ describe('saving', () => {
     expect([isSaved, labelsOf(row.held.content)]).toEqual([true, ['new']]);
   });
 
+  it('keeps a board that was only looked at, for a day without a connection', async () => {
+    const kept = createTestKeeper();
+    await openTestBody(createTestRow(textBoard('seen')), kept);
+    await soon();
+    expect([...kept.held.values()].map(({ mark, content }) => [mark.unsaved, labelsOf(content)])).toEqual([
+      [false, ['seen']],
+    ]);
+  });
+
   it('goes on by itself when the server can be reached again', async () => {
     const row = createTestRow();
     row.line = 'down';
