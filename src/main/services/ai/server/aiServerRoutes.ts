@@ -1,11 +1,14 @@
-/** AI routes of the API server that need nothing but their body. */
-import { recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+/** The AI routes of the API server. What they refuse or cannot do reaches the caller as the client's own error. */
+import { isRecord, type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
-import { requestJson } from './paidAiServerClient.ts';
+import { type RequestJsonOptions, requestJson } from './paidAiServerClient.ts';
+import * as bodies from './submitBodies.ts';
 
-interface AiRequest {
+export interface AiRequest {
+  /** As captured before the request's first wait. It never leaves this computer. */
   expectedAccountScope: AccountScope;
-  jobId?: string;
+  jobId?: string | null;
 }
 
 interface AiRouteOptions {
@@ -14,34 +17,98 @@ interface AiRouteOptions {
   timeoutMs?: number;
 }
 
+type JobRequest = Pick<AiRequest, 'expectedAccountScope'>;
+
+const SUBMIT = { withJobKey: true };
+const STATUS_REQUEST_TIMEOUT_MS = 30_000;
+const CANCEL_REQUEST_TIMEOUT_MS = 20_000;
+const TEXTURE_REGION_PREP_TIMEOUT_MS = 60_000;
+
+export const submitVideoJob = aiOperation('/api/ai/video/jobs', bodies.buildVideoSubmitBody, SUBMIT);
+export const submitBgRemoveJob = aiOperation('/api/ai/bg-remove/jobs', bodies.buildBgRemoveSubmitBody, SUBMIT);
+export const submitTextToImageJob = aiOperation(
+  '/api/ai/text-to-image/jobs',
+  bodies.buildTextToImageSubmitBody,
+  SUBMIT,
+);
+export const submitMagicEraseJob = aiOperation('/api/ai/magic-erase/jobs', bodies.buildMagicEraseSubmitBody, SUBMIT);
+export const submitUpscalerJob = aiOperation('/api/ai/upscaler/jobs', bodies.buildUpscalerSubmitBody, SUBMIT);
+export const submitTextureJob = aiOperation('/api/ai/texture/jobs', bodies.buildTextureSubmitBody, SUBMIT);
+export const submitSeamlessTextureJob = aiOperation(
+  '/api/ai/seamless-texture/jobs',
+  bodies.buildSeamlessTextureSubmitBody,
+  SUBMIT,
+);
+export const submitThreeDJob = aiOperation('/api/ai/3d/jobs', bodies.buildThreeDSubmitBody, SUBMIT);
+export const submitGeminiImageJob = aiOperation('/api/ai/gemini-image/jobs', bodies.buildGeminiImageSubmitBody, SUBMIT);
+export const submitGptImage25Job = aiOperation('/api/ai/gpt-image-2.5/jobs', bodies.buildGeminiImageSubmitBody, SUBMIT);
+
+export const analyzeScene = aiOperation('/api/ai/helpers/gemini/analyze', bodies.buildGeminiAnalyzeBody);
+export const segmentFalSam = aiOperation('/api/ai/helpers/fal/sam-segment', bodies.buildFalSamBody);
+export const analyzeTextureMaterial = aiOperation(
+  '/api/ai/helpers/texture/material-analysis',
+  bodies.buildTextureMaterialAnalysisBody,
+);
+export const prepareTextureRegion = aiOperation(
+  '/api/ai/helpers/texture/region-prep',
+  bodies.buildTextureRegionPrepBody,
+  { timeoutMs: TEXTURE_REGION_PREP_TIMEOUT_MS },
+);
+
+export async function getJobStatus(jobId: string, { expectedAccountScope }: JobRequest): Promise<LooseRecord | null> {
+  return send(jobRoute(jobId), { timeoutMs: STATUS_REQUEST_TIMEOUT_MS, expectedAccountScope });
+}
+
+/** Of a job of any kind that was made on a team board. */
+export async function getTeamTextToImageJobStatus(
+  jobId: string,
+  { expectedAccountScope }: JobRequest,
+): Promise<LooseRecord | null> {
+  return send(`/api/team/ai/text-to-image?jobId=${encodeURIComponent(jobId)}`, { expectedAccountScope });
+}
+
+export async function cancelJob(jobId: string, { expectedAccountScope }: JobRequest): Promise<LooseRecord | null> {
+  return send(jobRoute(jobId, '/cancel'), {
+    method: 'POST',
+    timeoutMs: CANCEL_REQUEST_TIMEOUT_MS,
+    expectedAccountScope,
+  });
+}
+
+export async function convertThreeDJobFormat(
+  jobId: string,
+  { expectedAccountScope, ...conversion }: JobRequest & { format: string; conversionId?: string; teamScope?: object },
+): Promise<LooseRecord | null> {
+  const body = bodies.buildThreeDConversionBody(conversion);
+  return send(jobRoute(jobId, '/convert', '/api/ai/3d/jobs'), { method: 'POST', body, expectedAccountScope });
+}
+
 /** `const submitVideoJob = aiOperation('/api/ai/video/jobs', buildVideoSubmitBody, { withJobKey: true })` */
-export function aiOperation<Payload extends AiRequest>(
+export function aiOperation(
   route: `/api/ai/${string}`,
-  buildBody: (payload: Payload) => unknown,
+  buildBody: bodies.BodyBuilder,
   { withJobKey = false, timeoutMs }: AiRouteOptions = {},
-): (payload: Payload) => Promise<unknown> {
-  return (payload) => {
-    const jobId = withJobKey ? payload.jobId?.trim() : '';
-    return requestJson(route, {
+): (request: AiRequest) => Promise<LooseRecord | null> {
+  return (request) => {
+    const jobId = withJobKey ? textOf(request.jobId) : '';
+    return send(route, {
       method: 'POST',
-      body: buildBody(payload),
+      body: buildBody(request),
       headers: jobId ? { 'Idempotency-Key': jobId } : {},
       timeoutMs,
-      expectedAccountScope: payload.expectedAccountScope,
+      expectedAccountScope: request.expectedAccountScope,
     });
   };
 }
 
-export function getTeamTextToImageJobStatus(
-  jobId: string,
-  { expectedAccountScope }: Pick<AiRequest, 'expectedAccountScope'>,
-): Promise<unknown> {
-  return requestJson(`/api/team/ai/text-to-image?jobId=${encodeURIComponent(jobId)}`, { expectedAccountScope });
+/** Null for an answer that holds nothing to read. */
+async function send(path: string, options: RequestJsonOptions): Promise<LooseRecord | null> {
+  const answer = await requestJson(path, options);
+  return isRecord(answer) ? answer : null;
 }
 
-/** The further views of a multiview model. Without any there is no member at all, and the request stays single-image. */
-export function threeDViewAssetIds(value: unknown): Partial<Record<'left' | 'back' | 'right', string>> | undefined {
-  const given = recordOf(value);
-  const views = ['left', 'back', 'right'].map((view) => [view, textOf(given[view])]).filter(([, assetId]) => assetId);
-  return views.length > 0 ? Object.fromEntries(views) : undefined;
+function jobRoute(jobId: string, action = '', folder = '/api/ai/jobs'): string {
+  const id = textOf(jobId);
+  if (!id) throw codedError('missing_job_id', { message: 'jobId is required.' });
+  return `${folder}/${encodeURIComponent(id)}${action}`;
 }

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authSessionProvider as provider } from '../../../supabase/auth/authSessionProvider.ts';
 import { startTestBackEnd, testSession } from '../../../supabase/auth/testBackEnd.ts';
-import { aiOperation, threeDViewAssetIds } from './aiServerRoutes.ts';
+import { getJobStatus, submitUpscalerJob } from './aiServerRoutes.ts';
 import { bindAssetUploadHooks, getConfigurationSummary, requestJson } from './paidAiServerClient.ts';
 
 const USER = '11111111-1111-4111-8111-111111111111';
@@ -190,9 +190,12 @@ it('takes the first usable address of the environment', async () => {
 });
 
 it('sends an AI job under its own id', async () => {
-  const submit = aiOperation('/api/ai/3d/jobs', () => ({ views: threeDViewAssetIds({ back: ' b ', left: '' }) }), {
-    withJobKey: true,
-  });
-  await submit({ jobId: ' job ', expectedAccountScope: provider.captureAccountScope() });
-  expect(sent).toMatchObject([{ headers: { 'idempotency-key': 'job' }, body: '{"views":{"back":"b"}}' }]);
+  const expectedAccountScope = provider.captureAccountScope();
+  await submitUpscalerJob({ jobId: ' job ', expectedAccountScope });
+  await getJobStatus('a/b', { expectedAccountScope });
+  expect(sent).toMatchObject([
+    { headers: { 'idempotency-key': 'job' }, body: '{"jobId":"job"}' },
+    { url: expect.stringMatching(/\/api\/ai\/jobs\/a%2Fb$/) },
+  ]);
+  await expect(getJobStatus(' ', { expectedAccountScope })).rejects.toMatchObject({ code: 'missing_job_id' });
 });

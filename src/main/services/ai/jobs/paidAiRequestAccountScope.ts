@@ -1,0 +1,48 @@
+/**
+ * Binds a paid AI request to the account that asked for it. Capture before the first wait, ask `isCurrent` after every
+ * one, and give up with `errorResult`: what outlives its account is dropped, never delivered to the next one.
+ */
+import { textOf } from '../../../../shared/ai/looseValues.ts';
+import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
+import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+
+const CODE = 'paid_ai_account_changed';
+const MESSAGE = 'The signed-in account changed before the paid AI request could start.';
+
+export interface PaidAiRequestScope {
+  ok: boolean;
+  expectedUserId: string | null;
+  expectedAccountScope: AccountScope;
+  isCurrent: () => boolean;
+  errorResult: AccountChangedResult;
+}
+
+export type AccountChangedResult = ReturnType<typeof accountChangedErrorResult>;
+
+export function capturePaidAiRequestAccountScope(
+  payload?: { expectedUserId?: unknown } | null,
+  session: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'> = authSessionProvider,
+): PaidAiRequestScope {
+  const expectedUserId = textOf(payload?.expectedUserId) || null;
+  const expectedAccountScope = session.captureAccountScope();
+  const isCurrent = () => isPaidAiAccountScopeCurrent(expectedUserId, expectedAccountScope, session);
+  return { ok: isCurrent(), expectedUserId, expectedAccountScope, isCurrent, errorResult: accountChangedErrorResult() };
+}
+
+export function isPaidAiAccountScopeCurrent(
+  expectedUserId: unknown,
+  scope: AccountScope | null | undefined,
+  session: Pick<typeof authSessionProvider, 'isAccountScopeCurrent'> = authSessionProvider,
+): boolean {
+  const userId = textOf(expectedUserId);
+  return userId !== '' && scope?.userId === userId && session.isAccountScopeCurrent(scope);
+}
+
+export function accountChangedErrorResult() {
+  return { success: false as const, error: CODE, code: CODE, message: MESSAGE };
+}
+
+/** For code that cannot answer a record; whoever catches it answers `accountChangedErrorResult`. */
+export function createPaidAiAccountChangedError(): CodedError {
+  return codedError(CODE, { message: MESSAGE, status: 409 });
+}
