@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
+import { ShareDialog } from '../home/sharing/ShareDialog.tsx';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
 import { Button } from '../ui/index.ts';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
@@ -66,6 +67,9 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
       <Suspense fallback={null}>
         <SignupSurveyPrompt user={user} />
         {locked && <SignInAgain user={user} />}
+      </Suspense>
+      <Suspense fallback={null}>
+        <ShareDialog user={user} />
       </Suspense>
       <ClosingVeil />
     </HelpGuideProvider>

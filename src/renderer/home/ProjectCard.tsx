@@ -9,6 +9,7 @@ import { ProjectPicture } from './ProjectPicture.tsx';
 import { toggleStar } from './projectCommands.ts';
 import { editedAt, kindOf, type ProjectItem } from './projectItems.ts';
 import { BoardKindBadge, contextMenuHandlers, MoreButton, StarToggle } from './rowControls.tsx';
+import { VisitorMarks } from './sharing/VisitorMarks.tsx';
 import { timeAgo } from './timeAgo.ts';
 
 export interface ProjectEntryProps {
@@ -66,6 +67,7 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
         <BoardKindBadge kind={kind} />
         <span className={styles.time}>{timeAgo(editedAt(board), i18n.language)}</span>
         <ProjectFigures boardId={board.id} />
+        <VisitorMarks board={board} kind={kind} />
       </p>
     </li>
   );

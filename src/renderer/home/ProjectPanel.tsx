@@ -12,6 +12,7 @@ import { HelpTip } from './help/HelpTip.tsx';
 import { InlineName } from './InlineName.tsx';
 import styles from './ProjectPanel.module.css';
 import { contextMenuHandlers, MoreButton } from './rowControls.tsx';
+import { openShareDialog } from './sharing/shareDialogState.ts';
 
 export interface ProjectPanelProps {
   folders: readonly ProjectRecord[];
@@ -134,6 +135,15 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
       <PointMenu
         anchor={menu?.anchor ?? null}
         groups={() => [
+          {
+            entries: [
+              menu !== null && {
+                label: t('actions.share'),
+                icon: UsersRound,
+                run: () => openShareDialog({ kind: 'folder', projectId: menu.folder.id }),
+              },
+            ],
+          },
           {
             entries: menu
               ? folderMenuEntries(

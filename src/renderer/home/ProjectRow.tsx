@@ -10,6 +10,7 @@ import styles from './ProjectRow.module.css';
 import { toggleStar } from './projectCommands.ts';
 import { editedAt, kindOf } from './projectItems.ts';
 import { BoardKindBadge, contextMenuHandlers, MoreButton, StarToggle } from './rowControls.tsx';
+import { VisitorMarks } from './sharing/VisitorMarks.tsx';
 import { timeAgo } from './timeAgo.ts';
 
 /** The same as a card, for people with many projects. */
@@ -38,6 +39,7 @@ export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMe
           <span className={styles.figures}>
             <ProjectFigures boardId={board.id} />
           </span>
+          <VisitorMarks board={board} kind={kind} />
         </a>
       )}
       <span className={styles.owner}>

@@ -1,4 +1,4 @@
-import { Copy, FolderInput, PencilLine, SquareArrowOutUpRight, Star, StarOff, Trash2 } from 'lucide-react';
+import { Copy, FolderInput, PencilLine, SquareArrowOutUpRight, Star, StarOff, Trash2, UsersRound } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MenuGroup } from '../ui/index.ts';
@@ -6,6 +6,7 @@ import { MoveDialog } from './MoveDialog.tsx';
 import { removeFromComputer } from './project/boardCommands.ts';
 import { copyProject, openProject, toggleStar, trashProject } from './projectCommands.ts';
 import { kindOf, type ProjectItem } from './projectItems.ts';
+import { openShareDialog } from './sharing/shareDialogState.ts';
 
 /** The menu of one project, with the dialog that it may lead to. */
 export function useProjectMenu({ rename }: { rename: (boardId: string) => void }): {
@@ -28,6 +29,11 @@ export function useProjectMenu({ rename }: { rename: (boardId: string) => void }
             label: t(starred ? 'boardList.unstar' : 'boardList.star'),
             icon: starred ? StarOff : Star,
             run: () => void toggleStar(id, starred === true),
+          },
+          kind !== 'local' && {
+            label: t('actions.share'),
+            icon: UsersRound,
+            run: () => openShareDialog({ kind: 'project', boardId: id }),
           },
           isOwn && { label: t('boardList.moveToFolder'), icon: FolderInput, run: () => setMoving(item) },
           isOwn && { label: t('boardList.copy'), icon: Copy, run: () => void copyProject(id, name) },

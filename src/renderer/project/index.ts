@@ -17,6 +17,8 @@ import { keptBodies } from './saving/keptBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
 import { createProjectMirror } from './saving/projectMirror.ts';
 import { createOpenBoards } from './session/openBoards.ts';
+import { createBoardSharing } from './sharing/boardSharing.ts';
+import { createInvitations } from './sharing/invitations.ts';
 import { createProjectStore } from './state/projectStore.ts';
 import { projectsStorage } from './state/projectsPayload.ts';
 import { tabSessions } from './state/tabSession.ts';
@@ -53,7 +55,8 @@ export const projectSync = createOwnedProjectSync({
   runWithSupabaseMirrorWriteQueue: inServerTurn,
   changeCount: () => changeCount,
   onListed: () => {
-    void openBoards.joinShared();
+    void openBoards.followSharing();
+    boardSharing.resume();
     for (const session of openBoards.all()) void session.followRow();
   },
   markStartup,
@@ -76,6 +79,9 @@ const parts: ActionParts = {
     }
   },
 };
+export const boardSharing = createBoardSharing(parts);
+export const invitations = createInvitations();
+
 const basics = { ...createFolders(parts), ...createLocalCopies(parts) };
 
 export const projectActions = {

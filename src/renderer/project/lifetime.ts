@@ -2,9 +2,10 @@
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { windowClose } from '../app/closing/index.ts';
 import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } from '../bridge/index.ts';
-import { openBoards, projectMirror, projectSync, projects } from './index.ts';
+import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { boardRows } from './saving/boardRows.ts';
 import { keptBodies } from './saving/keptBodies.ts';
+import { followInvites } from './sharing/inviteNotices.ts';
 import { forgetCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
@@ -33,6 +34,7 @@ export function beginProjects(): () => void {
   function look(): void {
     asked = performance.now();
     projectSync.syncSupabaseProjects().catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
+    void invitations.read();
   }
   const lookAgain = () => {
     if (document.visibilityState === 'visible' && performance.now() - asked > LOOK_AGAIN_AFTER_MS) look();
@@ -48,7 +50,10 @@ export function beginProjects(): () => void {
   addEventListener('focus', lookAgain);
   addEventListener('online', saveAndLook);
   const releases = [
-    onMainEvent('board-share:invites-changed', look),
+    followInvites({ onMissed: look }),
+    onMainEvent('board-share:invites-changed', (_event, { reason }) =>
+      reason === 'changed' ? void invitations.read() : look(),
+    ),
     onMainEvent('project:board-reference-sync-replayed', (_event, { boardId, revision, accountUserId }) => {
       if (accountUserId === currentAccount().userId) projects.noteReferencesSynced(boardId, revision);
     }),
@@ -85,6 +90,7 @@ export async function forgetProjects(): Promise<void> {
   forgetCanvases();
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
+  invitations.forget();
 }
 
 /** Nobody will come back for what was never saved. */

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
+import { Invitations } from '../../home/sharing/Invitations.tsx';
 import { openPage } from '../pages/navigation.ts';
 import { AccountMenu } from './AccountMenu.tsx';
 import { SearchBox } from './SearchBox.tsx';
@@ -14,6 +15,7 @@ export function TopBar({ user }: { user: SessionUser }) {
       <TopBarBrand label={t('topBar.goHome')} title={t('topBar.goHome')} onClick={() => openPage('home')} />
       <TabStrip />
       <SearchBox />
+      <Invitations />
       <AccountMenu user={user} />
     </header>
   );

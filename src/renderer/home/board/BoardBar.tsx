@@ -1,4 +1,4 @@
-import { Check, ChevronDown, CloudOff, Plus, TriangleAlert } from 'lucide-react';
+import { Check, ChevronDown, CloudOff, Plus, TriangleAlert, UserRoundPlus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage, pageLink } from '../../app/pages/navigation.ts';
@@ -7,9 +7,10 @@ import { projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { ActionMenu, Tip } from '../../ui/index.ts';
+import { ActionMenu, Button, Tip } from '../../ui/index.ts';
 import { HelpTip } from '../help/HelpTip.tsx';
 import { createBoard } from '../project/boardCommands.ts';
+import { openShareDialog } from '../sharing/shareDialogState.ts';
 import styles from './BoardBar.module.css';
 import { CONFLICTS, SaveConflict } from './SaveConflict.tsx';
 
@@ -22,6 +23,7 @@ export function BoardBar({ session }: { session: BoardSession }) {
     projects.store,
     (state) => findBoard(state.projects, boardId)?.board.name ?? session.projectName(),
   );
+  const isListed = useStore(projects.store, (state) => findBoard(state.projects, boardId) !== null);
   const isInConflict = useStore(session.saving, ({ status }) => CONFLICTS.includes(status));
   const current = canvases.find(({ id }) => id === canvasId);
 
@@ -57,7 +59,14 @@ export function BoardBar({ session }: { session: BoardSession }) {
       </div>
       {!isInConflict && <HelpTip surface="board" />}
       <SaveConflict session={session} />
-      {session.people && <PeopleHere people={session.people} />}
+      <div className={styles.together}>
+        {session.people && <PeopleHere people={session.people} />}
+        {isListed && (
+          <Button icon={UserRoundPlus} onClick={() => openShareDialog({ kind: 'project', boardId })}>
+            {t('actions.share')}
+          </Button>
+        )}
+      </div>
     </div>
   );
 }

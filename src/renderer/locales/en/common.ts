@@ -5,6 +5,7 @@ const common: typeof korean = {
     cancel: 'Cancel',
     close: 'Close',
     retry: 'Try again',
+    share: 'Share',
     clear: 'Clear',
   },
   pages: {
@@ -24,6 +25,8 @@ const common: typeof korean = {
     tabs: 'Open boards',
     closeTab: 'Close {{title}}',
     account: 'Account',
+    invitations: 'Invitations',
+    invitationCount: 'Invitations: {{count}}',
   },
   search: {
     label: 'Search',
@@ -97,6 +100,8 @@ const common: typeof korean = {
     emptyFolderDetail: 'Create a project here, or move one here from its menu.',
     ownerTeamNoName: 'Team',
     where: { own: 'My projects', shared: 'Shared with you' },
+    here: 'Here now: {{count}}',
+    hereNamed: 'Here now: {{names}}',
     badge: { team: 'Team', collab: 'Invited', shared: 'Shared', local: 'Only on this computer' },
     figures: {
       reviews: 'Open reviews: {{count}}',

@@ -3,6 +3,7 @@ const common = {
     cancel: '취소',
     close: '닫기',
     retry: '다시 시도',
+    share: '공유',
     clear: '지우기',
   },
   pages: {
@@ -22,6 +23,8 @@ const common = {
     tabs: '열린 보드',
     closeTab: '{{title}} 닫기',
     account: '계정',
+    invitations: '받은 초대',
+    invitationCount: '받은 초대 {{count}}개',
   },
   search: {
     label: '검색',
@@ -95,6 +98,8 @@ const common = {
     emptyFolderDetail: '새로 만들거나, 다른 프로젝트를 메뉴에서 이 폴더로 옮겨 보세요.',
     ownerTeamNoName: '팀',
     where: { own: '내 프로젝트', shared: '공유받은 프로젝트' },
+    here: '지금 {{count}}명이 보고 있어요',
+    hereNamed: '지금 보고 있는 사람: {{names}}',
     badge: { team: '팀', collab: '초대받음', shared: '공유받음', local: '이 컴퓨터에만 있음' },
     figures: {
       reviews: '답을 기다리는 리뷰 {{count}}개',

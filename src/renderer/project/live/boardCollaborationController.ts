@@ -11,6 +11,8 @@ import {
   disposeCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
 import type {
   BoardCollaborationEvent,
   BoardCollaborationUpdateResult,
@@ -63,6 +65,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   /** Written here, and not handed over yet. */
   let outgoing: Uint8Array[] = [];
   let followed: PushedEdit[] = [];
+  /** As it was when the server last had everything; null before that. */
+  let storedContent: BoardContent | null = null;
   let turn: Promise<unknown> = Promise.resolve();
   let attempts = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;
@@ -75,7 +79,11 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   });
 
   const publish = (change: Partial<BoardCollaborationState>) => state.setState(change);
-  const tellEdits = () => publish({ isUnsaved: outgoing.length > 0 || followed.length > 0 });
+  const hasEdits = () => outgoing.length > 0 || followed.length > 0;
+  const tellEdits = () => publish({ isUnsaved: hasEdits() });
+  const noteStored = () => {
+    if (binding && !hasEdits()) storedContent = binding.snapshot;
+  };
   const tell = (local: boolean) => {
     for (const listener of [...listeners]) listener(local);
   };
@@ -92,7 +100,6 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     // What others did meanwhile comes with the connection.
     publish({ scope: kept.scope });
     install(kept.state);
-    for (const { update } of followed) applyRemoteUpdate(requireBinding(), update);
   }
 
   /** Answers why there is no connection; null when there is one. */
@@ -130,6 +137,10 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     if (binding) applyRemoteUpdate(binding, update);
     else {
       binding = createCollaborationBinding({ boardId, state: update });
+      // Edits of an earlier window that the server does not have yet.
+      const documentId = documentIdOf(binding);
+      followed = followed.filter((edit) => edit.documentId === documentId);
+      for (const edit of followed) applyRemoteUpdate(binding, edit.update);
       binding.doc.on('update', (change: Uint8Array, origin: unknown) => {
         if (origin === REMOTE_ORIGIN) return;
         outgoing.push(change);
@@ -137,6 +148,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
         pushing.ask();
       });
     }
+    noteStored();
     keeping.ask();
     tell(false);
   }
@@ -166,6 +178,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   function takeForeign(update: Uint8Array): void {
     try {
       applyRemoteUpdate(requireBinding(), update);
+      noteStored();
       keeping.ask();
       tell(false);
     } catch (error) {
@@ -255,9 +268,9 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       // An edit that stays kept is only sent once more.
       unsent.confirm(stored.map(({ operationId }) => operationId)).catch(() => {});
       tellEdits();
+      noteStored();
     }
-    if (!followed.length && !outgoing.length)
-      savedThere.take().reached({ revision, acceptedSequence: durableSequence });
+    if (!hasEdits()) savedThere.take().reached({ revision, acceptedSequence: durableSequence });
   }
 
   async function keepDocument(): Promise<void> {
@@ -302,6 +315,10 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       await pushLocalChanges();
       if (state.getState().isUnsaved) await savedThere.next();
     },
+    unsavedEdits: (): RowEdits | null =>
+      binding && hasEdits() ? { mine: binding.snapshot, base: storedContent } : null,
+    /** They are kept in another way by now, and must not come back with the next document. */
+    forgetEdits: () => unsent.confirm(followed.map(({ operationId }) => operationId)),
     /** Tries at once what would be tried later. */
     reconnect: () => (identity ? Promise.resolve(null) : connect()),
     async dispose(): Promise<void> {

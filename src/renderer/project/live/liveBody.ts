@@ -21,6 +21,8 @@ export function createLiveBody(controller: BoardCollaborationController) {
     /** Everybody's edits meet in the document: there are no versions to choose between. */
     async resolveConflict() {},
     async followRow() {},
+    unsavedEdits: controller.unsavedEdits,
+    forgetEdits: controller.forgetEdits,
     close() {
       unsubscribe();
       void controller.dispose();

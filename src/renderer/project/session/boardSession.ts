@@ -35,8 +35,10 @@ export interface BoardSession {
   saveNow(): Promise<void>;
   /** The row was read again: its body may be another one, or may be saved at last. */
   followRow(): Promise<void>;
-  /** Of a row that is saved whole. */
+  /** What the server has not taken yet; null when it has everything. */
   unsavedEdits(): RowEdits | null;
+  /** They are kept in another way by now. */
+  forgetEdits(): Promise<void>;
   readonly work: HeldWork;
   /** The others, on a board that is edited together. */
   readonly people: BoardPeople | null;
@@ -53,7 +55,8 @@ export interface WorkBody {
   save(): Promise<void>;
   resolveConflict: BoardSession['resolveConflict'];
   followRow(): Promise<void>;
-  unsavedEdits?(): RowEdits | null;
+  unsavedEdits(): RowEdits | null;
+  forgetEdits?(): Promise<void>;
   close(): void;
 }
 
@@ -134,7 +137,8 @@ export function createWorkSession({ place, row, body, backEnd, stored, people }:
     async followRow() {
       await (body.state.getState().status === 'waiting' ? body.save() : body.followRow());
     },
-    unsavedEdits: () => body.unsavedEdits?.() ?? null,
+    unsavedEdits: body.unsavedEdits,
+    forgetEdits: async () => body.forgetEdits?.(),
     work,
     people: people ?? null,
     end() {
@@ -169,6 +173,7 @@ function createViewSession(
     saveNow: nothing,
     followRow: nothing,
     unsavedEdits: () => null,
+    forgetEdits: nothing,
     work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },
     people: null,
     end() {

@@ -8,7 +8,7 @@ import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
-import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { toBoardContent } from '../../../shared/board/storedForm.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../app/closing/index.ts';
@@ -21,11 +21,12 @@ import {
 } from '../../bridge/index.ts';
 import type { LiveSessionOptions } from '../live/liveSession.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
+import { printOf } from '../saving/bodyPrints.ts';
 import { saveBody } from '../saving/bodySave.ts';
 import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
 import { createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
 import type { BoardMirrorResult } from '../saving/projectMirror.ts';
-import { decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
+import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
 import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -52,6 +53,8 @@ export interface OpenBoardsOptions {
 
 interface Held {
   session: BoardSession;
+  /** Who opened it. */
+  userId: string | null;
   identity: BoardSessionIdentity;
   unregister(): void;
 }
@@ -120,7 +123,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
     epoch += 1;
     const identity = identityOf(boardId, epoch);
-    held.set(boardId, { session, identity, unregister: registry.open(identity, session.work).close });
+    held.set(boardId, { session, userId, identity, unregister: registry.open(identity, session.work).close });
     return { ok: true, session };
   }
 
@@ -141,22 +144,61 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
   }
 
-  /** Boards that were opened as the account's own and have been shared since. */
-  async function joinShared(): Promise<void> {
-    for (const { session } of [...held.values()]) {
-      const { boardId, canvasId } = session;
-      if (session.people || session.viewOnly || !isSharedByNow(boardId)) continue;
-      await turns.run(boardId, async () => {
-        const open = held.get(boardId);
-        if (open?.session !== session) return;
+  /** Boards whose body has moved since they were opened: into a document that several people edit, or back to the row. */
+  async function followSharing(): Promise<void> {
+    for (const open of [...held.values()]) {
+      const { session } = open;
+      const { boardId, canvasId, people, viewOnly } = session;
+      if (viewOnly || !(people ? mayReturnToRow(open) : isSharedByNow(boardId))) continue;
+      const isMoved = await turns.run(boardId, async () => {
+        if (held.get(boardId) !== open) return false;
         session.board.freeze();
         await session.keepHere();
-        const rowEdits = session.unsavedEdits();
+        if (people && !(await returnEdits(open))) {
+          session.board.thaw();
+          return false;
+        }
+        const rowEdits = people ? null : session.unsavedEdits();
         end(open);
         await openAnew(boardId, canvasId, rowEdits);
+        return true;
       });
-      replaced.setState((count) => count + 1, true);
+      if (isMoved) replaced.setState((count) => count + 1, true);
     }
+  }
+
+  function mayReturnToRow({ session, userId }: Held): boolean {
+    const place = placeOf(session.boardId);
+    if (!place || resolveBoardAuthority(place).ownership !== 'owned') return false;
+    return canReleaseCollaborationHold({
+      userId,
+      currentUserId: captureAccountScope().userId,
+      gate: decideBoardShareBlocked(place.board),
+    });
+  }
+
+  /**
+   * What the document's server never got becomes an edit of the row, and is kept here before the document is let go.
+   * False when that has to wait; the next list tries again.
+   */
+  async function returnEdits({ session }: Held): Promise<boolean> {
+    const edits = session.unsavedEdits();
+    if (!edits) return true;
+    const { boardId, canvasId } = session;
+    const { place, row, read } = savingOf(captureAccountScope(), canvasId, boardId);
+    const answer = await read();
+    if (answer.kind !== 'body') return false;
+    const { content, revision, lifecycleVersion } = answer.body;
+    const ancestors = [printOf(boardId, content)];
+    const mark = { ...place, ...row(), revision, lifecycleVersion, ancestors, unsaved: true, keptAt: Date.now() };
+    try {
+      await kept.keep(mark, withRowEdits(content, edits));
+      await session.forgetEdits();
+    } catch (error) {
+      console.warn('[boards] a board stays with its shared document:', messageOf(error));
+      return false;
+    }
+    return true;
   }
 
   function savingOf(
@@ -320,7 +362,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   return {
     open,
     replaced,
-    joinShared,
+    followSharing,
     close: (boardId: string): Promise<void> => turns.run(boardId, () => saveAndEnd(boardId)),
     owed: async (userId: string) => (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark)),
     /** Never beside an opening of the same board: two would write over each other what is kept here. */

@@ -22,6 +22,23 @@ export function decideBoardShareBlocked(board: LooseRecord): SharingGate {
   return Object.freeze({ blocked: reason !== null, status, sharingMode, reason });
 }
 
+/**
+ * Whether a board that is open as a shared document may be saved through its row again: the server itself calls the row
+ * private, and the board was opened by whoever is signed in now.
+ */
+export function canReleaseCollaborationHold({
+  userId,
+  currentUserId,
+  gate,
+}: {
+  userId: string | null;
+  currentUserId: string | null;
+  gate: SharingGate;
+}): boolean {
+  const isPrivate = !gate.blocked && gate.status === 'confirmed' && gate.sharingMode === 'private';
+  return isPrivate && userId !== null && userId === currentUserId;
+}
+
 function holdOf(status: unknown, mode: unknown, board: LooseRecord): string | null {
   if (status === 'unavailable') return METADATA_UNAVAILABLE;
   if (status === 'confirmed') return mode === 'private' ? null : MODE_NOT_PRIVATE;

@@ -58,18 +58,20 @@ export function commitPlanningChange(binding: CollaborationBinding, input: unkno
   return { changed: true, snapshot: binding.snapshot };
 }
 
-/** Edits of a window that did not know yet that its board is a shared document by now. */
+/** Edits that one side of a board's body has not stored, while the other side has taken over: the row, or the document. */
 export interface RowEdits {
   mine: BoardContent;
   /** What they were made on; null when nobody knows any more. */
   base: BoardContent | null;
 }
 
-export function mergeRowEdits(binding: CollaborationBinding, { mine, base }: RowEdits): void {
-  const { snapshot } = binding;
+export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): void {
+  writeContent(binding, withRowEdits(binding.snapshot, edits));
+}
+
+export function withRowEdits(content: BoardContent, { mine, base }: RowEdits): BoardContent {
   // Seen from the edited body, the one before it is a step that can be taken back.
-  const next = base ? revertStep(snapshot, describeStep(mine, base)).content : withRecordsOf(snapshot, mine);
-  writeContent(binding, next);
+  return base ? revertStep(content, describeStep(mine, base)).content : withRecordsOf(content, mine);
 }
 
 /** Nothing is removed: what one side lacks may be new on the other. */

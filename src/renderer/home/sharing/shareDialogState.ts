@@ -1,0 +1,14 @@
+/** What is being shared in the dialog, which every list, menu and bar can open. */
+import { create } from 'zustand';
+
+export type Shareable = { kind: 'project'; boardId: string } | { kind: 'folder'; projectId: string };
+
+export const useShareDialog = create<{ shown: Shareable | null }>(() => ({ shown: null }));
+
+export function openShareDialog(shown: Shareable): void {
+  useShareDialog.setState({ shown });
+}
+
+export function closeShareDialog(): void {
+  useShareDialog.setState({ shown: null });
+}

@@ -1,0 +1,102 @@
+const share = {
+  title: '‘{{name}}’ 공유',
+  search: '이름이나 이메일로 초대',
+  searchHint: '초대하면 공유가 켜지고, 초대한 사람에게 바로 알려요.',
+  results: '초대할 수 있는 사람',
+  invited: '{{name}} 님을 초대했어요.',
+  availability: { available: '초대', member: '함께하는 중', pending: '초대함' },
+  nobody: '‘{{query}}’에 맞는 사람을 찾지 못했어요',
+  nobodyDetail: '가입할 때 쓴 이메일 주소를 끝까지 입력해 보세요.',
+  searchFailed: '사람을 찾지 못했어요.',
+  searchTooOften: '검색을 너무 자주 했어요. 잠시 뒤에 다시 해 주세요.',
+  people: '함께하는 사람',
+  peopleFailed: '함께하는 사람을 불러오지 못했어요.',
+  you: '{{name}} (나)',
+  owner: '소유자',
+  canEdit: '편집 가능',
+  waiting: '답을 기다리는 중',
+  waitingUntil: '{{date}}까지 답을 기다려요',
+  takeBack: '초대 취소',
+  takeBackOf: '{{name}} 님 초대 취소',
+  remove: '내보내기',
+  removeOf: '{{name}} 님 내보내기',
+  removeQuestion: '{{name}} 님을 내보낼까요?',
+  removeDetail: '더는 이 프로젝트를 열 수 없어요. 지금까지 함께 한 작업은 그대로 남아요.',
+  removeFolderDetail: '더는 이 폴더의 프로젝트를 열 수 없어요. 지금까지 함께 한 작업은 그대로 남아요.',
+  mode: {
+    label: '다른 사람과 함께 쓰기',
+    private: '지금은 나만 볼 수 있어요',
+    privateDetail: '공유를 켜면 초대한 사람이 이 프로젝트의 보드를 함께 보고 고칠 수 있어요.',
+    shared: '공유 중이에요',
+    sharedDetail: '초대받은 사람만 열 수 있고, 서로 고치는 내용이 바로 보여요.',
+    folder: '이 폴더에서 공유를 켠 프로젝트를 모두 함께 보고 고칠 수 있어요.',
+  },
+  steps: {
+    shared: {
+      saving: '지금까지의 작업을 저장하고 있어요',
+      preparing: '함께 쓸 수 있게 준비하고 있어요',
+      opening: '보드를 다시 연결하고 있어요',
+    },
+    private: {
+      saving: '지금까지의 작업을 저장하고 있어요',
+      preparing: '모두의 작업을 프로젝트에 모으고 있어요',
+      opening: '보드를 다시 여는 중이에요',
+    },
+  },
+  step: '{{number}}/{{count}}',
+  failed: {
+    shared: '공유를 켜지 못했어요',
+    private: '공유를 끄지 못했어요',
+    detail: '작업은 모두 그대로 있어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+    busy: '작업은 모두 그대로 있어요. 동기화가 끝나면 다시 시도해 주세요.',
+  },
+  stop: {
+    question: '공유를 끌까요?',
+    detail: '나만 이 프로젝트를 열 수 있게 돼요. 지금까지 함께 한 작업은 모두 남아요.',
+    detailPeople: '함께하던 {{count}}명은 더는 열 수 없어요. 지금까지 함께 한 작업은 모두 이 프로젝트에 남아요.',
+    confirm: '공유 끄기',
+  },
+  leave: {
+    action: '프로젝트에서 나가기',
+    question: '‘{{name}}’에서 나갈까요?',
+    detail: '다시 열려면 소유자가 초대해야 해요. 내가 한 작업은 프로젝트에 남아요.',
+    confirm: '나가기',
+    failed: '프로젝트에서 나가지 못했어요.',
+    done: '‘{{name}}’에서 나왔어요.',
+  },
+  refused: {
+    invitee_unavailable: '이 주소로 가입한 사람이 없어요.',
+    already_member: '이미 함께하는 사람이에요.',
+    member: '이미 함께하는 사람이에요.',
+    conflict: '그사이 바뀌었어요. 목록을 다시 확인해 주세요.',
+    other: '바꾸지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+  },
+  inbox: {
+    title: '초대',
+    empty: '새 초대가 없어요',
+    emptyDetail: '누군가 프로젝트에 초대하면 여기에서 바로 알려 드려요.',
+    failed: '초대를 불러오지 못했어요.',
+    project: '{{owner}} 님이 프로젝트에 초대했어요',
+    folder: '{{owner}} 님이 폴더에 초대했어요',
+    until: '{{date}}까지',
+    expired: '기한이 지났어요',
+    accept: '참여하기',
+    decline: '거절',
+    dismiss: '지우기',
+    answers: {
+      expired: '기한이 지난 초대예요. 다시 초대해 달라고 해 주세요.',
+      gone: '취소된 초대예요.',
+    },
+    answerFailed: '초대에 답하지 못했어요.',
+  },
+  over: '공유가 끝났어요',
+  overDetail: '마지막 모습을 보여 드려요. 다시 함께하려면 소유자에게 초대를 부탁하세요.',
+};
+
+export default share;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    share: typeof share;
+  }
+}

@@ -1,0 +1,71 @@
+/** Who may come into one of the account's own boards, as the server has it now. */
+import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
+import { isBoundedId } from '../../../shared/board/recordRules.ts';
+import type { BoardShareAccessReceipt } from '../../../shared/channels/boardShare.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { confirmed } from '../actions/actionParts.ts';
+
+export interface BoardScope {
+  userId: string;
+  boardId: string;
+  projectId: string;
+  revision: number;
+}
+
+export type BoardAccess = BoardShareAccessReceipt & { status: 'ready'; sharingStateVersion: number };
+
+export type ScopeChangeProof =
+  { success: true; observedProjectId: string; observedRevision: number } | { success: false; code: string };
+
+const MOST_READS = 3;
+
+/** Follows a board that was moved or saved while it was asked about. */
+export async function readBoardAccess(
+  invoke: InvokeMain,
+  { userId: expectedUserId, boardId, ...scope }: BoardScope,
+): Promise<BoardAccess> {
+  let { projectId: expectedProjectId, revision: expectedRevision } = scope;
+  for (let read = 1; read <= MOST_READS; read += 1) {
+    const receipt = confirmed(
+      await invoke('board-share:get-access', { expectedUserId, boardId, expectedProjectId, expectedRevision }),
+    );
+    const { status, sharingStateVersion } = receipt;
+    if (status === 'ready' && sharingStateVersion !== null) return { ...receipt, status, sharingStateVersion };
+    if (status !== 'scope_changed') throw codedError(status === 'ready' ? 'board_share_access_unavailable' : status);
+    const proof = checkScopeChangeReceipt({ boardId, expectedProjectId, expectedRevision, receipt });
+    if (!proof.success) throw codedError(proof.code);
+    [expectedProjectId, expectedRevision] = [proof.observedProjectId, proof.observedRevision];
+  }
+  throw codedError('scope_changed');
+}
+
+/** Whether an answer shows that the board is elsewhere, or newer, than the page had it. */
+export function checkScopeChangeReceipt({
+  boardId,
+  expectedProjectId,
+  expectedRevision,
+  receipt,
+}: {
+  boardId: string;
+  expectedProjectId: string;
+  expectedRevision: unknown;
+  receipt: LooseRecord | BoardShareAccessReceipt;
+}): ScopeChangeProof {
+  const { status, projectId, boardRevision } = receipt;
+  const expected = normalizeBoardRevision(expectedRevision);
+  const observedRevision = normalizeBoardRevision(boardRevision);
+  const isOfBoard = Boolean(boardId && expectedProjectId) && receipt.boardId === boardId;
+  const isKnown = status === 'ready' || status === 'scope_changed';
+  if (!isOfBoard || !isKnown || expected === null || observedRevision === null || !isBoundedId(projectId)) {
+    return { success: false, code: 'scope-change-receipt-invalid' };
+  }
+  if (status === 'ready' && projectId !== expectedProjectId) {
+    return { success: false, code: 'scope-change-ready-project-mismatch' };
+  }
+  if (projectId === expectedProjectId && observedRevision === expected) {
+    return { success: false, code: 'scope-change-unproven' };
+  }
+  return { success: true, observedProjectId: projectId, observedRevision };
+}

@@ -1,0 +1,197 @@
+/**
+ * Opens one of the account's boards to others and closes it again. The body moves with it: into a document that several
+ * people edit, and back into the row. Work that breaks off anywhere goes on where it was when it is asked for again.
+ */
+import { createStore } from 'zustand/vanilla';
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
+import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+import type { BoardSharePreparationReceipt, BoardSharingModeReceipt } from '../../../shared/channels/boardShare.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { captureAccountScope, currentAccount } from '../../bridge/index.ts';
+import { type ActionParts, confirmed, requireUserId } from '../actions/actionParts.ts';
+import { fetchServerBoard } from '../records/serverBoard.ts';
+import { findBoard } from '../state/projectsState.ts';
+import { type BoardAccess, readBoardAccess } from './boardAccess.ts';
+import { fetchBoardSelfLeaveSnapshot, sendBoardSharePreparation } from './boardShareClient.ts';
+import { buildSharePreparationBody, resolveSharePreparationOperationId } from './sharePreparation.ts';
+
+export const SHARING_STEPS = ['saving', 'preparing', 'opening'] as const;
+
+export type SharingWork = { wish: 'shared' | 'private' } & (
+  | { status: 'working'; step: (typeof SHARING_STEPS)[number] }
+  | { status: 'failed'; code: string }
+);
+
+/** What cannot be saved in this time comes along after the change. */
+const SAVING_PATIENCE_MS = 5_000;
+const LOOK_AGAIN_MS = 1_000;
+const MOST_LOOKS = 120;
+const MOST_ATTEMPTS = 3;
+/** Somebody else changed the row in between. */
+const MOVED_ON: readonly unknown[] = ['conflict', 'board_revision_conflict', 'board_sharing_state_conflict'];
+const DONE: readonly BoardSharingModeReceipt['status'][] = ['updated', 'unchanged', 'private', 'shared', 'preparing'];
+
+export type BoardSharing = ReturnType<typeof createBoardSharing>;
+
+export function createBoardSharing({ projects, openBoards, rows, invoke, sync, changing }: ActionParts) {
+  const works = createStore<Readonly<Record<string, SharingWork>>>(() => ({}));
+  const flight = createSingleFlight<boolean>();
+
+  function show(boardId: string, work: SharingWork | null): void {
+    const { [boardId]: _, ...others } = works.getState();
+    works.setState(work ? { ...others, [boardId]: work } : others, true);
+  }
+
+  /** False when it failed; `works` says why. */
+  function change(boardId: string, wish: SharingWork['wish']): Promise<boolean> {
+    return flight.run(boardId, async () => {
+      const enter = (step: (typeof SHARING_STEPS)[number]) => show(boardId, { wish, status: 'working', step });
+      try {
+        enter('saving');
+        await saveOpenBoard(boardId);
+        enter('preparing');
+        await changing(() => rows.turn(boardId, () => untilUndisturbed(() => move(boardId, wish))));
+        enter('opening');
+        await openBoards.followSharing();
+        show(boardId, null);
+        return true;
+      } catch (error) {
+        console.warn('[board-share] sharing was not changed:', messageOf(error));
+        show(boardId, { wish, status: 'failed', code: codeOf(error) ?? 'board_share_failed' });
+        return false;
+      }
+    });
+  }
+
+  async function saveOpenBoard(boardId: string): Promise<void> {
+    const saving = openBoards.get(boardId)?.saveNow();
+    await Promise.race([saving, new Promise((resolve) => setTimeout(resolve, SAVING_PATIENCE_MS))]);
+  }
+
+  async function move(boardId: string, wish: SharingWork['wish']): Promise<void> {
+    const access = await readAccess(boardId);
+    if (access.sharingMode === wish) return;
+    if (wish === 'private' || access.sharingMode !== 'preparing') {
+      const changed = await setMode(access, wish);
+      if (!changed.preparationRequired) return;
+      access.sharingStateVersion = changed.sharingStateVersion ?? access.sharingStateVersion;
+    }
+    await prepare(access);
+  }
+
+  async function readAccess(boardId: string): Promise<BoardAccess> {
+    const place = findBoard(projects.store.getState().projects, boardId);
+    if (!place) throw codedError('board_not_found');
+    const revision = rows.revisionOf(boardId) ?? Number(place.board.revision ?? 0);
+    const access = await readBoardAccess(invoke, {
+      userId: requireUserId(),
+      boardId,
+      projectId: place.project.id,
+      revision,
+    });
+    stamp(boardId, access);
+    return access;
+  }
+
+  async function setMode(access: BoardAccess, mode: SharingWork['wish']): Promise<BoardSharingModeReceipt> {
+    const { boardId, sharingStateVersion: expectedStateVersion } = access;
+    const request = { expectedUserId: requireUserId(), boardId, mode, expectedStateVersion };
+    const changed = confirmed(await invoke('board-share:set-mode', request));
+    if (!DONE.includes(changed.status)) throw codedError(changed.status);
+    stamp(boardId, changed);
+    return changed;
+  }
+
+  /** The body goes as the server has it. What is edited here meanwhile comes along when the window joins. */
+  async function prepare({ boardId, sharingStateVersion: expectedSharingStateVersion }: BoardAccess): Promise<void> {
+    const accountUserId = requireUserId();
+    const fetched = await fetchServerBoard(boardId, { invoke }, captureAccountScope());
+    if (!fetched.ok) throw codedError(fetched.reason);
+    const { canvasId, revision } = fetched.board;
+    const scope = {
+      boardId,
+      projectId: String(fetched.board.boardFolderId ?? fetched.board.projectId),
+      boardRevision: Number(revision),
+    };
+    const ask = async (operationId: string | null) =>
+      confirmed(
+        await invoke('board-share:get-preparation-status', { expectedUserId: accountUserId, ...scope, operationId }),
+      );
+    const operationId = resolveSharePreparationOperationId(await ask(null));
+    let receipt: BoardSharePreparationReceipt = await sendBoardSharePreparation({
+      ...{ ...scope, accountUserId, operationId, expectedSharingStateVersion },
+      ...(canvasId && { canvasId }),
+      snapshot: buildSharePreparationBody(fetched.board),
+    });
+    for (let look = 1; receipt.phase === 'requested' || receipt.phase === 'document_bootstrap'; look += 1) {
+      if (look > MOST_LOOKS) throw codedError('board_share_prepare_timeout');
+      await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+      receipt = await ask(operationId);
+    }
+    if (receipt.phase === 'failed') throw codedError(receipt.errorCode);
+    if (receipt.phase !== 'complete') throw codedError('board_share_prepare_unavailable');
+    stamp(boardId, receipt);
+    rows.hearOf(boardId, receipt.boardRevision);
+  }
+
+  function stamp(
+    boardId: string,
+    { sharingMode, sharingStateVersion }: Pick<BoardSharingModeReceipt, 'sharingMode' | 'sharingStateVersion'>,
+  ): void {
+    projects.patchBoard({
+      id: boardId,
+      collaborationSharingMetadataStatus: 'confirmed',
+      collaborationSharingMode: sharingMode,
+      collaborationSharingStateVersion: sharingStateVersion,
+    });
+  }
+
+  return {
+    works,
+    share: (boardId: string) => change(boardId, 'shared'),
+    unshare: (boardId: string) => change(boardId, 'private'),
+    readAccess,
+
+    /** A preparation that broke off holds its board's saves, so an open board doesn't wait for its person to notice. */
+    resume(): void {
+      for (const { boardId } of openBoards.all()) {
+        const board = findBoard(projects.store.getState().projects, boardId)?.board;
+        if (readBoardSharingMode(board) === 'preparing') void change(boardId, 'shared');
+      }
+    },
+
+    /** Somebody else's board. The own edits stay on it. */
+    async leave(boardId: string): Promise<void> {
+      const expectedUserId = requireUserId();
+      await saveOpenBoard(boardId);
+      const { sessionIncarnation } = currentAccount();
+      const seen = await fetchBoardSelfLeaveSnapshot({ accountUserId: expectedUserId, boardId, sessionIncarnation });
+      if (seen.status === 'active') {
+        const left = await invoke('board-share:leave-access', {
+          expectedUserId,
+          boardId,
+          expectedSessionIncarnation: sessionIncarnation,
+          expectedSourceInviteId: seen.sourceInviteId,
+          expectedStateVersion: seen.stateVersion,
+          expectedSnapshotDigest: seen.snapshotDigest,
+        });
+        confirmed(left);
+      }
+      void sync();
+    },
+  };
+}
+
+export function isShared(board: Parameters<typeof readBoardSharingMode>[0]): boolean {
+  return isSharedWithOthersMode(readBoardSharingMode(board));
+}
+
+async function untilUndisturbed<Result>(task: () => Promise<Result>): Promise<Result> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await task();
+    } catch (error) {
+      if (attempt === MOST_ATTEMPTS || !MOVED_ON.includes(codeOf(error))) throw error;
+    }
+  }
+}

@@ -1,0 +1,61 @@
+/** Keeps this window told of what others do for its account: invitations, boards that come and go, who is in. */
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { currentAccount, type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
+
+const RETRY_DELAYS_MS = [2_000, 10_000, 30_000, 60_000] as const;
+
+/** Answers the function that ends it. `onMissed` runs whenever notices may have been missed. */
+export function followInvites({
+  onMissed,
+  invoke = invokeMain,
+  onEvent = onMainEvent,
+}: {
+  onMissed: () => void;
+  invoke?: InvokeMain;
+  onEvent?: OnMainEvent;
+}): () => void {
+  const { userId: expectedUserId } = currentAccount();
+  if (!expectedUserId) return () => {};
+  let subscriptionId = '';
+  let attempts = 0;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  let isOver = false;
+
+  async function subscribe(): Promise<void> {
+    clearTimeout(retry);
+    const id = crypto.randomUUID();
+    subscriptionId = id;
+    const request = { expectedUserId: expectedUserId ?? '', subscriptionId: id };
+    const answer = await invoke('board-share:subscribe-invites', request).catch((error) => ({
+      success: false as const,
+      error: messageOf(error),
+    }));
+    if (isOver || id !== subscriptionId) return;
+    if (!answer.success) return subscribeLater();
+    if (attempts > 0) onMissed();
+    attempts = 0;
+  }
+
+  function subscribeLater(): void {
+    const delay = RETRY_DELAYS_MS[Math.min(attempts, RETRY_DELAYS_MS.length - 1)];
+    attempts += 1;
+    clearTimeout(retry);
+    retry = setTimeout(() => void subscribe(), delay);
+  }
+
+  const release = onEvent('board-share:invites-changed', (_event, { reason, subscriptionId: id }) => {
+    if (id === subscriptionId && reason === 'resubscribe_required') subscribeLater();
+  });
+  const subscribeNow = () => void (attempts > 0 && subscribe());
+  addEventListener('online', subscribeNow);
+  void subscribe();
+  return () => {
+    isOver = true;
+    clearTimeout(retry);
+    release();
+    removeEventListener('online', subscribeNow);
+    invoke('board-share:unsubscribe-invites', { expectedUserId, subscriptionId }).catch(() => {
+      // The window or the account is going, and the subscription with it.
+    });
+  };
+}

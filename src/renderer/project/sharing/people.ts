@@ -1,0 +1,182 @@
+/** The people around a shared project or folder, in one form for both, and what its owner can do about them. */
+import type { CandidateAvailability } from '../../../shared/channels/boardShare.ts';
+import type { ProjectShareMember } from '../../../shared/channels/projectShare.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { confirmed, requireUserId } from '../actions/actionParts.ts';
+import { sendBoardShareRevoke } from './boardShareClient.ts';
+import type { BoardSharing } from './boardSharing.ts';
+
+export interface SharePerson {
+  userId: string;
+  name: string;
+  email: string;
+  picture: string | null;
+  /** "invited": asked, and not in yet. */
+  standing: 'owner' | 'member' | 'invited';
+  /** Named with every change of the person; null for the owner. */
+  inviteId: string | null;
+  stateVersion: number | null;
+  expiresAt: string | null;
+}
+
+export interface ShareCandidate {
+  /** Null for an address that nobody looked up. */
+  userId: string | null;
+  name: string;
+  email: string;
+  picture: string | null;
+  availability: CandidateAvailability;
+}
+
+/** Whoever lists, finds, asks and removes people does it through these, whatever it is that is shared. */
+export interface ShareTarget {
+  kind: 'project' | 'folder';
+  id: string;
+  /** Without the owner, who is the one that asks. */
+  readPeople(): Promise<SharePerson[]>;
+  search(query: string): Promise<ShareCandidate[]>;
+  /** Fails with the status that stands in the way, for example "already_member". */
+  invite(candidate: ShareCandidate): Promise<void>;
+  remove(person: SharePerson): Promise<void>;
+}
+
+const INVITATION_DAYS = 7;
+const DAY_MS = 86_400_000;
+
+export function projectPeople(boardId: string, sharing: BoardSharing, invoke: InvokeMain): ShareTarget {
+  const requests = createInviteRequests();
+  return {
+    kind: 'project',
+    id: boardId,
+    async readPeople() {
+      const { members, pending } = await sharing.readAccess(boardId);
+      return [...members, ...pending].map((person) => ({
+        userId: person.memberUserId,
+        name: person.displayName ?? person.email,
+        email: person.email,
+        picture: person.avatarDataUrl,
+        standing: person.memberKind === 'invite' ? 'invited' : 'member',
+        inviteId: person.sourceInviteId,
+        stateVersion: person.stateVersion,
+        expiresAt: person.memberKind === 'invite' ? person.expiresAt : null,
+      }));
+    },
+    async search(query) {
+      const expectedUserId = requireUserId();
+      const { candidates } = confirmed(await invoke('board-share:search-users', { expectedUserId, boardId, query }));
+      return candidates.map(({ candidateUserId, displayName, email, avatarDataUrl, availability }) => ({
+        userId: candidateUserId,
+        name: displayName ?? email,
+        email,
+        picture: avatarDataUrl,
+        availability,
+      }));
+    },
+    invite: ({ email }) =>
+      requests.send(email, async (request) => {
+        const expectedUserId = requireUserId();
+        const wish = { expectedUserId, boardId, email, role: 'reviewer', ...request } as const;
+        return confirmed(await invoke('board-share:create-invite', wish)).status;
+      }),
+    async remove({ userId, standing, stateVersion, inviteId }) {
+      const { status } = await sendBoardShareRevoke({
+        accountUserId: requireUserId(),
+        boardId,
+        memberUserId: userId,
+        memberKind: standing === 'invited' ? 'invite' : 'membership',
+        expectedStateVersion: stateVersion,
+        expectedSourceInviteId: inviteId,
+      });
+      requireRemoved(status);
+    },
+  };
+}
+
+export function folderPeople(projectId: string, invoke: InvokeMain): ShareTarget {
+  const requests = createInviteRequests();
+  return {
+    kind: 'folder',
+    id: projectId,
+    async readPeople() {
+      const expectedUserId = requireUserId();
+      const { status, members } = confirmed(await invoke('project-share:list-members', { expectedUserId, projectId }));
+      if (status !== 'ready') throw codedError(status);
+      return members.filter(({ memberKind }) => memberKind !== 'owner').map(folderPersonOf);
+    },
+    async search(query) {
+      const wish = { expectedUserId: requireUserId(), projectId, query };
+      const { candidates } = confirmed(await invoke('project-share:search-users', wish));
+      return candidates.map(({ candidateUserId, displayName, emailLabel, availability }) => ({
+        userId: candidateUserId,
+        name: displayName,
+        email: emailLabel,
+        picture: null,
+        availability,
+      }));
+    },
+    invite: ({ userId }) =>
+      requests.send(userId ?? '', async (request) => {
+        const inviteeUserId = userId ?? '';
+        const wish = { expectedUserId: requireUserId(), projectId, inviteeUserId, role: 'editor', ...request } as const;
+        return confirmed(await invoke('project-share:create-invite', wish)).status;
+      }),
+    async remove({ userId: targetUserId, standing, stateVersion, inviteId }) {
+      const expected =
+        standing === 'invited'
+          ? { expectedPendingInviteId: inviteId }
+          : { expectedMembershipSourceInviteId: inviteId, expectedMembershipVersion: stateVersion };
+      const wish = { expectedUserId: requireUserId(), projectId, targetUserId, ...expected };
+      requireRemoved(confirmed(await invoke('project-share:revoke-access', wish)).status);
+    },
+  };
+}
+
+/** For somebody who was invited: everybody else on the board, without a way to change anything. */
+export async function readFellows(boardId: string, invoke: InvokeMain): Promise<SharePerson[]> {
+  const wish = { expectedUserId: requireUserId(), boardId };
+  const { status, profiles } = confirmed(await invoke('board-share:list-profiles', wish));
+  if (status !== 'ready') throw codedError(status);
+  return profiles.map(({ userId, displayName, email, avatarDataUrl, relation }) => ({
+    userId,
+    name: displayName ?? email ?? '',
+    email: email ?? '',
+    picture: avatarDataUrl,
+    standing: relation === 'owner' ? 'owner' : 'member',
+    inviteId: null,
+    stateVersion: null,
+    expiresAt: null,
+  }));
+}
+
+function folderPersonOf(member: ProjectShareMember): SharePerson {
+  const { userId, displayName, emailLabel, avatarDataUrl, memberKind, inviteId, stateVersion } = member;
+  const standing = ({ owner: 'owner', member: 'member', invite: 'invited' } as const)[memberKind];
+  const card = { userId, name: displayName, email: emailLabel, picture: avatarDataUrl };
+  return { ...card, standing, inviteId, stateVersion, expiresAt: null };
+}
+
+/** After a lost answer the same request is sent again, so that nobody is asked twice. */
+function createInviteRequests() {
+  const unanswered = new Map<string, { requestId: string; expiresAt: string }>();
+  return {
+    async send(
+      person: string,
+      ask: (request: { requestId: string; expiresAt: string }) => Promise<string>,
+    ): Promise<void> {
+      const request = unanswered.get(person) ?? {
+        requestId: crypto.randomUUID(),
+        expiresAt: new Date(Date.now() + INVITATION_DAYS * DAY_MS).toISOString(),
+      };
+      unanswered.set(person, request);
+      const status = await ask(request);
+      unanswered.delete(person);
+      if (status !== 'pending') throw codedError(status);
+    },
+  };
+}
+
+/** Whoever has left already is gone, too. A conflict means that the list on the screen is old. */
+function requireRemoved(status: string): void {
+  if (status === 'conflict') throw codedError('conflict');
+}

@@ -1,0 +1,35 @@
+/** What is sent to turn a private board into a document that several people edit. */
+import { isRecord, type LooseRecord } from '../../../shared/ai/looseValues.ts';
+import { BOARD_BODY_FIELDS, isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
+import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/boardSnapshotSchema.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+
+/** A preparation that the server still works on is asked for again, not begun anew. */
+const CONTINUED_PHASES: readonly unknown[] = ['requested', 'document_bootstrap'];
+
+/** As the record holds it. A record that lacks a part of the body would take that part from everybody. */
+export function buildSharePreparationBody(board: LooseRecord | null | undefined): LooseRecord {
+  if (!isRecord(board) || !isBoardBodyLoaded(board)) {
+    throw refusal('board_share_prepare_board_body_unavailable', 'document_validation');
+  }
+  if (!BOARD_BODY_FIELDS.every((field) => Object.hasOwn(board, field))) {
+    throw refusal('board_share_prepare_board_body_incomplete', 'document_validation');
+  }
+  const body = Object.fromEntries(BOARD_BODY_FIELDS.map((field) => [field, board[field]]));
+  return { schemaVersion: board.schemaVersion ?? BOARD_SNAPSHOT_SCHEMA_VERSION, ...body };
+}
+
+export function resolveSharePreparationOperationId(
+  last: { phase?: unknown; operationId?: unknown } | null | undefined,
+  createId: (() => string) | undefined = () => crypto.randomUUID(),
+): string {
+  const { phase, operationId } = last ?? {};
+  if (CONTINUED_PHASES.includes(phase) && typeof operationId === 'string' && operationId) return operationId;
+  const id = createId?.();
+  if (!id) throw refusal('board_share_prepare_operation_id_unavailable', 'request_validation');
+  return id;
+}
+
+function refusal(code: string, stage: string): Error {
+  return codedError(code, { stage });
+}

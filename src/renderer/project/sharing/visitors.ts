@@ -1,0 +1,71 @@
+/**
+ * Who is on the boards of a list now. It is asked when cards appear and when the window comes back to the front, never by
+ * the clock; a read that fails leaves the cards without it.
+ */
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
+import type { PersonProfile } from '../../board/people/people.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { createBoardProfiles } from '../live/boardProfiles.ts';
+import { createGatheredRun } from '../saving/gatheredRun.ts';
+
+export interface Visitors {
+  /** The account itself is not among them. */
+  count: number;
+  /** Three at most. Who could not be named is missing. */
+  people: readonly (PersonProfile & { userId: string })[];
+}
+
+const MOST_BOARDS = 100;
+const ASK_TIMES = { delayMs: 150, longestMs: 600 };
+
+const visitors = createStore<Readonly<Record<string, Visitors>>>(() => ({}));
+const shown = new Set<string>();
+const profiles = new Map<string, ReturnType<typeof createBoardProfiles>>();
+const reading = createGatheredRun(() => void readVisitors(), ASK_TIMES);
+
+onAccountCleanup(() => {
+  visitors.setState({}, true);
+  profiles.clear();
+});
+
+/** Pass null for a board that nobody else can open. */
+export function useVisitors(boardId: string | null): Visitors | undefined {
+  useEffect(() => {
+    if (!boardId) return;
+    if (shown.size === 0) addEventListener('focus', reading.ask);
+    shown.add(boardId);
+    reading.ask();
+    return () => {
+      shown.delete(boardId);
+      if (shown.size === 0) removeEventListener('focus', reading.ask);
+    };
+  }, [boardId]);
+  return useStore(visitors, (held) => (boardId ? held[boardId] : undefined));
+}
+
+async function readVisitors(): Promise<void> {
+  const boardIds = [...shown].slice(0, MOST_BOARDS);
+  const scope = captureAccountScope();
+  const { userId } = scope;
+  if (!boardIds.length || !userId) return;
+  const answer = await invokeMain('board-share:presence-summary', { expectedUserId: userId, boardIds }).catch(
+    () => null,
+  );
+  const present = answer?.success ? answer.boards : [];
+  const named = await Promise.all(
+    present.map(async ({ boardId, count, userIds }) => {
+      const known = profiles.get(boardId) ?? createBoardProfiles({ userId, boardId }, invokeMain);
+      profiles.set(boardId, known);
+      await known.learn(userIds);
+      const people = userIds.flatMap((id) => {
+        const profile = known.profiles.getState().get(id);
+        return profile ? [{ ...profile, userId: id }] : [];
+      });
+      return [boardId, { count, people }] as const;
+    }),
+  );
+  if (isAccountScopeCurrent(scope)) visitors.setState(Object.fromEntries(named), true);
+}
