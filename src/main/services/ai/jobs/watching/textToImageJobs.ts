@@ -1,0 +1,81 @@
+import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
+import { type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+import { completedJob, firstRecord, firstText, type JobKind, requireSameTeamJob } from './jobKind.ts';
+
+interface TextToImageFacts {
+  prompt: string | null;
+  modelId: string | null;
+  size: string;
+  imageSize: LooseRecord | null;
+  quality: string | null;
+  background: string | null;
+}
+
+const LABEL = PRODUCTS.imgCreate;
+const TYPES = ['text_to_image', 'team_text_to_image', 'text-to-image', 'texttoimage', 'txt2img'];
+/** Text-to-image jobs that run as image edits have this type of their own. */
+const IMAGE_EDIT_TYPE = 'textToImage';
+
+export const textToImageJobs: JobKind<TextToImageFacts> = {
+  name: 'text-to-image',
+  takesType: (type) => type !== IMAGE_EDIT_TYPE && TYPES.includes(type.toLowerCase()),
+  typeRefusal: 'not_text_to_image',
+  teamType: 'team_text_to_image',
+  rowType: ({ team }) => (team ? 'team_text_to_image' : 'text_to_image'),
+  progress: { charged: 25, provider_waiting: 65, result_ingesting: 88 },
+  isAnnounced: true,
+  onFinalAnswer: () => 'settle',
+  bindsAnswer: true,
+  isTeamQuietAtFirst: true,
+  teamFailures: {
+    team_ai_status_scope_mismatch: 'end',
+    team_ai_job_unavailable: { message: 'Team job is unavailable.', isAcknowledged: true },
+  },
+  readFacts({ source, option, summary }) {
+    const asked = recordOf(summary.textToImage);
+    return {
+      prompt: firstText(source.prompt, asked.prompt),
+      modelId: firstText(source.model, source.modelId, source.model_id, option.modelId, asked.modelId),
+      size: firstText(source.size, option.size, asked.size) ?? '1K',
+      imageSize: firstRecord(source.imageSize, option.imageSize, asked.imageSize),
+      quality: firstText(source.quality, option.quality, asked.quality),
+      background: firstText(source.background, option.background, asked.background),
+    };
+  },
+  /** The row of a restart names neither organisation nor project: the first status of its board does. */
+  bindTeamStatus(job, status) {
+    if (!job.team) return;
+    const named = { organizationId: firstText(status.organizationId), projectId: firstText(status.projectId) };
+    const team = {
+      organizationId: job.team.organizationId ?? named.organizationId,
+      projectId: job.team.projectId ?? named.projectId,
+    };
+    requireSameTeamJob({ ...job, team }, status);
+    job.team = team;
+    job.prompt ??= firstText(status.prompt);
+    job.modelId ??= firstText(status.modelId);
+    job.size = firstText(status.size) ?? job.size;
+    job.quality = firstText(status.quality) ?? job.quality;
+    job.background = firstText(status.background) ?? job.background;
+    job.imageSize = firstRecord(status.imageSize) ?? job.imageSize;
+  },
+  completed: (job, status) =>
+    completedJob(job, status, {
+      type: 'text_to_image',
+      label: LABEL,
+      feature: 'text_to_image',
+      historyType: 'TEXT_TO_IMAGE',
+      sourceAssetId: null,
+      sourceNodeId: null,
+      prompt: job.prompt,
+      modelId: job.modelId,
+      quality: job.quality,
+      background: job.background,
+      output: { size: job.size, imageSize: job.imageSize },
+    }),
+  texts: () => ({
+    noResult: `${LABEL} completed without a result asset.`,
+    reconcile: `The ${LABEL} result needs server verification before continuing.`,
+    failed: `${LABEL} failed.`,
+  }),
+};
