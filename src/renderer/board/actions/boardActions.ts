@@ -43,6 +43,7 @@ import { copyInPlace } from '../clipboard/copies.ts';
 import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
 import * as edits from './selectionEdits.ts';
+import { TABLE_ACTIONS } from './tableActions.ts';
 import { takesTextLook, toggleTextLook } from './textLooks.ts';
 
 export interface ActionContext {
@@ -57,7 +58,8 @@ export interface ActionContext {
   canRedo: boolean;
 }
 
-export type ActionGroup = 'text' | 'board' | 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'tail' | 'clipboard';
+export type ActionGroup =
+  'text' | 'table' | 'board' | 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'tail' | 'clipboard';
 
 export interface BoardAction {
   id: string;
@@ -283,6 +285,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
   alignAction('middle', AlignCenterHorizontal, 'Alt+V'),
   alignAction('bottom', AlignEndHorizontal, 'Alt+S'),
   distributeAction('y', AlignVerticalDistributeCenter, 'Alt+Shift+V'),
+  ...TABLE_ACTIONS,
   ...nodeToolbarActions(),
 ];
 

@@ -2,6 +2,7 @@
 import type { Point } from '../../../shared/board/model.ts';
 import { nodeAt, strokeAt } from '../gestures/hitTest.ts';
 import { addNode } from '../gestures/placeGesture.ts';
+import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
 import { newText } from '../tools/newNodes.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
@@ -29,6 +30,7 @@ export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () =
     const item = nodeAt(scene, point, canvas.viewport.get());
     const stroke = item ? null : strokeAt(canvas.content().flowStrokes, point, canvas.viewport.get());
     if (item && !selection.nodes.has(item.id)) canvas.select({ nodes: [item.id] });
+    else if (item && selection.nodes.size === 1) nodeViewOf(item.node.type).pressForMenu?.(canvas, item, point);
     if (stroke && !selection.strokes.has(stroke.id)) canvas.select({ strokes: [stroke.id] });
     // The menu of the board says nothing about what is selected elsewhere.
     if (!item && !stroke) canvas.select({});

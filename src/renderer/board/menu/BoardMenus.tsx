@@ -16,6 +16,7 @@ import { firstShortcut } from '../keyboard/shortcuts.ts';
 import { dismissMenusOnOutsideClick } from './menuDismissal.ts';
 
 const NODE_MENU: readonly ActionGroup[] = ['edit', 'clipboard', 'arrange', 'layer', 'tail'];
+const CELL_MENU: readonly ActionGroup[] = ['edit', 'clipboard', 'table', 'tail'];
 const CANVAS_MENU: readonly ActionGroup[] = ['clipboard', 'board', 'history'];
 
 /** The menu of what is selected, and that of the board itself. */
@@ -36,13 +37,14 @@ export function BoardMenus() {
   if (!place) return null;
   const close = () => canvas.showMenu(contextMenu ? 'contextMenu' : 'canvasMenu', null);
   const context = actionContextOf(canvas);
+  const nodeMenu = canvas.state.getState().cells ? CELL_MENU : NODE_MENU;
   return (
     <Menu opened onChange={(open) => !open && close()} closeOnClickOutside={false} position="bottom-start" offset={2}>
       <Menu.Target>
         <span style={{ position: 'fixed', left: place.x, top: place.y }} />
       </Menu.Target>
       <Menu.Dropdown miw={200} data-menu="true">
-        <Groups groups={contextMenu ? NODE_MENU : CANVAS_MENU} context={context} />
+        <Groups groups={contextMenu ? nodeMenu : CANVAS_MENU} context={context} />
       </Menu.Dropdown>
     </Menu>
   );

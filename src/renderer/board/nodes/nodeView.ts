@@ -20,6 +20,8 @@ export interface NodeView {
   isWritable?(node: BoardNode): boolean;
   /** A press on the node while it alone is selected; true when that meant something to it. */
   press?(canvas: BoardCanvasCore, item: SceneItem, point: Point, keys: PointerKeys): boolean;
+  /** A press that opens the menu, while the node alone is selected. */
+  pressForMenu?(canvas: BoardCanvasCore, item: SceneItem, point: Point): void;
   /** A drag that begins on it while it alone is selected, where that is not moving it. */
   drag?(canvas: BoardCanvasCore, item: SceneItem, start: Point): Gesture | null;
   /** A double press or Enter, where that is not writing. */

@@ -136,6 +136,13 @@ export const tableView: NodeView = {
     canvas.selectCells(item.id, shiftKey && before ? rectBetween(before, cell) : cell);
     return true;
   },
+  /** The menu means the chosen cells, or the one under the pointer when that is another. */
+  pressForMenu(canvas, item, point) {
+    const table = tableOfNode(item.node);
+    const before = canvas.state.getState().cells?.selection;
+    const cell = table && cellAt(table, item, point);
+    if (before && cell && !contains(before, cell)) canvas.selectCells(item.id, cell);
+  },
   /** From the chosen cell over others; from any other place the table moves. */
   drag(canvas, item, start) {
     const table = tableOfNode(item.node);
