@@ -1,0 +1,201 @@
+/**
+ * The way of every AI job to the server: submit, follow what was accepted, and after a failure ask once whether the
+ * server holds the job after all. An answer that got lost must cost nobody a picture that is paid for.
+ */
+import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+import type { AcceptedSubmit, AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { requireSameTeamJob } from '../jobs/watching/jobKind.ts';
+import { getJobStatus, getTeamTextToImageJobStatus } from '../server/aiServerRoutes.ts';
+import type { RequestAccount } from './requestAccount.ts';
+import type { TeamFields } from './teamRequest.ts';
+
+/** What the server, the watcher and the question after a failure all read. */
+export interface JobPayload extends Partial<TeamFields> {
+  jobId?: string;
+  tempTaskId?: string;
+  boardId?: string;
+  ownerUserId: string;
+  expectedAccountScope: AccountScope;
+}
+
+export interface JobRoad<Payload extends JobPayload> {
+  /** In the log. */
+  name: string;
+  submit(payload: Payload): Promise<LooseRecord | null>;
+  watch(payload: Payload, answer: LooseRecord): unknown;
+  /** Whether an accepted job of a team is held against the request at once. */
+  bindsTeamAnswer?: boolean;
+  /** The request with other pictures, where the server could not read the first ones. */
+  replaceUnreadable?(payload: Payload, error: unknown): Promise<Payload | null>;
+}
+
+export type Submitted =
+  | { kind: 'accepted' | 'recovered'; answer: AiSubmitResult }
+  | {
+      kind: 'failed';
+      error: unknown;
+      /** "unheard": the server answered, but of no job. "unknown": nobody could tell. */
+      serverJob: MissingJob;
+      /** The server refused the request and has no such job: the same request can be made anew. */
+      isSurelyRefused: boolean;
+    };
+
+type MissingJob = 'none' | 'unheard' | 'unknown';
+
+export interface JobStatusReads {
+  getJobStatus: typeof getJobStatus;
+  getTeamTextToImageJobStatus: typeof getTeamTextToImageJobStatus;
+}
+
+/** A conflict is none of them: it may mean that the server has the job already. */
+const REFUSED_STATUSES: readonly unknown[] = [400, 401, 402, 403, 422];
+
+export async function submitJob<Payload extends JobPayload>(
+  road: JobRoad<Payload>,
+  payload: Payload,
+  account: RequestAccount,
+  reads: JobStatusReads = { getJobStatus, getTeamTextToImageJobStatus },
+): Promise<Submitted> {
+  let error: unknown;
+  try {
+    return { kind: 'accepted', answer: await submitOnce(road, payload, account) };
+  } catch (failure) {
+    account.assertCurrent();
+    error = failure;
+  }
+  const second = payload.ownerScope ? NOT_SENT : await submitReplaced(road, payload, account, error);
+  if (second.answer) return { kind: 'accepted', answer: second.answer };
+  console.warn(`[${road.name}] server facade failure:`, { jobId: payload.jobId, ...factsOf(error) });
+
+  const found = await findAcceptedJob(road, payload, account, reads);
+  if (typeof found === 'string') {
+    const isSurelyRefused = !second.isSent && found === 'none' && isRefusal(error);
+    return { kind: 'failed', error, serverJob: found, isSurelyRefused };
+  }
+  const { jobId, status, serverBacked } = found;
+  console.warn(`[${road.name}] recovered accepted server job after submit error:`, {
+    ...{ jobId, status },
+    submitError: codeOf(error) ?? messageOf(error),
+  });
+  startWatching(road, payload, found, 'recover accepted job');
+  const { ownerScope, organizationId, projectId, boardId } = payload;
+  const team = ownerScope && { ownerScope, organizationId, projectId, boardId };
+  const answer = { success: true, jobId, status, serverBacked, recoveredAfterSubmitError: true, ...team } as const;
+  return { kind: 'recovered', answer };
+}
+
+/** The failure as windows are told of it; the texts are for one that says nothing of itself. */
+export function failedSubmit(
+  { error, isSurelyRefused }: Extract<Submitted, { kind: 'failed' }>,
+  fallback: { error: string; message: string },
+): RefusedSubmit {
+  return {
+    success: false,
+    error: codeOf(error) ?? fallback.error,
+    message: messageOf(error) || fallback.message,
+    serverBacked: true,
+    ...(isSurelyRefused && { notAccepted: true }),
+  };
+}
+
+export function isRefusal(error: unknown): boolean {
+  return REFUSED_STATUSES.includes(statusOf(error));
+}
+
+export function statusOf(error: unknown): unknown {
+  return (error as { status?: unknown } | null | undefined)?.status;
+}
+
+export function factsOf(error: unknown) {
+  return { message: messageOf(error), code: codeOf(error) };
+}
+
+async function submitOnce<Payload extends JobPayload>(
+  road: JobRoad<Payload>,
+  payload: Payload,
+  account: RequestAccount,
+): Promise<AiSubmitResult> {
+  account.assertCurrent();
+  const answer = await road.submit(payload);
+  account.assertCurrent();
+  if (!answer) throw codedError('invalid_server_response', { message: 'The answer to the submit is empty.' });
+  if (road.bindsTeamAnswer) requireOwnJob(payload, answer);
+  if (answer.success !== true) {
+    const error = textOf(answer.error) || textOf(answer.code) || 'submit_not_accepted';
+    return { ...answer, success: false, error, serverBacked: true };
+  }
+  startWatching(road, payload, answer, 'initial submit');
+  return acceptedSubmit(payload, answer);
+}
+
+const NOT_SENT = { answer: null, isSent: false };
+
+async function submitReplaced<Payload extends JobPayload>(
+  road: JobRoad<Payload>,
+  payload: Payload,
+  account: RequestAccount,
+  error: unknown,
+): Promise<{ answer: AiSubmitResult | null; isSent: boolean }> {
+  let isSent = false;
+  try {
+    const replaced = await road.replaceUnreadable?.(payload, error);
+    account.assertCurrent();
+    if (!replaced) return NOT_SENT;
+    isSent = true;
+    return { answer: await submitOnce(road, replaced, account), isSent };
+  } catch (failure) {
+    account.assertCurrent();
+    console.warn(`[${road.name}] server source fallback failed:`, factsOf(failure));
+    return { answer: null, isSent };
+  }
+}
+
+async function findAcceptedJob(
+  { name }: { name: string },
+  payload: JobPayload,
+  account: RequestAccount,
+  reads: JobStatusReads,
+): Promise<AcceptedSubmit | MissingJob> {
+  const { jobId, expectedAccountScope } = payload;
+  if (!jobId) return 'unheard';
+  try {
+    const read = payload.ownerScope ? reads.getTeamTextToImageJobStatus : reads.getJobStatus;
+    const status = await read(jobId, { expectedAccountScope });
+    account.assertCurrent();
+    if (!status?.jobId && status?.success !== true) return 'unheard';
+    requireOwnJob(payload, status);
+    return acceptedSubmit(payload, status);
+  } catch (error) {
+    account.assertCurrent();
+    if (statusOf(error) === 404 || codeOf(error) === 'job_not_found') return 'none';
+    console.warn(`[${name}] accepted job recovery status lookup failed:`, { jobId, ...factsOf(error) });
+    return 'unknown';
+  }
+}
+
+/** The job is the server's already: without a watch, the job list still finds it. */
+function startWatching<Payload extends JobPayload>(
+  road: JobRoad<Payload>,
+  payload: Payload,
+  answer: object,
+  context: string,
+): void {
+  try {
+    road.watch(payload, { ...answer });
+  } catch (error) {
+    const { jobId } = payload;
+    console.warn(`[${road.name}] server watcher start failed:`, { context, jobId, message: messageOf(error) });
+  }
+}
+
+function acceptedSubmit(payload: JobPayload, answer: LooseRecord): AcceptedSubmit {
+  const jobId = textOf(answer.jobId) || (payload.jobId ?? '');
+  return { ...answer, success: true, jobId, status: textOf(answer.status) || 'queued', serverBacked: true };
+}
+
+function requireOwnJob(payload: JobPayload, status: LooseRecord): void {
+  const { jobId = '', boardId = null, ownerScope, organizationId = null, projectId = null } = payload;
+  requireSameTeamJob({ jobId, boardId, team: ownerScope ? { organizationId, projectId } : null }, status);
+}

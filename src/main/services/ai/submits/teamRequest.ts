@@ -1,0 +1,45 @@
+/** Requests that are made on a team board name it exactly, and no other request may pass for one. */
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
+export interface TeamFields {
+  ownerScope: 'organization';
+  organizationId: string;
+  projectId: string;
+  /** Makes a repeated request harmless there. */
+  operationId: string;
+}
+
+export interface ScopedRequest {
+  jobId?: unknown;
+  boardId?: unknown;
+  teamScope?: object | null;
+}
+
+export const TEAM_SCOPE_REFUSAL = { success: false, error: 'team_ai_scope_invalid' } as const;
+
+export function isTeamBoard(boardId: unknown): boolean {
+  return textOf(boardId).startsWith('teamboard_');
+}
+
+export function isTeamRequest({ teamScope }: ScopedRequest): boolean {
+  return recordOf(teamScope).ownerScope === 'organization';
+}
+
+export function hasValidScope(request: ScopedRequest, userId: string): boolean {
+  if (!request.teamScope) return !isTeamBoard(request.boardId);
+  const { accountUserId, boardId, organizationId, projectId } = recordOf(request.teamScope);
+  const isOwn = accountUserId === userId && textOf(boardId) === textOf(request.boardId);
+  return isTeamRequest(request) && isOwn && Boolean(organizationId && projectId);
+}
+
+/** Nothing for a personal request. */
+export function teamFieldsOf(request: ScopedRequest): TeamFields | Partial<TeamFields> {
+  if (!isTeamRequest(request)) return {};
+  const { organizationId, projectId }: LooseRecord = recordOf(request.teamScope);
+  return {
+    ownerScope: 'organization',
+    organizationId: textOf(organizationId),
+    projectId: textOf(projectId),
+    operationId: textOf(request.jobId),
+  };
+}

@@ -1,0 +1,87 @@
+/** The surroundings of the submits, for tests: a server that answers as scripted, and a record of what was asked. */
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { type SubmitHost, submitHost } from './submitHost.ts';
+
+type Answer = LooseRecord | Error | null;
+
+export interface HostScript {
+  /** One for each submit. */
+  submits?: Answer[];
+  status?: Answer;
+  /** Another user signs in while this is under way. */
+  switchAccountDuring?: 'submit' | 'status';
+  isConfigured?: boolean;
+}
+
+export const USER = 'user-1';
+
+export function serverFailure(status: number | 'timeout', code: string): Error {
+  return codedError(code, { message: `The server says ${code}.`, status });
+}
+
+export function createTestHost({
+  submits = [{ success: true, jobId: 'job-1', status: 'queued' }],
+  status = serverFailure(404, 'job_not_found'),
+  switchAccountDuring,
+  isConfigured = true,
+}: HostScript = {}) {
+  const sent: LooseRecord[] = [];
+  const watched: { payload: LooseRecord; answer: LooseRecord }[] = [];
+  const rows: LooseRecord[] = [];
+  const statusReads: string[] = [];
+  const answers = [...submits];
+  let scope: AccountScope = { userId: USER, generation: 1 };
+
+  const answer = async (step: HostScript['switchAccountDuring'], value: Answer = null) => {
+    if (switchAccountDuring === step) scope = { userId: 'user-2', generation: 2 };
+    if (value instanceof Error) throw value;
+    return value;
+  };
+  const submit = (request: object) => {
+    sent.push({ ...request });
+    return answer('submit', answers.shift());
+  };
+  const readStatus = (jobId: string) => {
+    statusReads.push(jobId);
+    return answer('status', status);
+  };
+  const watch = (payload: object, accepted: object) => {
+    watched.push({ payload: { ...payload }, answer: { ...accepted } });
+    return { started: true } as const;
+  };
+  const host: SubmitHost = {
+    ...submitHost,
+    session: {
+      captureAccountScope: () => scope,
+      isAccountScopeCurrent: (given) => given?.generation === scope.generation,
+    },
+    server: {
+      ...submitHost.server,
+      isConfigured: () => isConfigured,
+      submitTextToImageJob: submit,
+      submitGeminiImageJob: submit,
+      submitGptImage25Job: submit,
+      submitBgRemoveJob: submit,
+      submitMagicEraseJob: submit,
+      submitUpscalerJob: submit,
+      getJobStatus: readStatus,
+      getTeamTextToImageJobStatus: readStatus,
+    },
+    watchers: {
+      watchServerTextToImageJob: watch,
+      watchServerGeminiImageJob: watch,
+      watchServerBgRemoveJob: watch,
+      watchServerMagicEraseJob: watch,
+      watchServerUpscalerJob: watch,
+    },
+    lifecycle: {
+      upsertLocalJobCache(row) {
+        rows.push({ ...row });
+        return { ok: true };
+      },
+    },
+  };
+  return { host, sent, watched, rows, statusReads };
+}

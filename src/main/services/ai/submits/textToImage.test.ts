@@ -1,0 +1,100 @@
+import { describe, expect, it } from 'vitest';
+import type { TextToImageRequest } from '../../../../shared/channels/ai.ts';
+import { createTestHost, type HostScript, serverFailure, USER } from './testHost.ts';
+import { createTextToImageSubmit } from './textToImageHandler.ts';
+
+const JOB_ID = 'b7a1c6de-0f4b-4c1d-9a3e-5d2f8e7c6b5a';
+const REQUEST: TextToImageRequest = {
+  expectedUserId: USER,
+  jobId: JOB_ID,
+  prompt: 'a bright kitchen',
+  model: 'flux-schnell',
+};
+const TEAM = {
+  ownerScope: 'organization',
+  organizationId: 'org',
+  projectId: 'project',
+  boardId: 'teamboard_1',
+} as const;
+
+async function run(script: HostScript = {}, request: object = {}) {
+  const test = createTestHost(script);
+  const answer = await createTextToImageSubmit(test.host)({ ...REQUEST, ...request });
+  return { ...test, answer };
+}
+
+const refused = (code = 'refused') => [serverFailure(422, code)];
+const notFound = serverFailure(404, 'job_not_found');
+
+describe('a submit that fails', () => {
+  const held = { success: true, jobId: JOB_ID, recoveredAfterSubmitError: true };
+  it.each<[string, HostScript, object, number]>([
+    [
+      'is no failure when the server holds the job',
+      { submits: [serverFailure(500, 'x')], status: { jobId: JOB_ID } },
+      held,
+      1,
+    ],
+    [
+      'surely made no job after a refusal',
+      { submits: refused(), status: notFound },
+      { error: 'refused', notAccepted: true },
+      0,
+    ],
+    [
+      'may have made one after a conflict',
+      { submits: [serverFailure(409, 'x')], status: notFound },
+      { notAccepted: undefined },
+      0,
+    ],
+    [
+      'may have made one while nobody can tell',
+      { submits: refused(), status: serverFailure(500, 'x') },
+      { notAccepted: undefined },
+      0,
+    ],
+    ['may have made one when its answer was empty', { submits: [null] }, { error: 'invalid_server_response' }, 0],
+    ['is not told to the next account', { switchAccountDuring: 'submit' }, { error: 'paid_ai_account_changed' }, 0],
+    [
+      'is not looked into for the next account',
+      { submits: refused(), switchAccountDuring: 'status' },
+      { error: 'paid_ai_account_changed' },
+      0,
+    ],
+  ])('%s', async (_name, script, expected, watches) => {
+    const { answer, watched } = await run(script);
+    expect({ notAccepted: undefined, ...answer }).toMatchObject(expected);
+    expect(watched).toHaveLength(watches);
+  });
+});
+
+it('sends a request of the account, and follows the job', async () => {
+  const { answer, sent, watched, rows } = await run();
+  expect(answer).toMatchObject({ success: true, jobId: 'job-1', status: 'queued', serverBacked: true });
+  expect(sent).toMatchObject([{ jobId: JOB_ID, prompt: 'a bright kitchen', model: 'flux-schnell', ownerUserId: USER }]);
+  expect(watched).toHaveLength(1);
+  expect(rows).toEqual([]);
+});
+
+it.each<[object, string]>([
+  [{ prompt: '  ' }, 'missing_prompt'],
+  [{ model: 'other' }, 'unsupported_text_to_image_model'],
+  [{ model: 'gpt-image-2.5-flare', refImages: [{}] }, 'gpt_image_25_references_not_enabled'],
+  [{ model: 'nano-banana-2', aspectRatio: '16:10' }, 'invalid_text_to_image_aspect_ratio'],
+  [{ operationId: '' }, 'team_ai_scope_invalid'],
+  [{ boardId: 'teamboard_1' }, 'team_ai_scope_invalid'],
+  [{ ...TEAM, operationId: 'other' }, 'team_ai_request_invalid'],
+  [{ ...TEAM, refImages: [{}] }, 'team_ai_request_invalid'],
+])('refuses %o before anything is sent', async (request, error) => {
+  const { answer, sent } = await run({}, request);
+  expect(answer).toMatchObject({ success: false, error, notAccepted: true });
+  expect(sent).toEqual([]);
+});
+
+it('keeps a row of a team job from before the submit, and closes it after a refusal', async () => {
+  const { rows } = await run({ submits: refused('no_credit'), status: notFound }, TEAM);
+  expect(rows).toMatchObject([
+    { id: JOB_ID, type: 'team_text_to_image', status: 'pending', ack: false },
+    { id: JOB_ID, status: 'failed', error: 'no_credit', ack: true },
+  ]);
+});
