@@ -10,7 +10,8 @@ export interface PersonProfile {
 }
 
 export interface BoardPeople {
-  readonly here: StoreApi<{ participants: readonly CollaborationParticipant[] }>;
+  /** "closed": the account may not be here any more. */
+  readonly here: StoreApi<{ participants: readonly CollaborationParticipant[]; status: string }>;
   /** By user id. Whoever is missing is still being asked for. */
   readonly profiles: StoreApi<ReadonlyMap<string, PersonProfile>>;
   show(presence: CollaborationPresence): void;

@@ -13,6 +13,7 @@ import { createBoard } from '../project/boardCommands.ts';
 import { openShareDialog } from '../sharing/shareDialogState.ts';
 import styles from './BoardBar.module.css';
 import { CONFLICTS, SaveConflict } from './SaveConflict.tsx';
+import { SharingOver } from './SharingOver.tsx';
 
 /** Which board this is, and whether it is safe. */
 export function BoardBar({ session }: { session: BoardSession }) {
@@ -59,6 +60,7 @@ export function BoardBar({ session }: { session: BoardSession }) {
       </div>
       {!isInConflict && <HelpTip surface="board" />}
       <SaveConflict session={session} />
+      {session.people && <SharingOver people={session.people} />}
       <div className={styles.together}>
         {session.people && <PeopleHere people={session.people} />}
         {isListed && (

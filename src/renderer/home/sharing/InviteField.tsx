@@ -1,9 +1,8 @@
-import { Loader } from '@mantine/core';
 import { type KeyboardEvent, useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { ShareCandidate, ShareTarget } from '../../project/sharing/people.ts';
-import { Avatar, SearchField } from '../../ui/index.ts';
+import { Avatar, Popover, SearchField, SkeletonRows } from '../../ui/index.ts';
 import styles from './InviteField.module.css';
 
 export interface InviteFieldProps {
@@ -52,69 +51,98 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
   }
 
   return (
-    <div className={styles.invite}>
-      <SearchField
-        label={t('search')}
-        value={text}
-        data-autofocus
-        autoComplete="off"
-        role="combobox"
-        aria-expanded={candidates.length > 0}
-        aria-controls={listId}
-        aria-activedescendant={candidates.length > 0 ? `${listId}-${chosen}` : undefined}
-        onChange={(next) => {
-          setText(next);
-          setChosen(0);
-        }}
-        onKeyDown={onKeyDown}
-      />
-      {!search && hint && <p className={styles.hint}>{hint}</p>}
-      {search && (
-        <div className={styles.results}>
-          {search.status === 'searching' && <Loader size={16} color="var(--sorn-ink-muted)" className={styles.busy} />}
-          {search.status === 'failed' && (
+    <div>
+      <Popover
+        opened={search !== null}
+        position="bottom"
+        offset={4}
+        width="target"
+        closeOnEscape={false}
+        closeOnClickOutside={false}
+      >
+        <Popover.Target>
+          <SearchField
+            label={t('search')}
+            value={text}
+            data-autofocus
+            autoComplete="off"
+            role="combobox"
+            aria-expanded={candidates.length > 0}
+            aria-controls={listId}
+            aria-activedescendant={candidates.length > 0 ? `${listId}-${chosen}` : undefined}
+            onChange={(next) => {
+              setText(next);
+              setChosen(0);
+            }}
+            onKeyDown={onKeyDown}
+          />
+        </Popover.Target>
+        <Popover.Dropdown className={styles.results}>
+          {search?.status === 'searching' && <SkeletonRows count={1} />}
+          {search?.status === 'failed' && (
             <p className={styles.nothing} role="alert">
               {t(search.code === 'board_member_search_rate_limited' ? 'searchTooOften' : 'searchFailed')}
             </p>
           )}
-          {search.status === 'found' && !candidates.length && (
+          {search?.status === 'found' && !candidates.length && (
             <div className={styles.nothing} role="status">
               <p>{t('nobody', { query: search.query })}</p>
               <p className={styles.hint}>{t('nobodyDetail')}</p>
             </div>
           )}
           <div role="listbox" id={listId} aria-label={t('results')} hidden={!candidates.length}>
-            {candidates.map((candidate, position) => {
-              const { email, name, picture, availability } = candidate;
-              return (
-                <div
-                  key={email}
-                  id={`${listId}-${position}`}
-                  role="option"
-                  tabIndex={-1}
-                  aria-selected={position === chosen}
-                  aria-disabled={availability !== 'available'}
-                  className={styles.candidate}
-                  onPointerMove={() => setChosen(position)}
-                  // The field keeps the focus.
-                  onMouseDown={(event) => event.preventDefault()}
-                  onClick={() => void ask(candidate)}
-                  onKeyDown={onKeyDown}
-                >
-                  <Avatar name={name} picture={picture} size={32} />
-                  <span className={styles.who}>
-                    <span className={styles.name}>{name}</span>
-                    {email !== name && <span className={styles.email}>{email}</span>}
-                  </span>
-                  <span className={styles.action} data-busy={inviting === email || undefined}>
-                    {t(`availability.${availability}`)}
-                  </span>
-                </div>
-              );
-            })}
+            {candidates.map((candidate, position) => (
+              <Candidate
+                key={candidate.email}
+                id={`${listId}-${position}`}
+                candidate={candidate}
+                isChosen={position === chosen}
+                isBusy={inviting === candidate.email}
+                onChoose={() => setChosen(position)}
+                onInvite={() => void ask(candidate)}
+              />
+            ))}
           </div>
-        </div>
-      )}
+        </Popover.Dropdown>
+      </Popover>
+      {hint && <p className={styles.hint}>{hint}</p>}
+    </div>
+  );
+}
+
+interface CandidateProps {
+  id: string;
+  candidate: ShareCandidate;
+  isChosen: boolean;
+  isBusy: boolean;
+  onChoose: () => void;
+  onInvite: () => void;
+}
+
+function Candidate({ id, candidate, isChosen, isBusy, onChoose, onInvite }: CandidateProps) {
+  const { t } = useTranslation('share');
+  const { email, name, picture, availability } = candidate;
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and takes the keys
+    <div
+      id={id}
+      role="option"
+      tabIndex={-1}
+      aria-selected={isChosen}
+      aria-disabled={availability !== 'available'}
+      className={styles.candidate}
+      onPointerMove={onChoose}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onInvite}
+    >
+      <Avatar name={name} picture={picture} size={32} />
+      <span className={styles.who}>
+        <span className={styles.name}>{name}</span>
+        {email !== name && <span className={styles.email}>{email}</span>}
+      </span>
+      <span className={styles.action} data-busy={isBusy || undefined}>
+        {t(`availability.${availability}`)}
+      </span>
     </div>
   );
 }

@@ -23,6 +23,8 @@ const project: typeof korean = {
     unreachableDetail: 'Check your connection and try again.',
     peopleHere: 'People here: {{count}}',
     somebody: 'Somebody',
+    over: 'Sharing has ended',
+    overDetail: 'This is how the board was last. To work on it again, ask its owner for an invitation.',
     viewOnly: { shared: 'View only', 'newer-format': 'Made with a newer version. View only' },
     saving: {
       saved: 'Saved',

@@ -91,8 +91,6 @@ const share: typeof korean = {
     },
     answerFailed: 'Your answer did not arrive.',
   },
-  over: 'Sharing has ended',
-  overDetail: 'This is how the board was last. To work on it again, ask its owner for an invitation.',
 };
 
 export default share;

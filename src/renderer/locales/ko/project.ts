@@ -21,6 +21,8 @@ const project = {
     unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
     peopleHere: '함께 보는 사람 {{count}}명',
     somebody: '함께 보는 사람',
+    over: '공유가 끝났어요',
+    overDetail: '마지막 모습을 보여 드려요. 다시 함께하려면 소유자에게 초대를 부탁하세요.',
     viewOnly: { shared: '보기만 할 수 있어요', 'newer-format': '새 버전에서 만든 보드예요. 보기만 할 수 있어요' },
     saving: {
       saved: '저장됨',

@@ -89,8 +89,6 @@ const share = {
     },
     answerFailed: '초대에 답하지 못했어요.',
   },
-  over: '공유가 끝났어요',
-  overDetail: '마지막 모습을 보여 드려요. 다시 함께하려면 소유자에게 초대를 부탁하세요.',
 };
 
 export default share;
