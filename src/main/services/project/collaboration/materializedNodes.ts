@@ -22,7 +22,7 @@ export function createIdentityVerifier(record: ConnectionRecord, { isCurrent }: 
   };
 }
 
-function holdsResult(node: LooseRecord, identity: MaterializationIdentity): boolean {
+export function holdsResult(node: LooseRecord, identity: MaterializationIdentity): boolean {
   const data = recordOf(node.data);
   if (node.type !== 'mediaNode' || data.isGhost !== false || data.assetId !== identity.assetId) return false;
   if (!isBoundToBoard(node, identity.boardId)) return false;

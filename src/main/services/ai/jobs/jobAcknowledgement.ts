@@ -1,0 +1,175 @@
+/**
+ * Lets go of finished jobs. A picture must be seen on a stored board first; then the server is told, and last the row on
+ * this computer. Whatever breaks off in between can be done again.
+ */
+import { validateJobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
+import { textOf } from '../../../../shared/ai/looseValues.ts';
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import type { JobCalls, LifecycleAnswer, LifecycleStep, ProofAnswer } from '../../../../shared/channels/job.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { API_SERVER, accountChanged, ownerConflict, refusal } from './jobAnswers.ts';
+import { type JobHost, jobHost, readOwnJob } from './jobHost.ts';
+import type { JobPatch, LocalJobRow } from './jobLifecycle.ts';
+import type { ProofToken, ResultIdentity } from './materializationProofs.ts';
+import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
+
+type LifecycleRequest = JobCalls['job:update-lifecycle']['argument'];
+
+const DONE: LifecycleStep = { success: true, skipped: false, reason: null, error: null };
+const IN_CACHE = { success: true, source: 'sqlite-cache' } as const;
+/** The account went away: nothing is wrong with the job. */
+const SKIPPING_CODES = ['not_authenticated', 'auth_account_changed'];
+
+export function createJobAcknowledgement(host: JobHost = jobHost) {
+  const { session, lifecycle, proofs } = host;
+  const flights = createSingleFlight<LifecycleAnswer>();
+
+  async function handleJobIssueMaterializationProof(
+    request: JobCalls['job:issue-materialization-proof']['argument'],
+  ): Promise<ProofAnswer> {
+    const account = capturePaidAiRequestAccountScope(request, session);
+    const { expectedUserId: userId, expectedAccountScope: accountScope } = account;
+    if (!account.ok || !userId) return accountChanged() as ProofAnswer;
+    const row = readOwnJob(host, textOf(request.jobId), userId);
+    if (row?.status !== 'success' || row.ack || !row.board_id || !row.asset_id) {
+      return refusal('materialization_canonical_job_invalid');
+    }
+    const named = { accountUserId: userId, jobId: row.id, boardId: row.board_id, assetId: row.asset_id };
+    const checked = validateJobMaterializationReceipt(request.materializationReceipt, named);
+    if (!checked.ok) return refusal(checked.reason);
+
+    const identity = { ...named, accountScope, nodeId: checked.receipt.nodeId };
+    const token =
+      proofs.issueMaterializationProofForDurableIdentity(identity) ??
+      ((await isOnStoredBoard(identity)) ? proofs.issueMaterializationProofForDurableIdentity(identity) : null);
+    if (!account.isCurrent()) return accountChanged() as ProofAnswer;
+    if (!token) return refusal('materialization_main_durable_authority_missing');
+    return { success: true, materializationProofToken: token };
+  }
+
+  /** Windows save the boards of one person themselves, so nobody here has seen them: the server is asked. */
+  async function isOnStoredBoard({ accountUserId, accountScope, ...candidate }: ResultIdentity): Promise<boolean> {
+    const { boardId } = candidate;
+    const expectedSessionIncarnation = session.getSessionIncarnation();
+    try {
+      const nodes = await host.readStoredNodes(accountScope, boardId);
+      const seen = { accountUserId, boardId, nodes, candidate, expectedSessionIncarnation };
+      return proofs.observeDurableBoardSnapshot({ ...seen, expectedAccountScope: accountScope });
+    } catch (error) {
+      console.warn('[jobs] the stored board could not be read:', boardId, codeOf(error) ?? messageOf(error));
+      return false;
+    }
+  }
+
+  async function handleJobUpdateLifecycle(request: LifecycleRequest): Promise<LifecycleAnswer> {
+    const account = capturePaidAiRequestAccountScope(request, session);
+    const userId = account.expectedUserId;
+    if (!account.ok || !userId) return accountChanged();
+    const jobId = textOf(request.jobId);
+    if (!jobId) return { success: false, error: 'missing jobId' };
+    if (request.ack !== true) return writeDetails(request, { id: jobId, userId });
+    const key = [
+      account.expectedAccountScope,
+      session.getSessionIncarnation(),
+      jobId,
+      request.materializationProofToken,
+    ];
+    return flights.run(JSON.stringify(key), () => acknowledge(request, jobId, userId, account));
+  }
+
+  async function acknowledge(
+    request: LifecycleRequest,
+    jobId: string,
+    userId: string,
+    account: PaidAiRequestScope,
+  ): Promise<LifecycleAnswer> {
+    const row = readOwnJob(host, jobId, userId);
+    if (!row) return refusal('job_local_canonical_row_missing');
+    const proof = row.status === 'success' ? proofOf(request, row, userId, account) : null;
+    if (row.status === 'success') {
+      if (!proof) return refusal('materialization_proof_token_invalid');
+      if (row.ack && !proof.remoteAcked) return refusal('materialization_canonical_job_invalid');
+    } else if (row.status !== 'failed' && row.status !== 'cancelled') {
+      return refusal('job_canonical_status_not_acknowledgeable');
+    }
+
+    let source: string;
+    try {
+      source = proof?.remoteAcked ? 'materialization-proof-token' : await tellServer(row, userId, account);
+    } catch (error) {
+      if (!account.isCurrent()) return accountChanged();
+      const step = failedStep(error, 'job_ack_failed');
+      return { ...step, source: API_SERVER, remote: step, cache: { ack: false } };
+    }
+    if (!account.isCurrent()) return accountChanged();
+    if (proof) proofs.markMaterializationProofRemoteAcked(proof.token);
+
+    const ackedAt = request.ackedAt ?? new Date().toISOString();
+    const { taskId, tempTaskId, finalPath, updatedAt } = request;
+    const patch = { id: jobId, userId, taskId, tempTaskId, finalPath, updatedAt, ack: true, ackedAt };
+    const written = await writeToDisk({ ...patch, error: request.error ?? null });
+    if (written) return written;
+    if (proof) proofs.consumeMaterializationProofToken(proof.token);
+    return { ...DONE, source, remote: DONE, cache: IN_CACHE };
+  }
+
+  function proofOf(
+    { materializationProofToken: token }: LifecycleRequest,
+    { id: jobId, board_id: boardId, asset_id: assetId }: LocalJobRow,
+    accountUserId: string,
+    { expectedAccountScope: accountScope }: PaidAiRequestScope,
+  ): ProofToken | null {
+    const expected = { accountScope, accountUserId, jobId, boardId, assetId };
+    return proofs.resolveCurrentMaterializationProofToken(token, expected);
+  }
+
+  /** Answers who let go of the job. For team jobs that is nobody: their end is only held against the row. */
+  async function tellServer(row: LocalJobRow, userId: string, account: PaidAiRequestScope): Promise<string> {
+    if (!row.type.startsWith('team_')) {
+      await host.remote.ackJob(row.id, userId);
+      return API_SERVER;
+    }
+    const status = await host.server.getTeamTextToImageJobStatus(row.id, account);
+    const isSame = status?.success && status.ownerScope === 'organization' && status.organizationId && status.projectId;
+    const isEnd = row.status === 'success' ? status?.resultAssetId === row.asset_id : row.status === 'failed';
+    const end = row.status === 'success' ? 'completed' : 'failed';
+    if (!isSame || !isEnd || status.status !== end || status.jobId !== row.id || status.boardId !== row.board_id) {
+      throw codedError('team_job_terminal_identity_mismatch');
+    }
+    return 'team-local-receipt';
+  }
+
+  /** What a window knows better than the row. The server manages its jobs itself. */
+  async function writeDetails(
+    request: LifecycleRequest,
+    job: { id: string; userId: string },
+  ): Promise<LifecycleAnswer> {
+    const { status, taskId, tempTaskId, finalPath, boardId, assetId, type, updatedAt } = request;
+    const patch = { ...job, status, taskId, tempTaskId, finalPath, boardId, assetId, type, updatedAt };
+    const ack = request.ack === undefined ? {} : { ack: false };
+    const written = await writeToDisk({ ...patch, ...ack, error: request.error ?? null });
+    if (written) return written;
+    const remote = { success: false, skipped: true, reason: 'server_job_authority_managed', error: null };
+    return { ...remote, success: true, source: IN_CACHE.source, remote, cache: IN_CACHE };
+  }
+
+  /** Null when the row is on disk. */
+  async function writeToDisk(patch: JobPatch): Promise<LifecycleAnswer | null> {
+    const write = lifecycle.upsertLocalJobCache(patch, 'job:update-lifecycle local cache', { deferSave: true });
+    if (!write.ok && 'reason' in write) return ownerConflict();
+    try {
+      if (!write.ok) throw write.error;
+      await host.database().save();
+      return null;
+    } catch (error) {
+      return { ...failedStep(error, 'job_local_cache_update_failed'), source: IN_CACHE.source };
+    }
+  }
+
+  return Object.freeze({ handleJobIssueMaterializationProof, handleJobUpdateLifecycle });
+}
+
+function failedStep(error: unknown, fallback: string): LifecycleStep {
+  const reason = codeOf(error) ?? fallback;
+  return { success: false, skipped: SKIPPING_CODES.includes(reason), reason, error: messageOf(error) };
+}

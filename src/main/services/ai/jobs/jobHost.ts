@@ -1,0 +1,47 @@
+/** What the channels of the jobs work with. */
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { getDb, type LocalDatabase } from '../../../db/index.ts';
+import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { accountClient } from '../../../supabase/userDataClient.ts';
+import { COUNTED, rowsOf } from '../../project/remote/remoteRows.ts';
+import { cancelJob, getJobStatus, getTeamTextToImageJobStatus } from '../server/aiServerRoutes.ts';
+import { isConfigured } from '../server/paidAiServerClient.ts';
+import { type JobLifecycle, jobLifecycle, type LocalJobRow } from './jobLifecycle.ts';
+import { type MaterializationProofs, materializationProofs } from './materializationProofs.ts';
+import { createRemoteJobs, type RemoteJobs } from './remoteJobs.ts';
+
+export interface JobHost {
+  session: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent' | 'getSessionIncarnation'>;
+  database: () => LocalDatabase;
+  lifecycle: JobLifecycle;
+  proofs: MaterializationProofs;
+  remote: RemoteJobs;
+  server: {
+    isConfigured: typeof isConfigured;
+    getJobStatus: typeof getJobStatus;
+    getTeamTextToImageJobStatus: typeof getTeamTextToImageJobStatus;
+    cancelJob: typeof cancelJob;
+  };
+  /** The nodes of all boards of a stored row, as the server holds them. */
+  readStoredNodes(scope: AccountScope, boardId: string): Promise<unknown[]>;
+}
+
+export const jobHost: JobHost = {
+  session: authSessionProvider,
+  database: getDb,
+  lifecycle: jobLifecycle,
+  proofs: materializationProofs,
+  remote: createRemoteJobs(),
+  server: { isConfigured, getJobStatus, getTeamTextToImageJobStatus, cancelJob },
+  async readStoredNodes(scope, boardId) {
+    const boards = accountClient(scope).from('board_canvases').select('nodes_json', COUNTED);
+    const rows = await rowsOf(boards.eq('board_id', boardId).is('deleted_at', null));
+    return rows.flatMap(({ nodes_json: nodes }: LooseRecord) => nodes);
+  },
+};
+
+/** Null for a job that is not this user's. */
+export function readOwnJob({ database }: Pick<JobHost, 'database'>, jobId: string, userId: string): LocalJobRow | null {
+  const rows = database().query<LocalJobRow>('SELECT * FROM jobs WHERE id = ? AND user_id = ?', [jobId, userId]);
+  return rows[0] ?? null;
+}

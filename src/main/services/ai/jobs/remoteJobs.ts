@@ -1,0 +1,103 @@
+/**
+ * The server's own list of the account's jobs, and the word that a result has arrived. Nothing else of a job is ever
+ * written from here: the server owns it.
+ */
+import { z } from 'zod';
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { accountClient } from '../../../supabase/userDataClient.ts';
+import { type AccountRequestOptions, createAccountRequest } from '../../file/assets/accountRequest.ts';
+import { COUNTED, rowsOf } from '../../project/remote/remoteRows.ts';
+
+export const JOB_ACK_ROUTE = '/api/jobs/ack';
+export const JOB_RESULT_MIME_ROUTE = '/api/jobs/result-mimes';
+
+const ACTIVE = ['pending', 'running', 'downloading', 'queued', 'charged', 'provider_waiting', 'result_ingesting'];
+const TERMINAL = ['failed', 'cancelled', 'reconcile_required', 'success', 'completed'];
+export const RECOVERABLE_STATUSES = { active: ACTIVE, terminal: TERMINAL } as const;
+export const MOST_RECOVERED = { active: 50, terminal: 200 } as const;
+
+/** The summary of the request stays at the server but for the waiting node, by which a window finds the job's place. */
+const COLUMNS = [
+  'id, user_id, type, status, temp_path, final_path, asset_id, task_id, board_id, temp_task_id, ack, error',
+  'created_at, updated_at, acked_at, provider, model, request_payload_version, source_asset_id, source_node_id',
+  'result_asset_id, history_id, provider_job_id, provider_status, next_poll_at, failure_code',
+  'failure_message_for_user, submitted_at, provider_submitted_at, provider_completed_at, ingestion_started_at',
+  'completed_at, cancelled_at, terminal_at',
+  'client_temp_task_id:request_summary->client->>tempTaskId',
+  'generation_temp_task_id:request_summary->generation->>tempTaskId',
+].join(', ');
+/** Without any of them no window could tell where an active job belongs. */
+const ANCHORS = ['temp_task_id', 'task_id', 'board_id', 'final_path', 'asset_id', 'result_asset_id', 'history_id'];
+
+const ackShape = z.strictObject({
+  success: z.literal(true),
+  jobId: z.string(),
+  status: z.string(),
+  ackedAt: z.string().refine((time) => !Number.isNaN(Date.parse(time))),
+});
+const assetIdShape = z.string().regex(/^[A-Za-z0-9][\w.:-]{0,255}$/);
+const mimeType = z.string().regex(/^[a-z0-9][a-z0-9.+-]*\/[a-z0-9][a-z0-9.+-]*$/i);
+const mimesShape = z.strictObject({ items: z.array(z.strictObject({ assetId: z.string(), mimeType })) });
+
+export interface RemoteJobsOptions extends AccountRequestOptions {
+  openClient?: typeof accountClient;
+}
+
+export type RemoteJobs = ReturnType<typeof createRemoteJobs>;
+
+export function createRemoteJobs({ openClient = accountClient, ...options }: RemoteJobsOptions = {}) {
+  const request = createAccountRequest(options);
+
+  /** Finished jobs that nobody acknowledged, the oldest first, then those that still run, the newest first. */
+  async function listRecoverableJobs(scope: AccountScope, activeSince: string): Promise<LooseRecord[]> {
+    const userId = scope.userId ?? '';
+    const jobs = () => openClient(scope).from('jobs').select(COLUMNS, COUNTED).eq('user_id', userId);
+    const [active, terminal] = await Promise.all([
+      rowsOf(
+        jobs()
+          .in('status', ACTIVE)
+          .gt('created_at', activeSince)
+          .order('created_at', { ascending: false })
+          .order('id')
+          .limit(MOST_RECOVERED.active),
+      ),
+      rowsOf(
+        jobs()
+          .in('status', TERMINAL)
+          .or('ack.is.null,ack.eq.false')
+          .order('updated_at')
+          .order('id')
+          .limit(MOST_RECOVERED.terminal),
+      ),
+    ]);
+    // A job that ended between the two reads is in both: its end is the news.
+    const ended = new Set(terminal.map(({ id }) => id));
+    const anchored = active.filter((row) => !ended.has(row.id) && ANCHORS.some((column) => row[column]));
+    return withMimeTypes(userId, [...terminal, ...anchored]);
+  }
+
+  async function ackJob(jobId: string, userId: string): Promise<void> {
+    const answer = await request(userId, JOB_ACK_ROUTE, { jobId });
+    readReceipt(ackShape, answer, { jobId }, () => new Error('job_ack_response_invalid'));
+  }
+
+  async function withMimeTypes(userId: string, rows: LooseRecord[]): Promise<LooseRecord[]> {
+    const ids = [...new Set(rows.map((row) => row.result_asset_id).filter((id) => assetIdShape.safeParse(id).success))];
+    if (ids.length === 0) return rows;
+    try {
+      const answer = await request(userId, JOB_RESULT_MIME_ROUTE, { assetIds: ids.slice(0, MOST_RECOVERED.terminal) });
+      const { items } = readExact(mimesShape, answer, () => new Error('job_result_mime_response_invalid'));
+      const mimeOf = new Map<unknown, string>(items.map((item) => [item.assetId, item.mimeType]));
+      return rows.map((row) => ({ ...row, mime_type: mimeOf.get(row.result_asset_id) }));
+    } catch (error) {
+      if (codeOf(error) === 'auth_account_changed') throw error;
+      console.warn('[jobService] result MIME enrichment skipped:', messageOf(error));
+      return rows;
+    }
+  }
+
+  return Object.freeze({ listRecoverableJobs, ackJob });
+}

@@ -1,0 +1,52 @@
+/** For tests: an account with its jobs table, and a server whose answers are written down beforehand. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { onTestFinished } from 'vitest';
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { connect } from '../../../db/localDatabase.ts';
+import { createJobLifecycle, type LocalJobRow } from './jobLifecycle.ts';
+
+export const USER = 'user-1';
+
+type Answer = LooseRecord | Error | (() => LooseRecord | Error);
+
+export function createTestJobs() {
+  const folder = mkdtempSync(path.join(tmpdir(), 'jobs-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const database = connect(path.join(folder, 'tarvex.db'));
+  database.init();
+  const account = { userId: USER as string | null, generation: 1 };
+  const events: [channel: string, event: LooseRecord][] = [];
+  const answers: Answer[] = [];
+  const asked: string[] = [];
+
+  const answer = async (jobId: string) => {
+    asked.push(jobId);
+    const next = answers.length > 1 ? answers.shift() : answers[0];
+    const given = typeof next === 'function' ? next() : next;
+    if (given instanceof Error) throw given;
+    return given ?? null;
+  };
+
+  return {
+    database,
+    account,
+    events,
+    /** Given in turn; the last one stays. */
+    answers,
+    asked,
+    session: {
+      captureAccountScope: () => ({ ...account }),
+      isAccountScopeCurrent: (scope: typeof account | null | undefined) =>
+        scope?.userId === account.userId && scope?.generation === account.generation,
+      getSessionIncarnation: () => 1,
+    },
+    server: { isConfigured: () => true, getJobStatus: answer, getTeamTextToImageJobStatus: answer },
+    lifecycle: createJobLifecycle({
+      database: () => database,
+      tell: (channel, event) => void events.push([channel, { ...event }]),
+    }),
+    row: (id: string) => database.query<LocalJobRow>('SELECT * FROM jobs WHERE id = ?', [id])[0],
+  };
+}

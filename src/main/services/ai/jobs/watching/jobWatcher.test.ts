@@ -1,0 +1,152 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { LooseRecord } from '../../../../../shared/ai/looseValues.ts';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { createTestJobs, USER } from '../testJobs.ts';
+import { imageEditJobs } from './imageEditJobs.ts';
+import type { JobKind } from './jobKind.ts';
+import { createJobWatcher } from './jobWatcher.ts';
+import { bgRemoveJobs, magicEraseJobs, upscaleJobs } from './singleImageJobs.ts';
+import { textToImageJobs } from './textToImageJobs.ts';
+
+const DONE = { status: 'completed', resultAssetId: 'asset', historyId: 'hist' };
+const TEAM = { ownerScope: 'organization', organizationId: 'org', projectId: 'project' };
+
+let jobs: ReturnType<typeof createTestJobs>;
+let request: LooseRecord;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  jobs = createTestJobs();
+  request = {
+    jobId: 'job',
+    tempTaskId: 'waiting',
+    boardId: 'board',
+    ownerUserId: USER,
+    expectedAccountScope: { ...jobs.account },
+  };
+});
+afterEach(() => void vi.useRealTimers());
+
+function watcherOf<Facts extends object>(kind: JobKind<Facts>) {
+  return createJobWatcher(kind, jobs);
+}
+
+it('shows how a job comes along and hands its result over once', async () => {
+  jobs.answers.push(
+    { status: 'queued' },
+    { status: 'provider_waiting', providerStatus: 'IN_QUEUE' },
+    codedError('paid_ai_server_timeout'),
+    { status: 'result_ingesting' },
+    DONE,
+  );
+  watcherOf(textToImageJobs).watch({ ...request, prompt: 'a chair' }, { status: 'queued' });
+  const readAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms - 1);
+    const early = jobs.asked.length;
+    await vi.advanceTimersByTimeAsync(1);
+    return jobs.asked.length - early;
+  };
+  for (const ms of [1500, 2500, 4000, 6000, 8000]) expect(await readAfter(ms)).toBe(1);
+  await vi.advanceTimersByTimeAsync(60_000);
+
+  expect(jobs.asked).toHaveLength(5);
+  expect(jobs.events.map(([name, event]) => [name, event.status, event.progress, event.queueWaiting])).toEqual([
+    ['job:updated', 'pending', 10, undefined],
+    ['job:updated', 'pending', 10, true],
+    ['job:updated', 'running', 65, false],
+    ['job:updated', 'downloading', 88, false],
+    ['job:completed', undefined, undefined, undefined],
+  ]);
+  expect(jobs.events.at(-1)?.[1]).toMatchObject({
+    id: 'job',
+    ownerUserId: USER,
+    tempTaskId: 'waiting',
+    assetId: 'asset',
+    historyId: 'hist',
+    label: 'Vad Aruvod',
+    prompt: 'a chair',
+    finalPath: null,
+    output: { size: '1K' },
+  });
+  expect(jobs.row('job')).toMatchObject({ status: 'success', asset_id: 'asset', user_id: USER, ack: 0 });
+});
+
+const RECONCILE = { status: 'reconcile_required', failureMessageForUser: 'X' };
+it.each<[string, JobKind, LooseRecord, string]>([
+  ['text to image', textToImageJobs, RECONCILE, 'X'],
+  ['image edit', imageEditJobs, RECONCILE, 'The Gemini image result was produced, but server storage needs recovery.'],
+  [
+    'background removal',
+    bgRemoveJobs,
+    RECONCILE,
+    'The BG Remover result was produced, but server storage needs recovery.',
+  ],
+  [
+    'magic erase',
+    magicEraseJobs,
+    { status: 'reconcile_required', failureCode: 'provider_waiting_timeout' },
+    'Magic Erase has been waiting on the provider for too long. The server needs to verify it before continuing.',
+  ],
+  ['upscale', upscaleJobs, { status: 'failed', failureCode: 'no_credit' }, 'no_credit'],
+  [
+    'a result without a picture',
+    imageEditJobs,
+    { status: 'completed' },
+    'Interior/Arch Preset completed without a result asset.',
+  ],
+])('tells why a job failed: %s', async (_name, kind, status, error) => {
+  jobs.answers.push(status);
+  watcherOf(kind).watch({ ...request, feature: 'img2style' }, { status: 'running' });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(jobs.events.at(-1)).toEqual(['job:failed', { id: 'job', ownerUserId: USER, error }]);
+  expect(jobs.row('job')).toMatchObject({ status: 'failed', error });
+});
+
+it('ends without a word when the account changes, also while a status is on its way', async () => {
+  const watcher = watcherOf(upscaleJobs);
+  watcher.watch(request, { status: 'running' });
+  jobs.answers.push(() => {
+    jobs.account.generation += 1;
+    return DONE;
+  });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([jobs.asked.length, jobs.events.length, jobs.row('job')?.status]).toEqual([1, 1, 'running']);
+  expect(watcher.watch(request, DONE)).toEqual({ started: false, reason: 'stale_account_scope' });
+});
+
+it('takes up a job after a restart, once, and for its own account only', async () => {
+  const row = { id: 'job', type: 'detail-edit', status: 'running', user_id: USER, board_id: 'board' };
+  jobs.answers.push(DONE);
+  const watcher = watcherOf(imageEditJobs);
+  const reasons = [{ type: 'text_to_image' }, { status: 'success' }, { user_id: 'user-2' }].map((change) =>
+    watcher.resume({ ...row, ...change }),
+  );
+  expect(reasons).toMatchObject([
+    { reason: 'not_gemini_image' },
+    { reason: 'not_active' },
+    { reason: 'stale_account_scope' },
+  ]);
+  expect(watcher.resume(row)).toEqual({ resumed: true, jobId: 'job' });
+  expect(watcher.resume(row)).toMatchObject({ reason: 'already_watching' });
+  jobs.account.generation += 1; // The same person signs in again; the old watch has not noticed yet.
+  expect(watcher.resume(row)).toEqual({ resumed: true, jobId: 'job' });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(jobs.events.map(([name]) => name)).toEqual(['job:updated', 'job:updated', 'job:completed']);
+  expect(jobs.events[0]?.[1].meta).toMatchObject({ resumedAfterRestart: true, boardId: 'board' });
+  expect(jobs.events[2]?.[1]).toMatchObject({ feature: 'detail-edit', recipeStore: 'history' });
+});
+
+it('takes nothing of another team board for the result of a job', async () => {
+  const mine = { ...TEAM, jobId: 'job', boardId: 'board', ...DONE };
+  const other = { ...mine, boardId: 'other' };
+  const outcomes: unknown[] = [];
+  for (const kind of [textToImageJobs, imageEditJobs, bgRemoveJobs] as JobKind[]) {
+    jobs.answers.splice(0, 2, other, mine);
+    jobs.events.length = 0;
+    watcherOf(kind).watch({ ...request, ...TEAM }, { ...mine, status: 'running' });
+    await vi.advanceTimersByTimeAsync(10_000);
+    outcomes.push([kind.name, ...jobs.events.slice(1).map(([name]) => name)]);
+  }
+  expect(outcomes).toEqual([['text-to-image'], ['gemini-image', 'job:failed'], ['bg-remove', 'job:completed']]);
+});
