@@ -21,8 +21,7 @@ export default defineConfig({
           maxWorkers: 4,
           // After the others: every one of them runs a whole program, a browser and a cloud.
           sequence: { groupOrder: 1 },
-          // A browser can stand still for a whole test on a crowded computer. The report names what ran twice.
-          retry: 1,
+          expect: { poll: { timeout: 10_000 } },
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },
