@@ -10,6 +10,7 @@ import {
 import * as helpGuideService from '../services/account/helpGuideService.ts';
 import * as signupSurveyService from '../services/account/signupSurveyService.ts';
 import { isRendererLifecycleFenceCurrent } from '../services/account/writeLeaseShutdown.ts';
+import { aiService, durableBoardObservers } from '../services/ai/aiService.ts';
 import { bindAssetUploadHooks } from '../services/ai/server/paidAiServerClient.ts';
 import { stampAssetReferenceClaimRequirement } from '../services/assetLifecycle/boardAssetReferenceClaims.ts';
 import { syncBoardReferencesWithRetry } from '../services/assetLifecycle/boardReferenceSyncAttempt.ts';
@@ -54,9 +55,15 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
   bindAuthPlatform(desktop);
   configureSessionIdentityProvider(() => authSessionProvider.captureAccountScope().userId);
   bindAssetUploadHooks({ awaitUploadsIn, measureAssetUploadPhase });
-  const liveBoards = createLiveBoards({ appVersion: PROGRAM.version, onDesktopUpdateRequired: requestUpdateCheck });
+  const { observeDurableBoardSnapshot, registerDurableCollaborationAuthority } = durableBoardObservers;
+  const liveBoards = createLiveBoards({
+    appVersion: PROGRAM.version,
+    onDesktopUpdateRequired: requestUpdateCheck,
+    registerDurableCollaborationAuthority,
+  });
   bindProjectNeighbours({
     ...liveBoards.neighbours,
+    observeDurableBoardSnapshot,
     assetReferences: {
       stampAssetReferenceClaimRequirement,
       syncBoardReferencesWithRetry,
@@ -111,6 +118,7 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
         helpGuideService,
         fileService,
         maintenanceService,
+        aiService,
         supportInquiryService: { register: registerSupportInquiryHandlers },
       }),
     startBackgroundSchedulers: () => startBackgroundSchedulers(fileService),

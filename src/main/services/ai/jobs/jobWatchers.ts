@@ -1,31 +1,31 @@
 /** The one watcher of each kind of job. Whoever submits a job hands it over here as soon as the server holds it. */
 import { imageEditJobs } from './watching/imageEditJobs.ts';
+import type { JobKind } from './watching/jobKind.ts';
+import { JOB_KINDS } from './watching/jobKinds.ts';
 import { createJobWatcher, type JobWatcher } from './watching/jobWatcher.ts';
 import { bgRemoveJobs, magicEraseJobs, upscaleJobs } from './watching/singleImageJobs.ts';
 import { textToImageJobs } from './watching/textToImageJobs.ts';
 
-const textToImage = createJobWatcher(textToImageJobs);
-const imageEdit = createJobWatcher(imageEditJobs);
-const bgRemove = createJobWatcher(bgRemoveJobs);
-const magicErase = createJobWatcher(magicEraseJobs);
-const upscale = createJobWatcher(upscaleJobs);
+const watchers = new Map<JobKind, JobWatcher>(JOB_KINDS.map((kind) => [kind, createJobWatcher(kind)]));
 
-/** By the name that the log gives them. */
-export const JOB_WATCHERS: Readonly<Record<string, JobWatcher>> = {
-  'BG Remover': bgRemove,
-  'Vad Aruvod': textToImage,
-  'Magic Erase': magicErase,
-  'Gemini image': imageEdit,
-  Upscaler: upscale,
-};
+export const watchServerTextToImageJob = watchWith(textToImageJobs);
+export const watchServerGeminiImageJob = watchWith(imageEditJobs);
+export const watchServerBgRemoveJob = watchWith(bgRemoveJobs);
+export const watchServerMagicEraseJob = watchWith(magicEraseJobs);
+export const watchServerUpscalerJob = watchWith(upscaleJobs);
 
-export const watchServerTextToImageJob = textToImage.watch;
-export const watchServerGeminiImageJob = imageEdit.watch;
-export const watchServerBgRemoveJob = bgRemove.watch;
-export const watchServerMagicEraseJob = magicErase.watch;
-export const watchServerUpscalerJob = upscale.watch;
+/** Takes up what still runs of these rows; the others are passed over. */
+export function resumeWatchers(rows: readonly object[]): void {
+  for (const [{ name }, watcher] of watchers) {
+    const count = rows.filter((row) => watcher.resume(row).resumed).length;
+    if (count > 0) console.log(`[job:list] resumed ${name} server watchers:`, { count });
+  }
+}
 
-/** On the way out: what a read still under way finds, nobody could write down any more. */
-export function clearAllWatchers(): void {
-  for (const watcher of Object.values(JOB_WATCHERS)) watcher.clearAllWatchers();
+function watchWith(kind: JobKind): JobWatcher['watch'] {
+  return (request, answer) => {
+    const watcher = watchers.get(kind);
+    if (!watcher) throw new Error(`Nobody follows ${kind.name} jobs.`);
+    return watcher.watch(request, answer);
+  };
 }

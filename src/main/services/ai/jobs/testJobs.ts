@@ -13,9 +13,12 @@ type Answer = LooseRecord | Error | (() => LooseRecord | Error);
 
 export function createTestJobs() {
   const folder = mkdtempSync(path.join(tmpdir(), 'jobs-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
   const database = connect(path.join(folder, 'tarvex.db'));
   database.init();
+  onTestFinished(async () => {
+    await database.save(); // Those under way come first.
+    rmSync(folder, { recursive: true });
+  });
   const account = { userId: USER as string | null, generation: 1 };
   const events: [channel: string, event: LooseRecord][] = [];
   const answers: Answer[] = [];

@@ -88,7 +88,7 @@ export function aiOperation(
   route: `/api/ai/${string}`,
   buildBody: bodies.BodyBuilder,
   { withJobKey = false, timeoutMs }: AiRouteOptions = {},
-): (request: AiRequest) => Promise<LooseRecord | null> {
+): <Request extends AiRequest>(request: Request) => Promise<LooseRecord | null> {
   return (request) => {
     const jobId = withJobKey ? textOf(request.jobId) : '';
     return send(route, {

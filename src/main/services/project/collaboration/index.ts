@@ -7,7 +7,12 @@ import type {
   ConnectionServiceOptions,
 } from './boardCollaborationConnectionService.ts';
 
-export function createLiveBoards(options: Pick<ConnectionServiceOptions, 'appVersion' | 'onDesktopUpdateRequired'>) {
+export function createLiveBoards(
+  options: Pick<
+    ConnectionServiceOptions,
+    'appVersion' | 'onDesktopUpdateRequired' | 'registerDurableCollaborationAuthority'
+  >,
+) {
   let service: BoardCollaborationConnectionService | null = null;
 
   async function open(): Promise<BoardCollaborationConnectionService> {

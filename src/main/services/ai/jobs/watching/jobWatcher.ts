@@ -139,7 +139,7 @@ export function createJobWatcher<Facts extends object>(
   }
 
   function settle(job: Job, status: LooseRecord): void {
-    clearWatcher(job.jobId);
+    clearWatch(job.jobId);
     const word = wordOf(status);
     if (word === 'completed') complete(job, status);
     else if (word === 'cancelled') cancel(job, status);
@@ -234,23 +234,19 @@ export function createJobWatcher<Facts extends object>(
 
   /** A running program is not kept open by a job that the server finishes alone. */
   function schedule(job: Job, attempt: number): void {
-    clearWatcher(job.jobId);
+    clearWatch(job.jobId);
     const delay = delays[Math.min(attempt, delays.length - 1)];
     watches.set(job.jobId, { job, timer: setTimeout(() => void poll(job, attempt + 1), delay).unref() });
   }
 
   function forget(job: Job): void {
-    if (watches.get(job.jobId)?.job === job) clearWatcher(job.jobId);
+    if (watches.get(job.jobId)?.job === job) clearWatch(job.jobId);
   }
 
-  function clearWatcher(jobId: string): void {
+  function clearWatch(jobId: string): void {
     clearTimeout(watches.get(jobId)?.timer);
     watches.delete(jobId);
   }
 
-  function clearAllWatchers(): void {
-    for (const jobId of [...watches.keys()]) clearWatcher(jobId);
-  }
-
-  return Object.freeze({ watch, resume, clearWatcher, clearAllWatchers });
+  return Object.freeze({ watch, resume });
 }

@@ -1,0 +1,164 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { JobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { createJobAcknowledgement } from './jobAcknowledgement.ts';
+import { createJobCancellation } from './jobCancellation.ts';
+import type { JobHost } from './jobHost.ts';
+import { createJobList } from './jobList.ts';
+import { createMaterializationProofs } from './materializationProofs.ts';
+import { createTestJobs, USER } from './testJobs.ts';
+
+const OF_USER = { expectedUserId: USER };
+const RESULT = { type: 'mediaNode', id: 'node', data: { isGhost: false, assetId: 'asset', jobId: 'done' } };
+const RECEIPT: JobMaterializationReceipt = {
+  kind: 'job-materialization-receipt-v1',
+  persistenceKind: 'local',
+  accountUserId: USER,
+  jobId: 'done',
+  boardId: 'board',
+  nodeId: 'node',
+  assetId: 'asset',
+  acceptedSequence: null,
+  durableSequence: null,
+  snapshotStatus: 'local_durable',
+  documentId: null,
+  connectionId: null,
+  connectionGeneration: null,
+  documentGeneration: null,
+  references: [{ nodeId: 'node', path: 'data.assetId', assetId: 'asset' }],
+};
+
+let jobs: ReturnType<typeof createTestJobs>;
+let host: JobHost;
+let remoteRows: LooseRecord[] | Error;
+let storedNodes: unknown[];
+let ackFailures: Error[];
+let acked: string[];
+let resumed: unknown[];
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  jobs = createTestJobs();
+  [remoteRows, storedNodes, ackFailures, acked, resumed] = [[], [], [], [], []];
+  host = {
+    session: jobs.session,
+    database: () => jobs.database,
+    lifecycle: jobs.lifecycle,
+    proofs: createMaterializationProofs({ session: jobs.session }),
+    remote: {
+      listRecoverableJobs: async () => {
+        if (remoteRows instanceof Error) throw remoteRows;
+        return remoteRows;
+      },
+      ackJob: async (jobId) => {
+        acked.push(jobId);
+        const failure = ackFailures.shift();
+        if (failure) throw failure;
+      },
+    },
+    server: { ...jobs.server, cancelJob: jobs.server.getJobStatus },
+    readStoredNodes: async () => storedNodes,
+  };
+  jobs.lifecycle.upsertLocalJobCache(
+    { id: 'done', type: 'detail-edit', status: 'success', boardId: 'board', assetId: 'asset', userId: USER },
+    'test',
+  );
+});
+
+const list = () => createJobList(host, (rows) => resumed.push(...rows.map((row) => (row as LooseRecord).id)))(OF_USER);
+
+it('lets go of a picture only once it stands on a stored board, and tells the server once', async () => {
+  const { handleJobIssueMaterializationProof: prove, handleJobUpdateLifecycle: update } =
+    createJobAcknowledgement(host);
+  const request = { ...OF_USER, jobId: 'done', materializationReceipt: RECEIPT };
+  const acknowledge = (materializationProofToken?: string) =>
+    update({ ...OF_USER, jobId: 'done', ack: true, materializationProofToken });
+
+  expect(await prove(request)).toMatchObject({ reason: 'materialization_main_durable_authority_missing' });
+  expect(await acknowledge('invented')).toMatchObject({ reason: 'materialization_proof_token_invalid' });
+  storedNodes = [{ ...RESULT, data: { ...RESULT.data, isGhost: true } }, RESULT, { id: 'text', type: 'textNode' }];
+  const proof = await prove(request);
+  if (!proof.success) throw new Error(proof.reason ?? '');
+  expect(await prove(request)).toEqual(proof);
+
+  ackFailures = [codedError('paid_ai_server_timeout')];
+  const token = proof.materializationProofToken;
+  expect(await acknowledge(token)).toMatchObject({ success: false, reason: 'paid_ai_server_timeout' });
+  expect(jobs.row('done')?.ack).toBe(0);
+  const save = vi.spyOn(jobs.database, 'save').mockRejectedValueOnce(new Error('disk full'));
+  expect(await acknowledge(token)).toMatchObject({ success: false, reason: 'job_local_cache_update_failed' });
+  save.mockRestore();
+  const twice = await Promise.all([acknowledge(token), acknowledge(token)]);
+  expect(twice).toMatchObject([{ success: true, source: 'materialization-proof-token' }, { success: true }]);
+  expect(acked).toEqual(['done', 'done']);
+  expect(jobs.row('done')).toMatchObject({ ack: 1, acked_at: expect.any(String) });
+  expect(await acknowledge(token)).toMatchObject({ reason: 'materialization_proof_token_invalid' });
+});
+
+it('lists what still runs and what nobody let go of, and takes the server at its word', async () => {
+  const at = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
+  const local = { type: 'upscale', userId: USER, boardId: 'board' };
+  for (const row of [
+    { ...local, id: 'old failure', status: 'failed', createdAt: at(700), updatedAt: at(700) },
+    { ...local, id: 'forgotten', status: 'running', createdAt: at(49) },
+    { ...local, id: 'still waiting', status: 'pending', createdAt: at(1) },
+    { ...local, id: 'of another', status: 'failed', userId: 'user-2' },
+  ]) {
+    jobs.lifecycle.upsertLocalJobCache(row, 'test');
+  }
+  const server = { user_id: USER, board_id: 'board', created_at: at(1), updated_at: at(0) };
+  remoteRows = [
+    {
+      ...server,
+      id: 'still waiting',
+      type: 'upscaler',
+      status: 'completed',
+      result_asset_id: 'new',
+      history_id: 'hist',
+      client_temp_task_id: 'waiting',
+    },
+    { ...server, id: 'elsewhere', type: 'img2style', status: 'provider_waiting', temp_task_id: 'other' },
+  ];
+  const listed = await list();
+  expect(listed.map(({ id, type, status }) => [id, type, status])).toEqual([
+    ['old failure', 'upscale', 'failed'],
+    ['done', 'detail-edit', 'success'],
+    ['still waiting', 'upscale', 'success'],
+    ['elsewhere', 'img2style', 'running'],
+  ]);
+  expect(listed[2]).toMatchObject({
+    tempTaskId: 'waiting',
+    assetId: 'new',
+    historyId: 'hist',
+    historyType: 'UPSCALE',
+    label: 'Upscaler',
+    meta: { taskId: 'waiting', boardId: 'board' },
+  });
+  expect(resumed).toContain('elsewhere');
+  expect(jobs.row('still waiting')).toMatchObject({ status: 'success', asset_id: 'new', ack: 0 });
+
+  remoteRows = new Error('offline');
+  expect((await list()).map(({ id }) => id)).toEqual(['old failure', 'done', 'still waiting', 'elsewhere']);
+  expect(await createJobList(host)({ expectedUserId: 'user-2' })).toEqual([]);
+});
+
+it('ends a job on the word of the server alone', async () => {
+  const cancel = (jobId: string) => createJobCancellation(host)({ ...OF_USER, jobId });
+  jobs.answers.push({ success: true, status: 'running' }, codedError('paid_ai_server_timeout', { status: 'timeout' }), {
+    success: true,
+    status: 'cancelled',
+  });
+  expect(await cancel('job')).toMatchObject({ cancelled: false, status: 'running' });
+  expect(await cancel('job')).toMatchObject({ success: false, error: 'paid_ai_server_timeout', status: 'timeout' });
+  expect([jobs.events, jobs.row('job')]).toEqual([[], undefined]);
+  expect(await cancel('job')).toMatchObject({ cancelled: true });
+  expect(jobs.events).toEqual([['job:cancelled', { id: 'job', ownerUserId: USER }]]);
+  expect(jobs.row('job')?.status).toBe('cancelled');
+
+  jobs.lifecycle.upsertLocalJobCache({ id: 'theirs', userId: 'user-2' }, 'test');
+  expect(await cancel('theirs')).toMatchObject({ reason: 'job_owner_conflict' });
+  jobs.account.generation += 1;
+  expect(jobs.lifecycle.upsertLocalJobCache({ id: 'done', userId: 'user-2' }, 'test')).toMatchObject({ ok: false });
+  expect(jobs.row('done')?.user_id).toBe(USER);
+});

@@ -1,0 +1,109 @@
+/**
+ * The account's jobs after a restart: those that still run, and finished ones that nobody has let go of. The server's
+ * list counts; the rows of this computer stand in where it cannot be read, and hold what was made here.
+ */
+import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import type { JobCalls, RendererJob } from '../../../../shared/channels/job.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { SqlValue } from '../../../db/index.ts';
+import { SERVER_SIDE_TEAM_JOB_TYPES } from '../../assetLifecycle/maintenanceService.ts';
+import { type JobHost, jobHost } from './jobHost.ts';
+import { resumeWatchers } from './jobWatchers.ts';
+import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
+import { MOST_RECOVERED, RECOVERABLE_STATUSES } from './remoteJobs.ts';
+import { type JobRow, jobRowToCachePatch, jobRowToRendererJob } from './rendererJob.ts';
+
+const ACTIVE_SINCE_MS = 48 * 60 * 60 * 1000;
+
+export function createJobList(
+  { session, database, lifecycle, remote, server }: JobHost = jobHost,
+  resume = resumeWatchers,
+) {
+  return async function handleJobList(request: JobCalls['job:list']['argument']): Promise<RendererJob[]> {
+    const account = capturePaidAiRequestAccountScope(request, session);
+    const userId = account.expectedUserId;
+    if (!account.ok || !userId) return [];
+    try {
+      const rows = await recoverableRows(userId, account);
+      if (!account.isCurrent()) return [];
+      const own = rows.filter(({ id }) => lifecycle.registerJobOwner(String(id), userId));
+      resume(own);
+      return own.flatMap(shown);
+    } catch (error) {
+      console.warn('[job:list] the jobs could not be read:', messageOf(error));
+      return [];
+    }
+  };
+
+  async function recoverableRows(userId: string, account: PaidAiRequestScope): Promise<JobRow[]> {
+    const activeSince = new Date(Date.now() - ACTIVE_SINCE_MS).toISOString();
+    let stored: LooseRecord[] = [];
+    try {
+      stored = await remote.listRecoverableJobs(account.expectedAccountScope, activeSince);
+      if (!account.isCurrent()) return [];
+      keep(stored);
+    } catch (error) {
+      console.warn('[job:list] the server could not be read; using the jobs of this computer:', messageOf(error));
+    }
+    const rows = new Map<unknown, JobRow>(localRows(userId, activeSince).map((row) => [row.id, row]));
+    for (const row of stored) rows.set(row.id, row);
+    const told = await Promise.all([...rows.values()].map((row) => withServerStatus(row, account)));
+    return told.filter((row) => row !== null);
+  }
+
+  /** Acknowledging a job needs its row here. */
+  function keep(rows: readonly LooseRecord[]): void {
+    for (const row of rows) {
+      lifecycle.upsertLocalJobCache(jobRowToCachePatch(row), 'job:list remote canonical cache', { deferSave: true });
+    }
+    if (rows.length > 0) lifecycle.saveLater('job:list remote canonical cache');
+  }
+
+  function localRows(userId: string, activeSince: string): JobRow[] {
+    const select = (statuses: readonly string[], rest: string, values: readonly SqlValue[]) =>
+      database().query(`SELECT * FROM jobs WHERE user_id = ? AND status IN (${statuses.map(() => '?')}) AND ${rest}`, [
+        userId,
+        ...statuses,
+        ...values,
+      ]);
+    const { active, terminal } = RECOVERABLE_STATUSES;
+    return [
+      ...select(terminal, 'ack = 0 ORDER BY updated_at, id LIMIT ?', [MOST_RECOVERED.terminal]),
+      ...select(active, 'created_at > ? ORDER BY created_at DESC, id LIMIT ?', [activeSince, MOST_RECOVERED.active]),
+    ];
+  }
+
+  /** Rows hold neither the place of a team's job nor the address of a model. Null for a job that is another board's. */
+  async function withServerStatus(row: JobRow, account: PaidAiRequestScope): Promise<JobRow | null> {
+    const isTeam = SERVER_SIDE_TEAM_JOB_TYPES.includes(String(row.type));
+    const isModel = row.type === 'threed' && row.status === 'completed';
+    if ((!isTeam && !isModel) || !server.isConfigured()) return row;
+    const jobId = String(row.id);
+    try {
+      const read = isTeam ? server.getTeamTextToImageJobStatus : server.getJobStatus;
+      const status = await read(jobId, account);
+      if (isTeam && !isOfSameBoard(row, status)) return null;
+      return { ...row, ...status, type: (isTeam && status?.type) || row.type };
+    } catch (error) {
+      console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
+      return isTeam ? null : row;
+    }
+  }
+}
+
+function isOfSameBoard(row: JobRow, status: LooseRecord | null): boolean {
+  const { success, ownerScope, organizationId, projectId, jobId, boardId, type } = status ?? {};
+  const isNamed = success === true && ownerScope === 'organization' && organizationId && projectId;
+  const isKnown = !type || SERVER_SIDE_TEAM_JOB_TYPES.includes(String(type));
+  return Boolean(isNamed && isKnown && jobId === row.id && boardId === row.board_id);
+}
+
+/** A row that cannot be read must not take the others with it. */
+function shown(row: JobRow): RendererJob[] {
+  try {
+    return [jobRowToRendererJob(row)];
+  } catch (error) {
+    console.warn('[job:list] left out a job:', row.id, messageOf(error));
+    return [];
+  }
+}

@@ -1,0 +1,113 @@
+/**
+ * A stored job as windows show it: its waiting node again, or its result in place. What a result tells of its request is
+ * the same as at the moment in which it came.
+ */
+import { getFeatureBaseName, PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
+import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+import type { RendererJob } from '../../../../shared/channels/job.ts';
+import type { JobPatch } from './jobLifecycle.ts';
+import {
+  completedJob,
+  firstText,
+  type JobKind,
+  readWatchedJob,
+  readWatchSource,
+  teamFields,
+  type WatchedJob,
+} from './watching/jobKind.ts';
+import { JOB_KINDS } from './watching/jobKinds.ts';
+
+/** Of this computer, or of the server; team and 3D jobs also with what the server said of them just now. */
+export type JobRow = LooseRecord;
+
+const WINDOW_STATUSES: ReadonlyMap<string, string> = new Map([
+  ['completed', 'success'],
+  ['queued', 'pending'],
+  ['result_ingesting', 'downloading'],
+  ['result_prepared', 'downloading'],
+  ['charged', 'running'],
+  ['provider_waiting', 'running'],
+  ['provider_submitting', 'running'],
+  ['reconcile_required', 'failed'],
+]);
+
+const TYPE_LABELS: Readonly<Record<string, string>> = {
+  image: 'Render',
+  tile_manager: PRODUCTS.tileManager,
+  team_tile_manager: PRODUCTS.tileManager,
+  seamless: 'Seamless Pro',
+  seamless_pro: 'Seamless Pro',
+  pbr: 'PBR Generator',
+};
+
+export function jobRowToRendererJob(row: JobRow): RendererJob {
+  const { job, completed } = readRow(row);
+  const { tempTaskId, taskId, boardId, sourceAssetId, sourceNodeId, historyId } = completed;
+  const known = {
+    boardId,
+    sourceAssetId: job.sourceAssetId ?? sourceAssetId,
+    sourceNodeId: job.sourceNodeId ?? sourceNodeId,
+    historyId,
+    provider: row.provider,
+    providerStatus: row.provider_status,
+    providerJobId: row.provider_job_id,
+  };
+  return {
+    ...completed,
+    id: job.jobId,
+    ownerUserId: job.ownerUserId,
+    status: normalizeRendererJobStatus(row.status),
+    progress: 0,
+    error: firstText(row.error, row.failure_message_for_user, row.failure_code),
+    createdAt: textOf(row.created_at),
+    updatedAt: firstText(row.updated_at),
+    meta: {
+      taskId: tempTaskId ?? taskId,
+      ...(job.team && { ...teamFields(job), cancellable: false }),
+      ...Object.fromEntries(Object.entries(known).filter(([, value]) => value)),
+    },
+  };
+}
+
+/** The row that this computer keeps of a server's job. */
+export function jobRowToCachePatch(row: JobRow): JobPatch {
+  const { kind, job, completed } = readRow(row);
+  return {
+    id: job.jobId,
+    type: kind ? kind.rowType(job) : textOf(row.type),
+    status: normalizeRendererJobStatus(row.status),
+    userId: job.ownerUserId,
+    boardId: job.boardId,
+    tempTaskId: job.tempTaskId,
+    taskId: completed.taskId,
+    assetId: completed.assetId,
+    error: firstText(row.error, row.failure_message_for_user, row.failure_code),
+    ack: false,
+    createdAt: firstText(row.created_at),
+    updatedAt: firstText(row.updated_at),
+  };
+}
+
+/** Words of a later server pass in lower case. */
+export function normalizeRendererJobStatus(status: unknown): string {
+  const word = textOf(status).toLowerCase();
+  return WINDOW_STATUSES.get(word) ?? word;
+}
+
+function readRow(row: JobRow) {
+  const type = textOf(row.type);
+  const kind = JOB_KINDS.find((candidate) => candidate.takesType(type));
+  const from = readWatchSource(row, {});
+  const job = readWatchedJob(from, kind?.teamType ?? '') as WatchedJob;
+  const status = {
+    ...row,
+    resultAssetId: firstText(row.resultAssetId, row.result_asset_id, row.asset_id),
+    historyId: firstText(row.historyId, row.history_id),
+    resultMime: firstText(row.resultMime, row.mime_type),
+    providerJobId: firstText(row.providerJobId, row.provider_job_id),
+  };
+  const completed = kind
+    ? kind.completed({ ...job, ...kind.readFacts(from) }, status)
+    : completedJob(job, status, { type, label: getFeatureBaseName(type) ?? TYPE_LABELS[type] ?? type });
+  return { kind: kind as JobKind | undefined, job, completed: { ...completed, finalPath: firstText(row.final_path) } };
+}

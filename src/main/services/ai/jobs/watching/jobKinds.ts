@@ -1,0 +1,13 @@
+import { imageEditJobs } from './imageEditJobs.ts';
+import type { JobKind } from './jobKind.ts';
+import { bgRemoveJobs, magicEraseJobs, upscaleJobs } from './singleImageJobs.ts';
+import { textToImageJobs } from './textToImageJobs.ts';
+
+/** A type of job belongs to one of them at most. */
+export const JOB_KINDS: readonly JobKind[] = [
+  bgRemoveJobs,
+  textToImageJobs,
+  magicEraseJobs,
+  imageEditJobs,
+  upscaleJobs,
+];
