@@ -8,10 +8,12 @@ export interface SharingSwitchProps {
   isShared: boolean;
   work: SharingWork | undefined;
   onChange: (isShared: boolean) => void;
+  /** After a failed attempt to share. */
+  onGiveUp: () => void;
 }
 
 /** Whether others can come in, and what that means. While it changes, how far that is. */
-export function SharingSwitch({ isShared, work, onChange }: SharingSwitchProps) {
+export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwitchProps) {
   const { t } = useTranslation(['share', 'common']);
   if (work?.status === 'working') {
     const number = SHARING_STEPS.indexOf(work.step) + 1;
@@ -34,6 +36,12 @@ export function SharingSwitch({ isShared, work, onChange }: SharingSwitchProps) 
           <strong>{t(`failed.${work.wish}`)}</strong>
           {t(NOT_READY.includes(work.code) ? 'failed.busy' : 'failed.detail')}
         </p>
+        {/* Until it is over, in one way or the other, the project's own saves wait. */}
+        {work.wish === 'shared' && (
+          <Button size="sm" variant="quiet" onClick={onGiveUp}>
+            {t('common:actions.cancel')}
+          </Button>
+        )}
         <Button size="sm" onClick={() => onChange(work.wish === 'shared')}>
           {t('common:actions.retry')}
         </Button>
