@@ -5,6 +5,9 @@ import { JOB_KINDS } from './watching/jobKinds.ts';
 import { createJobWatcher, type JobWatcher } from './watching/jobWatcher.ts';
 import { bgRemoveJobs, magicEraseJobs, upscaleJobs } from './watching/singleImageJobs.ts';
 import { textToImageJobs } from './watching/textToImageJobs.ts';
+import { textureJobs } from './watching/textureJobs.ts';
+import { threeDJobs } from './watching/threeDJobs.ts';
+import { videoJobs } from './watching/videoJobs.ts';
 
 const watchers = new Map<JobKind, JobWatcher>(JOB_KINDS.map((kind) => [kind, createJobWatcher(kind)]));
 
@@ -13,6 +16,9 @@ export const watchServerGeminiImageJob = watchWith(imageEditJobs);
 export const watchServerBgRemoveJob = watchWith(bgRemoveJobs);
 export const watchServerMagicEraseJob = watchWith(magicEraseJobs);
 export const watchServerUpscalerJob = watchWith(upscaleJobs);
+export const watchServerTextureJob = watchWith(textureJobs);
+export const watchServerThreeDJob = watchWith(threeDJobs);
+export const watchServerVideoJob = watchWith(videoJobs);
 
 /** Takes up what still runs of these rows; the others are passed over. */
 export function resumeWatchers(rows: readonly object[]): void {

@@ -98,7 +98,7 @@ function readRow(row: JobRow) {
   const type = textOf(row.type);
   const kind = JOB_KINDS.find((candidate) => candidate.takesType(type));
   const from = readWatchSource(row, {});
-  const job = readWatchedJob(from, kind?.teamType ?? '') as WatchedJob;
+  const job = readWatchedJob(from) as WatchedJob;
   const status = {
     ...row,
     resultAssetId: firstText(row.resultAssetId, row.result_asset_id, row.asset_id),

@@ -36,7 +36,6 @@ export const imageEditJobs: JobKind<ImageEditFacts> = {
   name: 'gemini-image',
   takesType: (type) => type === TEAM_TYPE || imageEditFeatureOfType(type) !== null,
   typeRefusal: 'not_gemini_image',
-  teamType: TEAM_TYPE,
   rowType: ({ team, feature }) => (team ? TEAM_TYPE : feature),
   progress: { charged: 35, provider_waiting: 70, result_ingesting: 88 },
   exactWords: 'final',

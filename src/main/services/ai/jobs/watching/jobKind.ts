@@ -28,7 +28,6 @@ export interface JobKind<Facts extends object = object> {
   /** Whether a row of this type, as it is written, is one of these jobs. */
   takesType(type: string): boolean;
   typeRefusal: string;
-  teamType: string;
   /** Of the row on this computer. */
   rowType(job: WatchedJob & Facts): string;
   /** What the result will have to tell of its request. */
@@ -96,12 +95,12 @@ export function readWatchSource(given: object, answer: LooseRecord): WatchSource
 }
 
 /** Null without an id: nothing could be asked about such a job. */
-export function readWatchedJob({ source, meta, summary, answer }: WatchSource, teamType: string): WatchedJob | null {
+export function readWatchedJob({ source, meta, summary, answer }: WatchSource): WatchedJob | null {
   const jobId = firstText(source.jobId, source.id, source.job_id, answer.jobId);
   if (!jobId) return null;
   const scopes = [source, recordOf(source.teamScope), recordOf(meta.teamScope)];
   const inScopes = (key: string) => firstPresent(...scopes.map((scope) => scope[key]));
-  const isTeam = inScopes('ownerScope') === 'organization' || textOf(source.type) === teamType;
+  const isTeam = inScopes('ownerScope') === 'organization' || textOf(source.type).startsWith('team_');
   return {
     jobId,
     ownerUserId: firstText(source.ownerUserId, source.user_id, source.userId),

@@ -7,6 +7,9 @@ import type { JobKind } from './jobKind.ts';
 import { createJobWatcher } from './jobWatcher.ts';
 import { bgRemoveJobs, magicEraseJobs, upscaleJobs } from './singleImageJobs.ts';
 import { textToImageJobs } from './textToImageJobs.ts';
+import { textureJobs } from './textureJobs.ts';
+import { threeDJobs } from './threeDJobs.ts';
+import { videoJobs } from './videoJobs.ts';
 
 const DONE = { status: 'completed', resultAssetId: 'asset', historyId: 'hist' };
 const TEAM = { ownerScope: 'organization', organizationId: 'org', projectId: 'project' };
@@ -95,10 +98,18 @@ it.each<[string, JobKind, LooseRecord, string]>([
     { status: 'completed' },
     'Interior/Arch Preset completed without a result asset.',
   ],
+  [
+    'a model that lies nowhere',
+    threeDJobs,
+    { status: 'completed', resultAssetId: 'asset' },
+    '3D generation completed without a result model URL.',
+  ],
+  ['a video without a film', videoJobs, { status: 'completed' }, 'Video generation completed without a result asset.'],
+  ['texture', textureJobs, RECONCILE, 'The Get Texture result was produced, but server storage needs recovery.'],
 ])('tells why a job failed: %s', async (_name, kind, status, error) => {
   jobs.answers.push(status);
   watcherOf(kind).watch({ ...request, feature: 'img2style' }, { status: 'running' });
-  await vi.advanceTimersByTimeAsync(1500);
+  await vi.advanceTimersByTimeAsync(2000);
   expect(jobs.events.at(-1)).toEqual(['job:failed', { id: 'job', ownerUserId: USER, error }]);
   expect(jobs.row('job')).toMatchObject({ status: 'failed', error });
 });

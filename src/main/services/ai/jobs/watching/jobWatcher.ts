@@ -224,7 +224,7 @@ export function createJobWatcher<Facts extends object>(
 
   function readJob(given: object, answer: LooseRecord): Job | null {
     const from = readWatchSource(given, answer);
-    const job = readWatchedJob(from, kind.teamType);
+    const job = readWatchedJob(from);
     return job && { ...job, ...kind.readFacts(from) };
   }
 

@@ -20,7 +20,6 @@ export const textToImageJobs: JobKind<TextToImageFacts> = {
   name: 'text-to-image',
   takesType: (type) => type !== IMAGE_EDIT_TYPE && TYPES.includes(type.toLowerCase()),
   typeRefusal: 'not_text_to_image',
-  teamType: 'team_text_to_image',
   rowType: ({ team }) => (team ? 'team_text_to_image' : 'text_to_image'),
   progress: { charged: 25, provider_waiting: 65, result_ingesting: 88 },
   isAnnounced: true,

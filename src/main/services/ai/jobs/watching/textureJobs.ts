@@ -1,0 +1,116 @@
+/** A texture out of a part of a picture, or the whole picture as a seamless one. */
+import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
+import {
+  compactTextOf,
+  firstPresent,
+  isRecord,
+  type LooseRecord,
+  recordOf,
+} from '../../../../../shared/ai/looseValues.ts';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { completedJob, firstText, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
+
+interface Variant {
+  id: string;
+  historyType: string;
+  pipeline: string;
+  label: string;
+}
+
+const GET_TEXTURE: Variant = {
+  id: 'get_texture',
+  historyType: 'TEXTURE_EXTRACTION',
+  pipeline: 'zivodo_selection_crop',
+  label: PRODUCTS.textureExtraction,
+};
+const SEAMLESS: Variant = {
+  id: 'seamless_texture',
+  historyType: 'SEAMLESS_TEXTURE',
+  pipeline: 'zivodo_full_image',
+  label: PRODUCTS.seamlessTexture,
+};
+
+interface TextureFacts {
+  isSeamless: boolean;
+  variant: Variant;
+  texture: LooseRecord;
+  materialAnalysis: unknown;
+}
+
+const TYPES = ['texture_extract', 'texture', 'seamless_texture', 'team_texture_extract', 'team_seamless_texture'];
+const SCOPE_MISMATCH = 'team_ai_job_scope_mismatch';
+
+export const textureJobs: JobKind<TextureFacts> = {
+  name: 'texture',
+  takesType: (type) => TYPES.includes(type.toLowerCase()),
+  typeRefusal: 'not_texture',
+  rowType({ team, isSeamless }) {
+    if (team) return isSeamless ? 'team_seamless_texture' : 'team_texture_extract';
+    return isSeamless ? 'seamless_texture' : 'texture';
+  },
+  progress: { charged: 25, provider_waiting: 60, result_ingesting: 85 },
+  exactWords: 'all',
+  onFinalAnswer: settleWhenWhole,
+  hidesServerText: true,
+  readFacts({ source, meta, summary, answer }) {
+    const texture = isRecord(source.texture) ? source.texture : recordOf(summary.texture);
+    const type = firstPresent(
+      source.jobType,
+      source.type,
+      source.feature,
+      texture.jobType,
+      texture.feature,
+      answer.type,
+    );
+    const isSeamless = isSeamlessWord(String(type ?? '').replace(/^team_/i, ''));
+    const named = firstPresent(
+      source.featureVariant,
+      source.textureFeatureVariant,
+      source.historyType,
+      meta.featureVariant,
+      meta.textureFeatureVariant,
+      texture.featureVariant,
+      texture.historyType,
+      isSeamless && SEAMLESS.id,
+    );
+    return {
+      isSeamless,
+      variant: isSeamlessWord(named) ? SEAMLESS : GET_TEXTURE,
+      texture,
+      materialAnalysis: firstPresent(source.materialAnalysis, texture.materialAnalysis) ?? null,
+    };
+  },
+  bindTeamStatus(job, status) {
+    if (!job.team) return;
+    requireSameTeamJob(job, status, { code: SCOPE_MISMATCH, message: SCOPE_MISMATCH });
+    const feature = job.isSeamless ? 'seamless_texture' : 'texture_extract';
+    if (status.feature && status.feature !== feature) throw codedError(SCOPE_MISMATCH);
+    if (isRecord(status.texture)) job.texture = status.texture;
+    job.materialAnalysis = job.texture.materialAnalysis ?? job.materialAnalysis;
+    job.sourceAssetId = firstText(status.sourceAssetId) ?? job.sourceAssetId;
+    job.sourceNodeId = firstText(status.sourceNodeId) ?? job.sourceNodeId;
+  },
+  completed(job, status) {
+    const type = job.isSeamless ? 'seamless_texture' : 'texture';
+    return completedJob(job, status, {
+      type,
+      label: job.variant.label,
+      feature: type,
+      historyType: job.variant.historyType,
+      textureFeatureVariant: job.variant.id,
+      texturePipeline: job.variant.pipeline,
+      materialAnalysis: job.materialAnalysis,
+      ...(job.team && { modelId: 'fal-ai/zivodo/material/extract', options: job.texture }),
+    });
+  },
+  texts: ({ variant: { label } }) => ({
+    noResult: `${GET_TEXTURE.label} completed without a result asset.`,
+    reconcile: `The ${label} result was produced, but server storage needs recovery.`,
+    failed: `${label} failed.`,
+  }),
+  meta: ({ variant }) => ({ textureFeatureVariant: variant.id }),
+};
+
+function isSeamlessWord(value: unknown): boolean {
+  return ['seamlesstexture', 'seamlesspro'].includes(compactTextOf(value));
+}
