@@ -184,7 +184,8 @@ export function createJobWatcher<Facts extends object>(
   ): void {
     const status = rendererStatus(textOf(serverStatus.status).toLowerCase());
     const taskId = kind.keepsProviderJobId ? firstText(serverStatus.providerJobId) : null;
-    writeRow(job, { status, taskId, ...row });
+    // The server can be asked again: no file is written for every step of every job.
+    writeRow(job, { status, taskId, ...row }, { deferSave: !row.createdAt });
     lifecycle.emitJobEvent('job:updated', job.jobId, {
       ...teamFields(job),
       status,
@@ -195,10 +196,11 @@ export function createJobWatcher<Facts extends object>(
     });
   }
 
-  function writeRow(job: Job, patch: Partial<JobPatch>): void {
+  function writeRow(job: Job, patch: Partial<JobPatch>, options?: { deferSave: boolean }): void {
     const { jobId: id, tempTaskId, boardId, ownerUserId: userId } = job;
     const context = `paid-${kind.name}-server watcher`;
-    lifecycle.upsertLocalJobCache({ id, type: kind.rowType(job), tempTaskId, boardId, userId, ...patch }, context);
+    const row = { id, type: kind.rowType(job), tempTaskId, boardId, userId, ...patch };
+    lifecycle.upsertLocalJobCache(row, context, options);
   }
 
   function metaOf(job: Job) {
