@@ -18,6 +18,13 @@ export function textOf(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
+/** Those of the fields that hold more than white space, trimmed. */
+export function filledTextsOf<Key extends string>(record: object, ...keys: Key[]): Partial<Record<Key, string>> {
+  const given = recordOf(record);
+  const filled = keys.map((key) => [key, textOf(given[key])]).filter(([, text]) => text);
+  return Object.fromEntries(filled);
+}
+
 /** One spelling for "Detail_Editor", "detail-editor" and "detail editor". */
 export function compactTextOf(value: unknown): string {
   return textOf(value)

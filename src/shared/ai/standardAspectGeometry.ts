@@ -273,6 +273,6 @@ function positiveWhole(value: unknown): number {
   return Number.isFinite(number) ? Math.max(1, Math.round(number)) : 1;
 }
 
-function roundToMillionths(value: number): number {
+export function roundToMillionths(value: number): number {
   return Number(value.toFixed(6));
 }

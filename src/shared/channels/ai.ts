@@ -37,7 +37,8 @@ export interface RefusedSubmit {
   error: string;
   code?: string;
   message?: string;
-  serverBacked?: true;
+  /** False where there is no server to be asked. */
+  serverBacked?: boolean;
   /** The server surely holds no such job: the waiting node can go. */
   notAccepted?: boolean;
   /** Nobody could tell whether the server holds the job. */
@@ -65,7 +66,7 @@ export interface TextToImageRequest extends AiSubmitRequest {
   operationId?: string;
 }
 
-interface ImageRequest extends AiSubmitRequest {
+export interface ImageRequest extends AiSubmitRequest {
   sourceAssetId?: string | null;
   sourceNodeId?: string | null;
   /** With or without the head of a data address. */

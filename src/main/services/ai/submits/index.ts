@@ -1,5 +1,20 @@
 /** What the pages ask the AI server for, by channel. */
+import { createSceneAnalysis, createSegmentation } from './geminiAnalysisHandler.ts';
+import { createGeminiImageServerBridge } from './geminiImageServerBridge.ts';
+import { createMagicEraseSubmit } from './magicEraseHandler.ts';
+import { createRenderSubmit } from './renderHandler.ts';
+import { createBgRemoveSubmit, createUpscaleSubmit } from './singleImageSubmit.ts';
 import { submitHost } from './submitHost.ts';
 import { createTextToImageSubmit } from './textToImageHandler.ts';
 
-export const handleTextToImageSubmit = createTextToImageSubmit(submitHost);
+export { handleDetailEditPrepareProviderInput } from '../images/providerInput/providerInputs.ts';
+
+const bridge = createGeminiImageServerBridge(submitHost);
+
+export const handleTextToImageSubmit = createTextToImageSubmit(submitHost, bridge);
+export const handleRenderSubmit = createRenderSubmit(submitHost, bridge);
+export const handleBgRemoveSubmit = createBgRemoveSubmit(submitHost);
+export const handleUpscaleSubmit = createUpscaleSubmit(submitHost);
+export const handleMagicEraseSubmit = createMagicEraseSubmit(submitHost);
+export const handleGeminiAnalyze = createSceneAnalysis(submitHost);
+export const handleFalSamSegment = createSegmentation(submitHost);

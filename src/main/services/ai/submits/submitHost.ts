@@ -1,14 +1,20 @@
 /** What the submits work with: the signed-in account, the API server, the job watchers, the jobs table, the pictures. */
+
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { type PreparedReferenceMarkers, preparedReferenceMarkers } from '../images/preSubmitPreparedAssetCleanup.ts';
+import { type AssetAccess, assetAccess } from '../images/serverReadableAssets.ts';
 import { type JobLifecycle, jobLifecycle } from '../jobs/jobLifecycle.ts';
 import * as watchers from '../jobs/jobWatchers.ts';
 import * as routes from '../server/aiServerRoutes.ts';
-import { isConfigured } from '../server/paidAiServerClient.ts';
+import { getConfigurationSummary, isConfigured } from '../server/paidAiServerClient.ts';
 import type { AccountSession } from './requestAccount.ts';
 
 export interface SubmitHost {
   session: AccountSession;
-  server: typeof routes & { isConfigured: typeof isConfigured };
+  server: typeof routes & {
+    isConfigured: typeof isConfigured;
+    getConfigurationSummary: typeof getConfigurationSummary;
+  };
   watchers: Pick<
     typeof watchers,
     | 'watchServerTextToImageJob'
@@ -18,11 +24,15 @@ export interface SubmitHost {
     | 'watchServerUpscalerJob'
   >;
   lifecycle: Pick<JobLifecycle, 'upsertLocalJobCache'>;
+  assets: AssetAccess;
+  markers: PreparedReferenceMarkers;
 }
 
 export const submitHost: SubmitHost = {
   session: authSessionProvider,
-  server: { ...routes, isConfigured },
+  server: { ...routes, isConfigured, getConfigurationSummary },
   watchers,
   lifecycle: jobLifecycle,
+  assets: assetAccess,
+  markers: preparedReferenceMarkers,
 };

@@ -1,7 +1,9 @@
 /** The surroundings of the submits, for tests: a server that answers as scripted, and a record of what was asked. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import type { SaveAssetOptions } from '../../file/assets/assetSave.ts';
+import { createPreparedReferenceMarkers } from '../images/preSubmitPreparedAssetCleanup.ts';
 import { type SubmitHost, submitHost } from './submitHost.ts';
 
 type Answer = LooseRecord | Error | null;
@@ -13,6 +15,8 @@ export interface HostScript {
   /** Another user signs in while this is under way. */
   switchAccountDuring?: 'submit' | 'status';
   isConfigured?: boolean;
+  /** Instead of a picture that is sent to the store. */
+  mirrorFailure?: Error;
 }
 
 export const USER = 'user-1';
@@ -26,11 +30,14 @@ export function createTestHost({
   status = serverFailure(404, 'job_not_found'),
   switchAccountDuring,
   isConfigured = true,
+  mirrorFailure,
 }: HostScript = {}) {
   const sent: LooseRecord[] = [];
   const watched: { payload: LooseRecord; answer: LooseRecord }[] = [];
   const rows: LooseRecord[] = [];
   const statusReads: string[] = [];
+  const saved: SaveAssetOptions[] = [];
+  const markers: LooseRecord[] = [];
   const answers = [...submits];
   let scope: AccountScope = { userId: USER, generation: 1 };
 
@@ -60,6 +67,7 @@ export function createTestHost({
     server: {
       ...submitHost.server,
       isConfigured: () => isConfigured,
+      getConfigurationSummary: () => ({ configured: isConfigured, envName: null, baseUrl: null }),
       submitTextToImageJob: submit,
       submitGeminiImageJob: submit,
       submitGptImage25Job: submit,
@@ -82,6 +90,24 @@ export function createTestHost({
         return { ok: true };
       },
     },
+    assets: {
+      async ensureAssetRemote({ assetId }) {
+        if (mirrorFailure) throw mirrorFailure;
+        return { ok: true, assetId: assetId ?? '', mimeType: 'image/png', assetObjectId: `object-${assetId}` };
+      },
+      async saveAsset(options) {
+        saved.push(options);
+        const assetId = `saved-${saved.length}`;
+        return { assetId, mimeType: options.mimeType, assetObjectId: `object-${assetId}` };
+      },
+      async authorizeTeamRead() {},
+    },
+    markers: createPreparedReferenceMarkers({
+      async request(_path, { body }) {
+        markers.push(recordOf(body));
+        return { ok: true };
+      },
+    }),
   };
-  return { host, sent, watched, rows, statusReads };
+  return { host, sent, watched, rows, statusReads, saved, markers };
 }

@@ -1,7 +1,10 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { TextToImageRequest } from '../../../../shared/channels/ai.ts';
+import { createGeminiImageServerBridge } from './geminiImageServerBridge.ts';
 import { createTestHost, type HostScript, serverFailure, USER } from './testHost.ts';
 import { createTextToImageSubmit } from './textToImageHandler.ts';
+
+vi.spyOn(console, 'warn').mockImplementation(() => {});
 
 const JOB_ID = 'b7a1c6de-0f4b-4c1d-9a3e-5d2f8e7c6b5a';
 const REQUEST: TextToImageRequest = {
@@ -10,6 +13,7 @@ const REQUEST: TextToImageRequest = {
   prompt: 'a bright kitchen',
   model: 'flux-schnell',
 };
+const PNG = 'data:image/png;base64,iVBORw0KGgo=';
 const TEAM = {
   ownerScope: 'organization',
   organizationId: 'org',
@@ -19,7 +23,10 @@ const TEAM = {
 
 async function run(script: HostScript = {}, request: object = {}) {
   const test = createTestHost(script);
-  const answer = await createTextToImageSubmit(test.host)({ ...REQUEST, ...request });
+  const answer = await createTextToImageSubmit(
+    test.host,
+    createGeminiImageServerBridge(test.host),
+  )({ ...REQUEST, ...request });
   return { ...test, answer };
 }
 
@@ -97,4 +104,28 @@ it('keeps a row of a team job from before the submit, and closes it after a refu
     { id: JOB_ID, type: 'team_text_to_image', status: 'pending', ack: false },
     { id: JOB_ID, status: 'failed', error: 'no_credit', ack: true },
   ]);
+});
+
+it('asks for a picture with references the way edits are asked for', async () => {
+  const model = 'nano-banana-2';
+  const refImages = [
+    { assetId: 'data:image/png;base64,AAAA', data: PNG },
+    { assetId: 'chair', data: PNG, label: 'Chair' },
+  ];
+  const { answer, sent, markers } = await run({}, { model, refImages, aspectRatio: ' 16:9 ' });
+  expect(answer).toMatchObject({ success: true, preparedSourceAssetId: null });
+  expect(sent).toMatchObject([
+    {
+      feature: 'textToImage',
+      providerVariant: 'vertex-ai',
+      requestedAspectRatio: '16:9',
+      preparedReferenceImages: [{ preparedReferenceAssetId: 'saved-1' }, { label: 'Chair' }],
+      requestPolicy: { referenceImages: [{ assetId: 'chair', order: 1 }] },
+    },
+  ]);
+  expect(markers).toEqual([]);
+  expect(await run({}, { model, refImages: [...refImages, ...refImages] })).toMatchObject({
+    answer: { error: 'too_many_reference_images', notAccepted: true, details: { max: 2, count: 4 } },
+    sent: [],
+  });
 });

@@ -2,14 +2,24 @@
 import { PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
 import type { AiSubmitResult, TextToImageRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { GeminiImageServerBridge } from './geminiImageServerBridge.ts';
 import { failedSubmit, isRefusal, type JobRoad, submitJob } from './jobSubmit.ts';
-import { withAccountOf } from './requestAccount.ts';
+import { buildNanoBananaTextToImageContext } from './nanoBananaContext.ts';
+import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
-import { buildTextToImageSubmitPayload, type TextToImagePayload } from './textToImagePayload.ts';
+import { closeTeamJobRow, openTeamJobRow } from './teamJobRow.ts';
+import {
+  buildTextToImageSubmitPayload,
+  NANO_TEXT_TO_IMAGE_MODEL,
+  type TextToImagePayload,
+} from './textToImagePayload.ts';
 
 const LABEL = PRODUCTS.imgCreate;
 
-export function createTextToImageSubmit({ session, server, watchers, lifecycle }: SubmitHost) {
+export function createTextToImageSubmit(
+  { session, server, watchers, lifecycle }: SubmitHost,
+  bridge: Pick<GeminiImageServerBridge, 'handleGeminiImageServerSubmit'>,
+) {
   const road: JobRoad<TextToImagePayload> = {
     name: 'text-to-image:submit',
     submit: server.submitTextToImageJob,
@@ -28,32 +38,40 @@ export function createTextToImageSubmit({ session, server, watchers, lifecycle }
       if (!server.isConfigured()) {
         return refused('text_to_image_server_not_configured', `${LABEL} needs the paid AI server URL.`);
       }
-      if (payload.ownerScope && !writeTeamRow(payload, 'pending')) {
+      if (payload.model === NANO_TEXT_TO_IMAGE_MODEL) return submitAsImageEdit(request, payload, account);
+      if (payload.ownerScope && !openTeamJobRow(lifecycle, payload, 'team_text_to_image')) {
         return refused('team_ai_local_receipt_failed', 'Could not save the Team job before submitting.');
       }
       const submitted = await submitJob(road, payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       const { error } = submitted;
       if (payload.ownerScope && (isRefusal(error) || codeOf(error) === 'team_ai_runtime_disabled')) {
-        writeTeamRow(payload, 'failed', codeOf(error) ?? 'team_ai_submit_rejected');
+        closeTeamJobRow(lifecycle, payload, 'team_text_to_image', codeOf(error) ?? 'team_ai_submit_rejected');
       }
       return failedSubmit(submitted, { error: 'text_to_image_submit_failed', message: `${LABEL} failed.` });
     });
 
-  /** Before the submit, so that no job of a team is on the server alone. */
-  function writeTeamRow(payload: TextToImagePayload, status: 'pending' | 'failed', error?: string): boolean {
-    const { jobId: id = '', boardId, tempTaskId, ownerUserId: userId } = payload;
-    const row = {
-      id,
-      type: 'team_text_to_image',
-      userId,
-      boardId,
-      tempTaskId,
-      status,
-      error,
-      ack: status === 'failed',
-    };
-    return lifecycle.upsertLocalJobCache(row, 'text-to-image submit').ok;
+  /** This model makes its pictures the way edits are made, so that they may have references. */
+  async function submitAsImageEdit(
+    request: TextToImageRequest,
+    payload: TextToImagePayload,
+    account: RequestAccount,
+  ): Promise<AiSubmitResult> {
+    try {
+      const context = await buildNanoBananaTextToImageContext(request, payload, account);
+      const answer = await bridge.handleGeminiImageServerSubmit(context);
+      const message = `${LABEL} needs the paid AI server URL.`;
+      return answer ?? refused('text_to_image_server_not_configured', message, payload.model);
+    } catch (error) {
+      account.assertCurrent();
+      const message = messageOf(error) || `${LABEL} failed.`;
+      return {
+        success: false,
+        error: codeOf(error) ?? 'text_to_image_nano_submit_failed',
+        message,
+        serverBacked: true,
+      };
+    }
   }
 }
 

@@ -2,7 +2,14 @@
 
 import { normalizeGeminiAspectRatioLabel } from '../../../../shared/ai/geminiImageModelPolicy.ts';
 import { GPT_IMAGE_25_MODELS, isGptImage25 } from '../../../../shared/ai/gptImage25Options.ts';
-import { firstPresent, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+import {
+  filledTextsOf,
+  firstPresent,
+  type LooseRecord,
+  listOf,
+  recordOf,
+  textOf,
+} from '../../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { JobPayload } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
@@ -46,7 +53,7 @@ export function buildTextToImageSubmitPayload(request: object, account: RequestA
   return {
     ...modelOptions(given, model),
     ...teamFields(given, model),
-    ...filledTexts(given, 'jobId', 'tempTaskId', 'boardId'),
+    ...filledTextsOf(given, 'jobId', 'tempTaskId', 'boardId'),
     prompt,
     model,
     ownerUserId: account.userId,
@@ -70,7 +77,7 @@ function modelOptions(given: LooseRecord, model: string): Partial<TextToImagePay
   if (!requestedAspectRatio) {
     throw codedError('invalid_text_to_image_aspect_ratio', { message: 'Unsupported Nano Banana 2 aspect ratio.' });
   }
-  return { requestedAspectRatio, ...filledTexts(given, 'providerPrompt') };
+  return { requestedAspectRatio, ...filledTextsOf(given, 'providerPrompt') };
 }
 
 function teamFields(given: LooseRecord, model: string): Partial<TeamFields> {
@@ -88,8 +95,4 @@ function teamFields(given: LooseRecord, model: string): Partial<TeamFields> {
     throw codedError('team_ai_request_invalid', { message });
   }
   return { ownerScope: 'organization', organizationId, projectId, operationId: jobId };
-}
-
-function filledTexts(given: LooseRecord, ...keys: string[]): Record<string, string> {
-  return Object.fromEntries(keys.map((key) => [key, textOf(given[key])]).filter(([, text]) => text));
 }

@@ -1,0 +1,66 @@
+/** Pictures of a request while they are prepared: bytes, because texts of them would hold up the program. */
+import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
+import type { ImageRect, ImageSize } from '../../../../shared/ai/standardAspectGeometry.ts';
+import { INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from '../../file/assets/imageLibrary.ts';
+
+export interface Picture {
+  data: Uint8Array;
+  mime: string;
+}
+
+type OpenPicture = Awaited<ReturnType<typeof openPicture>>;
+
+const TRANSPARENT = { r: 0, g: 0, b: 0, alpha: 0 };
+
+export async function openPicture(data: Uint8Array) {
+  const sharp = await loadImageLibrary();
+  return sharp(data, { limitInputPixels: INPUT_PIXEL_LIMIT });
+}
+
+/** As people see it, with the orientation that a camera noted. Null for what is no picture. */
+export async function uprightSizeOf(data: Uint8Array): Promise<PixelSize | null> {
+  try {
+    const { autoOrient } = await (await openPicture(data)).metadata();
+    return autoOrient.width > 0 && autoOrient.height > 0 ? autoOrient : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Turned the way people see it; most pictures are that already, and stay the bytes that they are. */
+export async function uprightPicture(picture: Picture): Promise<Picture> {
+  const opened = await openPicture(picture.data);
+  const { orientation = 1 } = await opened.metadata();
+  return orientation === 1 ? picture : { data: await pngOf(opened.autoOrient()), mime: 'image/png' };
+}
+
+export async function cutPicture(data: Uint8Array, rect: ImageRect, size: ImageSize): Promise<Uint8Array> {
+  const { x: left, y: top, width, height } = rect;
+  const picture = (await openPicture(data)).extract({ left, top, width, height });
+  return pngOf(resizedTo(picture, size));
+}
+
+/** Stretched to the rectangle; around it, the canvas is transparent or repeats the edge of the picture. */
+export async function placePicture(
+  data: Uint8Array,
+  { x, y, width, height }: ImageRect,
+  canvas: ImageSize,
+  border: 'edge-repeat' | 'transparent',
+): Promise<Uint8Array> {
+  const picture = resizedTo(await openPicture(data), { width, height });
+  const sides = { left: x, top: y, right: canvas.width - x - width, bottom: canvas.height - y - height };
+  if (border === 'edge-repeat') return pngOf(picture.extend({ ...sides, extendWith: 'copy' }));
+  return pngOf(picture.ensureAlpha().extend({ ...sides, background: TRANSPARENT }));
+}
+
+export async function resizePicture(data: Uint8Array, size: ImageSize): Promise<Uint8Array> {
+  return pngOf(resizedTo(await openPicture(data), size));
+}
+
+export function pngOf(picture: OpenPicture): Promise<Uint8Array> {
+  return imageWork.run(() => picture.png().toBuffer());
+}
+
+function resizedTo(picture: OpenPicture, { width, height }: ImageSize): OpenPicture {
+  return picture.resize({ width, height, fit: 'fill', kernel: 'lanczos3' });
+}

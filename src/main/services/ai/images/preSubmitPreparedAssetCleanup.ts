@@ -1,0 +1,90 @@
+/**
+ * Holds the prepared pictures of a request on the server until its submit has settled: nothing else refers to them yet,
+ * and what nothing refers to is deleted there.
+ */
+import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { type RequestJson, requestJson } from '../server/paidAiServerClient.ts';
+
+export interface PreparedReferencesRequest {
+  /** The first of these three that is filled names the marker. */
+  jobId?: string | null;
+  tempTaskId?: string | null;
+  draftId?: string | null;
+  feature?: string | null;
+  userId: string;
+  boardId?: string | null;
+  ownerScope?: 'organization' | null;
+  preparedReferenceImages: readonly unknown[];
+  /** Pictures that belong to the account for good. */
+  excludedAssetIds?: readonly (string | null | undefined)[];
+  expectedAccountScope?: AccountScope | null;
+}
+
+export type PreparedReferencesAnswer = LooseRecord & { ok: boolean; reason?: string; message?: string; count?: number };
+
+const ROUTE = '/api/ai/gemini-image/prepared-references';
+const TEAM_BOARD_ID = /^teamboard_[\w-]{1,140}$/;
+
+export function createPreparedReferenceMarkers({
+  request = requestJson,
+  session = authSessionProvider,
+}: {
+  request?: RequestJson;
+  session?: Pick<typeof authSessionProvider, 'captureAccountScope'>;
+} = {}) {
+  async function send(action: 'mark' | 'release', given: PreparedReferencesRequest): Promise<PreparedReferencesAnswer> {
+    const isTeam = given.ownerScope === 'organization';
+    const boardId = textOf(given.boardId);
+    if (isTeam ? !TEAM_BOARD_ID.test(boardId) : boardId.startsWith('teamboard_')) {
+      return { ok: false, reason: 'prepared_reference_scope_invalid' };
+    }
+    const expectedAccountScope = given.expectedAccountScope ?? session.captureAccountScope();
+    if (!expectedAccountScope.userId || expectedAccountScope.userId !== given.userId) {
+      return { ok: false, reason: 'auth_account_changed' };
+    }
+    const candidates = buildPreparedReferenceCleanupCandidates(given);
+    if (candidates.length === 0) return { ok: true, candidateCount: 0, marked: 0, scheduled: 0 };
+    const marker = [given.jobId, given.tempTaskId, given.draftId].map(textOf).find(Boolean);
+    if (!marker) return { ok: false, reason: 'missing_pre_submit_cleanup_marker' };
+    const feature = textOf(given.feature) || 'gemini-image';
+    const team = isTeam && { ownerScope: 'organization', boardId };
+    try {
+      const body = { action, marker, feature, ...team, candidates };
+      const answer = await request(ROUTE, { method: 'POST', body, expectedAccountScope });
+      return { ...recordOf(answer), ok: recordOf(answer).ok === true };
+    } catch (error) {
+      const reason = codeOf(error) ?? 'prepared_reference_server_failed';
+      const { length } = candidates;
+      return { ok: false, reason, message: messageOf(error), candidateCount: length, failed: length };
+    }
+  }
+
+  return Object.freeze({
+    markPreSubmitPreparedReferenceAssets: (given: PreparedReferencesRequest) => send('mark', given),
+    schedulePreSubmitPreparedReferenceCleanup: (given: PreparedReferencesRequest) => send('release', given),
+  });
+}
+
+export type PreparedReferenceMarkers = ReturnType<typeof createPreparedReferenceMarkers>;
+
+export const preparedReferenceMarkers = createPreparedReferenceMarkers();
+
+export function buildPreparedReferenceCleanupCandidates({
+  preparedReferenceImages,
+  excludedAssetIds = [],
+  ownerScope,
+}: Pick<PreparedReferencesRequest, 'preparedReferenceImages' | 'excludedAssetIds' | 'ownerScope'>) {
+  const candidates = new Map<string, { assetId: string; assetObjectId: string }>();
+  for (const image of preparedReferenceImages.filter(isRecord)) {
+    const assetObjectId = textOf(image.assetObjectId) || textOf(image.preparedReferenceAssetObjectId);
+    const assetId = textOf(image.preparedReferenceAssetId) || textOf(image.assetId);
+    // The user's own picture, which was sent as it is.
+    const isOriginal = [image.originalRefAssetId, image.refAssetId].map(textOf).includes(assetId);
+    const isKept = excludedAssetIds.map(textOf).includes(assetId) || (ownerScope !== 'organization' && isOriginal);
+    if (!assetId || !assetObjectId || isKept || candidates.has(assetObjectId)) continue;
+    candidates.set(assetObjectId, { assetId, assetObjectId });
+  }
+  return [...candidates.values()];
+}

@@ -1,0 +1,137 @@
+/** Carries out the plans for provider inputs on pixels. Its pictures stay bytes from the first step to the last. */
+import type { PaddingTarget } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
+import type { LooseRecord } from '../../../../../shared/ai/looseValues.ts';
+import type {
+  ProviderImageEngine,
+  ProviderPicture,
+  TransformResult,
+} from '../../../../../shared/ai/providerImagePreparation.ts';
+import { planSafePadding } from '../../../../../shared/ai/safePaddingGeometry.ts';
+import {
+  buildStandardAspectCropResizePlan,
+  buildStandardAspectPadResizePlan,
+  DEFAULT_STANDARD_ASPECT_BUCKET_SIZE,
+  type ImageRect,
+  type ImageSize,
+  roundToMillionths,
+  STANDARD_ASPECT_CROP_RESIZE_KIND,
+  STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND,
+  type StandardAspectPadResizePlan,
+} from '../../../../../shared/ai/standardAspectGeometry.ts';
+import { messageOf } from '../../../../../shared/errors/codedError.ts';
+import { imageWork } from '../../../file/assets/imageLibrary.ts';
+import { cutPicture, openPicture, placePicture, resizePicture, uprightPicture } from '../pictures.ts';
+import { pictureBytes } from '../serverReadableAssets.ts';
+
+type Bytes = ProviderPicture<Uint8Array>;
+type Result = Promise<TransformResult<Uint8Array>>;
+
+const OUTPUT_MIME = 'image/png';
+const PLACEMENT_GUIDE_WEBP_QUALITY = 75;
+
+export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
+  preparedIn: 'main',
+  readPicture,
+  applySafePadding,
+  applySafePaddingTransform: (guide, source) =>
+    attempt(async () => {
+      const originalSize = await sizeOf(guide);
+      const { cropRect, canvasSize, originalSize: sourceOriginalSize = null } = source;
+      const data = await placePicture(guide.data, cropRect as ImageRect, canvasSize as ImageSize, 'transparent');
+      const kind = 'source-aligned-safe-letterbox-padding-v1';
+      const metadata = { ...source, kind, originalSize, sourceOriginalSize, alignedToSource: true };
+      return { data, mime: OUTPUT_MIME, metadata };
+    }),
+  applyStandardAspectCropResize: (picture, target) =>
+    attempt(async () => {
+      const plan = buildStandardAspectCropResizePlan(await sizeOf(picture), planOptionsOf(target));
+      if (!plan || plan.skipped) return refusalOf(plan, 'standard_aspect_crop_resize_unavailable');
+      const data = await cutPicture(picture.data, plan.sourceCropRect, plan.providerSize);
+      return { data, mime: OUTPUT_MIME, metadata: describePlan(STANDARD_ASPECT_CROP_RESIZE_KIND, plan) };
+    }),
+  applyStandardAspectCropResizeTransform: (guide, source) =>
+    attempt(async () => {
+      const data = await cutPicture(guide.data, source.sourceCropRect as ImageRect, source.providerSize as ImageSize);
+      return { data, mime: OUTPUT_MIME, metadata: { ...source, alignedToSource: true } };
+    }),
+  applyStandardAspectPadResize: (picture, target) =>
+    attempt(async () => {
+      const plan = buildStandardAspectPadResizePlan(await sizeOf(picture), planOptionsOf(target));
+      if (!plan || plan.skipped) return refusalOf(plan, 'standard_aspect_edge_pad_resize_unavailable');
+      const data = await placeForProvider(picture, plan, 'edge-repeat');
+      const metadata = { ...describePlan(STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND, plan), padMode: 'edge-repeat' };
+      return { data, mime: OUTPUT_MIME, metadata };
+    }),
+  applyStandardAspectPadResizeTransform: (guide, source, padMode) =>
+    attempt(async () => {
+      const data = await placeForProvider(guide, source as unknown as StandardAspectPadResizePlan, padMode);
+      return { data, mime: OUTPUT_MIME, metadata: { ...source, alignedToSource: true, padMode } };
+    }),
+  async maybeReencodeGuide({ role, grounded }, { data }) {
+    // A whole photograph: as PNG it could be too heavy to go with the request.
+    if (role !== 'people-placement-mask' || grounded !== true) return null;
+    const picture = (await openPicture(data)).webp({ quality: PLACEMENT_GUIDE_WEBP_QUALITY });
+    return { data: await imageWork.run(() => picture.toBuffer()), mime: 'image/webp' };
+  },
+};
+
+export function applySafePadding(picture: Bytes, target: PaddingTarget): Result {
+  return attempt(async () => {
+    const plan = planSafePadding(await sizeOf(picture), target);
+    const data = await placePicture(picture.data, plan.cropRect, plan.canvasSize, 'transparent');
+    const bucketSize = DEFAULT_STANDARD_ASPECT_BUCKET_SIZE;
+    const kind = 'safe-letterbox-padding-v1';
+    const metadata = { kind, bucketSize, align: 'center', ...plan, outputMime: OUTPUT_MIME };
+    return { data, mime: OUTPUT_MIME, metadata };
+  });
+}
+
+/** Models and plans know nothing of the orientation that a camera noted. */
+async function readPicture(value: unknown, mime: unknown): Promise<Bytes | null> {
+  const data = await pictureBytes(value);
+  if (!data?.length) return null;
+  const type = String(mime || OUTPUT_MIME)
+    .split(';')[0]
+    ?.trim()
+    .toLowerCase();
+  return uprightPicture({ data, mime: type === 'image/jpg' ? 'image/jpeg' : type || OUTPUT_MIME });
+}
+
+async function sizeOf({ data }: Bytes): Promise<ImageSize> {
+  const { width, height } = await (await openPicture(data)).metadata();
+  return { width, height };
+}
+
+/** The provider may get the canvas smaller than it is. */
+async function placeForProvider(
+  { data }: Bytes,
+  { cropRect, canvasSize, providerSize }: { cropRect: ImageRect; canvasSize: ImageSize; providerSize: ImageSize },
+  padMode: 'edge-repeat' | 'transparent',
+): Promise<Uint8Array> {
+  const placed = await placePicture(data, cropRect, canvasSize, padMode);
+  const isFitted = providerSize.width === canvasSize.width && providerSize.height === canvasSize.height;
+  return isFitted ? placed : resizePicture(placed, providerSize);
+}
+
+/** A picture that can't be worked on goes on as it is, or ends the request: the flow decides. */
+async function attempt(work: () => Result): Result {
+  try {
+    return await work();
+  } catch (error) {
+    return { skippedReason: messageOf(error) || 'image_engine_failed' };
+  }
+}
+
+function refusalOf(plan: { skippedReason: string } | null, unavailable: string) {
+  return { skippedReason: plan?.skippedReason ?? unavailable, plan };
+}
+
+function planOptionsOf(target: PaddingTarget) {
+  const { allowUpscale, targetLongEdge, preserveSourceResolution, maxCropLossRatio, maxPadAreaRatio } = target;
+  return { allowUpscale, targetLongEdge, preserveSourceResolution, maxCropLossRatio, maxPadAreaRatio };
+}
+
+function describePlan(kind: string, plan: { sourceAspectRatio: number; providerSize: ImageSize }): LooseRecord {
+  const sourceAspectRatio = roundToMillionths(plan.sourceAspectRatio);
+  return { kind, ...plan, sourceAspectRatio, resizedSize: plan.providerSize, outputMime: OUTPUT_MIME };
+}

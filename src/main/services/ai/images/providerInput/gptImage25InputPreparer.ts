@@ -1,0 +1,174 @@
+/**
+ * Brings the pictures of a GPT image 2.5 request to its size. Guides get exactly the size of the source that they are
+ * drawn on, so that the provider sees them where the user drew them.
+ */
+import { shouldPadWithSource } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
+import { recordOf } from '../../../../../shared/ai/looseValues.ts';
+import type { ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
+import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import { imageWork } from '../../../file/assets/imageLibrary.ts';
+import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
+import { openPicture, type Picture, pngOf } from '../pictures.ts';
+import { isSameAspect, requireGptImageSize } from './gptImageSizes.ts';
+import {
+  assertV2ReferenceBytes,
+  isVisualizerV2,
+  prepareMaterialVisualizerV2References,
+  ROI_LABELS,
+  withClientRoi,
+} from './materialVisualizerInputPreparer.ts';
+
+interface PreparedImage extends Picture, ImageSize {
+  bytes: number;
+  /** False where the picture goes as it came. */
+  changed: boolean;
+}
+
+type Fit =
+  /** Guides, and photographs whose size is settled. */
+  | { exactly: ImageSize; mismatch?: string }
+  /** Sources: never enlarged. */
+  | { covering: ImageSize }
+  | { inside: number };
+
+/** Up to here the visualiser's photo goes at the request's own size: others came back up to 1.7 % short. */
+const SC_AT_REQUEST_MAX_PIXELS = 1_800_000;
+/** The limit of one asset, personal or a team's. */
+const UPLOAD_MAX_BYTES = 20 * 1024 * 1024;
+const MAX_REFERENCE_SIDE = 1024;
+const MIME_TYPES: Readonly<Record<string, string>> = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' };
+const MESSAGE = '생성용 원본과 안내 이미지의 크기를 맞추지 못했습니다. 이미지를 다시 선택해 주세요.';
+
+export async function prepareGptImage25Inputs(context: ImageEditContext): Promise<ImageEditContext> {
+  const size = requireGptImageSize(context.requestPolicy, MESSAGE);
+  if (isVisualizerV2(context)) return preparePhotos(context, size);
+  const { clientRoi } = recordOf(context.requestPolicy.materialVisualizer);
+  if (clientRoi) return prepareRegions(context, size);
+
+  const source = await prepareImage(context.source, { covering: size });
+  const references: ReferenceImage[] = [];
+  for (const image of context.references) {
+    // The server holds a copy that was brought to its size when it was stored.
+    const isStored = !image.data?.length && (image.canonicalReferenceAssetId || image.normalizedReferenceAssetId);
+    const isGuide = shouldPadWithSource(image);
+    const fit = isGuide ? { exactly: source } : { inside: MAX_REFERENCE_SIDE };
+    references.push(isStored && !isGuide ? image : await prepareReference(image, fit));
+  }
+  return { ...context, source: source.data, preparedSourceMime: source.mime, references };
+}
+
+/** The source is the canvas on which the server composes; the provider gets the regions. */
+async function prepareRegions(context: ImageEditContext, size: ImageSize): Promise<ImageEditContext> {
+  const preview = context.references.find(({ label }) => label === ROI_LABELS[0]);
+  if (!preview?.data?.length) throw refusal('gpt_material_visualizer_roi_invalid');
+  const fitted = await prepareImage(preview.data, { covering: size });
+  const references: ReferenceImage[] = [];
+  for (const image of context.references) {
+    const isRegion = ROI_LABELS.includes(String(image.label));
+    if (image === preview) references.push(withPicture(image, fitted));
+    else references.push(isRegion ? await prepareReference(image, { exactly: fitted }) : image);
+  }
+  return withClientRoi({ ...context, references }, { providerSize: sizeOf(fitted) });
+}
+
+async function preparePhotos(context: ImageEditContext, size: ImageSize): Promise<ImageEditContext> {
+  const images = await prepareMaterialVisualizerV2References(context);
+  const { outputRect } = recordOf(recordOf(context.requestPolicy.materialVisualizer).clientRoi);
+  const mismatch = 'gpt_image_25_source_aspect_mismatch';
+  const atRequestSize =
+    size.width * size.height <= SC_AT_REQUEST_MAX_PIXELS
+      ? await withinByteLimits(fitPhotos(images, { exactly: size, mismatch }))
+      : null;
+  const references = atRequestSize ?? (await fitPhotos(images, { covering: size }));
+  const photo = sizeOf(references[0] as ReferenceImage & ImageSize);
+  const { width, height } = recordOf(outputRect);
+  if (!isSameAspect(photo, { width: Number(width), height: Number(height) })) {
+    throw refusal('gpt_image_25_guide_aspect_mismatch');
+  }
+  assertV2ReferenceBytes(references);
+  return withClientRoi({ ...context, references }, { providerSize: photo });
+}
+
+/** Photo, swatch and two guides over the photo, in this order. */
+async function fitPhotos([photo, swatch, ...guides]: readonly ReferenceImage[], fit: Fit): Promise<ReferenceImage[]> {
+  if (!photo || !swatch) throw refusal('gpt_image_25_source_invalid');
+  const fitted = await prepareImage(photo.data, fit);
+  const references = [withPicture(photo, fitted), swatch];
+  for (const guide of guides) references.push(await prepareReference(guide, { exactly: fitted }));
+  return references;
+}
+
+/** Null where the larger pictures would be too heavy together. */
+async function withinByteLimits(fitting: Promise<ReferenceImage[]>): Promise<ReferenceImage[] | null> {
+  const references = await fitting;
+  try {
+    assertV2ReferenceBytes(references);
+    return references;
+  } catch (error) {
+    if (codeOf(error) === 'material_visualizer_v2_bytes_invalid') return null;
+    throw error;
+  }
+}
+
+async function prepareReference(image: ReferenceImage, fit: Fit): Promise<ReferenceImage> {
+  return withPicture(image, await prepareImage(image.data, fit));
+}
+
+/** A copy in another size must not go by the id of the stored one. */
+function withPicture(image: ReferenceImage, { changed, ...picture }: PreparedImage): ReferenceImage {
+  const ids = changed ? { canonicalReferenceAssetId: null, normalizedReferenceAssetId: null } : {};
+  return { ...image, ...picture, ...ids };
+}
+
+async function prepareImage(data: Uint8Array | null, fit: Fit): Promise<PreparedImage> {
+  if (!data?.length) throw refusal('gpt_image_25_source_invalid');
+  const picture = await openPicture(data);
+  const { format, pages = 1, autoOrient, orientation = 1, hasAlpha } = await picture.metadata();
+  const mime = MIME_TYPES[format];
+  if (!mime || pages !== 1) throw refusal('gpt_image_25_source_invalid');
+  const size = { width: autoOrient.width, height: autoOrient.height };
+  const resize = resizeFor(size, fit);
+  if (!resize && orientation === 1 && data.length <= UPLOAD_MAX_BYTES) {
+    return { data, mime, ...size, bytes: data.length, changed: false };
+  }
+  const upright = picture.autoOrient();
+  const png = await pngOf(resize ? upright.resize(resize) : upright);
+  const light = png.length <= UPLOAD_MAX_BYTES ? { data: png, mime: 'image/png' } : await compact(png, hasAlpha);
+  const { width, height } = await (await openPicture(light.data)).metadata();
+  return { ...light, width, height, bytes: light.data.length, changed: true };
+}
+
+function resizeFor(size: ImageSize, fit: Fit) {
+  if ('exactly' in fit) {
+    if (!isSameAspect(size, fit.exactly)) throw refusal(fit.mismatch ?? 'gpt_image_25_guide_aspect_mismatch');
+    const isExact = size.width === fit.exactly.width && size.height === fit.exactly.height;
+    return isExact ? null : ({ ...sizeOf(fit.exactly), fit: 'fill' } as const);
+  }
+  if ('covering' in fit) {
+    if (!isSameAspect(size, fit.covering)) throw refusal('gpt_image_25_source_aspect_mismatch');
+    const isLarger = size.width > fit.covering.width && size.height > fit.covering.height;
+    return isLarger ? ({ ...sizeOf(fit.covering), fit: 'outside' } as const) : null;
+  }
+  const side = fit.inside;
+  return Math.max(size.width, size.height) > side ? ({ width: side, height: side, fit: 'inside' } as const) : null;
+}
+
+/** The same pixels in a lighter encoding: a 4K scan is the usual case. */
+async function compact(png: Uint8Array, hasAlpha: boolean): Promise<Picture> {
+  const picture = await openPicture(png);
+  const isTransparent = hasAlpha && !(await imageWork.run(() => picture.clone().stats())).isOpaque;
+  const encoded = isTransparent
+    ? picture.webp({ quality: 95, alphaQuality: 100, smartSubsample: true })
+    : picture.flatten().jpeg({ quality: 95, mozjpeg: true, chromaSubsampling: '4:4:4' });
+  const data = await imageWork.run(() => encoded.toBuffer());
+  if (data.length > UPLOAD_MAX_BYTES) throw refusal('gpt_image_25_input_too_large');
+  return { data, mime: isTransparent ? 'image/webp' : 'image/jpeg' };
+}
+
+function sizeOf({ width, height }: ImageSize): ImageSize {
+  return { width, height };
+}
+
+function refusal(code: string): Error {
+  return codedError(code, { message: MESSAGE });
+}

@@ -1,0 +1,84 @@
+/** Sees to it that the server can read the pictures of a request before it is asked to work on them. */
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { decodeBase64 } from '../../../utils/byteSlices.ts';
+import { ensureAssetRemote } from '../../file/assets/assetMirror.ts';
+import { saveAsset } from '../../file/assets/assetSave.ts';
+import type { RequestAccount } from '../submits/requestAccount.ts';
+
+export interface AssetAccess {
+  ensureAssetRemote: typeof ensureAssetRemote;
+  saveAsset: typeof saveAsset;
+  /** Whether the user may read the picture on the team board. Throws the refusal. */
+  authorizeTeamRead(read: { boardId: string; assetId: string; expectedAccountScope: AccountScope }): Promise<void>;
+}
+
+export const assetAccess: AssetAccess = {
+  ensureAssetRemote,
+  saveAsset,
+  async authorizeTeamRead() {
+    throw codedError('team_assets_unavailable');
+  },
+};
+
+export interface ServerAssetRequest {
+  assetId?: string | null;
+  /** The picture as a text, with or without the head of a data address. Without an asset it is saved as one. */
+  base64?: string | null;
+  mime?: string | null;
+  /** On a team board pictures are only read where they are. */
+  team?: { boardId: string; missingAsset: string } | null;
+  /** The request goes on although the picture could not be sent: the server may have it. */
+  isOptional?: boolean;
+  /** Opens the log lines: "[bg-remove:submit] source asset". */
+  log: string;
+}
+
+/** The id by which the server reads the picture; null when there is none. */
+export async function prepareServerAsset(
+  access: AssetAccess,
+  account: RequestAccount,
+  { assetId: given, base64, mime, team, isOptional, log }: ServerAssetRequest,
+): Promise<string | null> {
+  account.assertCurrent();
+  const assetId = given?.trim() || null;
+  const mimeType = mime || 'image/png';
+  const owner = { expectedUserId: account.userId, expectedAccountScope: account.scope };
+  if (team) {
+    if (!assetId) throw new Error(team.missingAsset);
+    await access.authorizeTeamRead({ boardId: team.boardId, assetId, expectedAccountScope: account.scope });
+    account.assertCurrent();
+    return assetId;
+  }
+  if (assetId) {
+    try {
+      // What is not on this computer, the server may hold.
+      await access.ensureAssetRemote({ assetId, mimeType, ...owner });
+    } catch (error) {
+      account.assertCurrent();
+      console.warn(`${log} remote mirror failed:`, { assetId, message: messageOf(error) });
+      if (!base64 && !isOptional) throw error;
+    }
+    account.assertCurrent();
+    return assetId;
+  }
+  if (!base64) return null;
+  const saved = await access.saveAsset({
+    base64Data: withoutDataUrlHead(base64),
+    mimeType,
+    skipSingleFileLimit: true,
+    ...owner,
+  });
+  account.assertCurrent();
+  return saved.assetId;
+}
+
+export function withoutDataUrlHead(text: string): string {
+  return text.replace(/^\s*data:[^,]*,/i, '').trim();
+}
+
+/** Null for a text that holds no picture. */
+export async function pictureBytes(text: unknown): Promise<Uint8Array | null> {
+  const base64 = typeof text === 'string' ? withoutDataUrlHead(text) : '';
+  return base64 ? decodeBase64(base64) : null;
+}

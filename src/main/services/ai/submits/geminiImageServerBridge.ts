@@ -1,0 +1,178 @@
+/**
+ * Brings an image edit to the server: its pictures are fitted to the model, stored where the server reads them and held
+ * there until the submit has settled.
+ */
+import { recordOf } from '../../../../shared/ai/looseValues.ts';
+import type { AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ImageEditContext } from '../images/imageEditContext.ts';
+import {
+  type PreparedReferenceImage,
+  type PreparedSourceAsset,
+  savePreparedReferenceAssets,
+  savePreparedSourceAsset,
+} from '../images/preparedAssets.ts';
+import { prepareProviderInputs } from '../images/providerInput/providerInputs.ts';
+import { assertReferenceLimits } from '../images/referenceLimits.ts';
+import { prepareServerAsset } from '../images/serverReadableAssets.ts';
+import {
+  buildServerPayload,
+  type ImageEditPayload,
+  isSupported,
+  type PreparedInputs,
+  providerVariantOf,
+  refuseForRoute,
+} from './imageEditPayload.ts';
+import { factsOf, failedSubmit, type JobRoad, submitJob } from './jobSubmit.ts';
+import type { SubmitHost } from './submitHost.ts';
+import { closeTeamJobRow, openTeamJobRow } from './teamJobRow.ts';
+
+const NAME = 'gemini-image:submit';
+
+export type GeminiImageServerBridge = ReturnType<typeof createGeminiImageServerBridge>;
+
+/** Both answer null for a request that no server takes. */
+export function createGeminiImageServerBridge(host: SubmitHost) {
+  const { server, watchers, lifecycle, assets, markers } = host;
+
+  async function submitImageEdit(context: ImageEditContext, isGpt: boolean): Promise<AiSubmitResult | null> {
+    const { account, feature, teamScope } = context;
+    const refusal = refuseForRoute(context, isGpt);
+    if (refusal) return refused(refusal.error, refusal.message);
+    const { configured, envName } = server.getConfigurationSummary();
+    const supported = isSupported(context);
+    if (!configured || !supported) {
+      if (providerVariantOf(context) !== 'vertex-ai') return null;
+      const message = 'Vertex AI Gemini image generation requires the configured route of the paid AI server.';
+      const details = { configured, supported, envName };
+      return refused('vertex_ai_requires_server_backed_gemini_image', message, details);
+    }
+    try {
+      assertReferenceLimits(feature, context.references, context.img2imgEdit);
+    } catch (error) {
+      return refusedFor(error, 'too_many_reference_images');
+    }
+    const sourceAssetId = feature === 'textToImage' ? null : await prepareOriginalSource(context);
+    if (!sourceAssetId && feature !== 'textToImage') {
+      return refused('missing_source_asset', 'Gemini image generation needs a source asset.');
+    }
+
+    let inputs: PreparedInputs;
+    try {
+      inputs = await preparePictures(context, sourceAssetId, isGpt);
+    } catch (error) {
+      account.assertCurrent();
+      const kind = feature === 'textToImage' ? 'reference' : 'source';
+      return refusedFor(error, `prepared_${kind}_asset_not_server_readable`);
+    }
+    const payload = buildServerPayload(inputs);
+    const submitted = await submitJob(roadOf(isGpt), payload, account, server);
+    // A job that may exist works with these pictures.
+    if (submitted.kind !== 'failed' || submitted.serverJob !== 'unknown') await releaseReferences(inputs);
+    account.assertCurrent();
+    if (submitted.kind !== 'failed') {
+      return submitted.kind === 'accepted' ? withPreparedPictures(submitted.answer, inputs) : submitted.answer;
+    }
+    const { error, isSurelyRefused, serverJob } = submitted;
+    if (teamScope && isSurelyRefused) {
+      closeTeamJobRow(lifecycle, payload, 'team_img_edit', codeOf(error) ?? 'team_ai_submit_rejected');
+    }
+    const fallback = messageOf(error) || 'gemini_image_submit_failed';
+    const failure = failedSubmit(submitted, { error: fallback, message: 'Image generation failed.' });
+    return { ...failure, acceptanceUnknown: serverJob === 'unknown' };
+  }
+
+  async function preparePictures(
+    context: ImageEditContext,
+    sourceAssetId: string | null,
+    isGpt: boolean,
+  ): Promise<PreparedInputs> {
+    const { account, feature } = context;
+    const references: PreparedReferenceImage[] = [];
+    let source: PreparedSourceAsset | null = null;
+    try {
+      const fitted = await prepareProviderInputs(context, isGpt);
+      account.assertCurrent();
+      const preserveBytes = isGpt || recordOf(fitted.requestPolicy.materialVisualizer).version === 2;
+      if (feature !== 'textToImage') source = await savePreparedSourceAsset(assets, fitted, { preserveBytes });
+      await savePreparedReferenceAssets({ assets, markers }, fitted, references);
+      assertReferenceLimits(feature, references, fitted.img2imgEdit);
+      return { context: fitted, sourceAssetId, source, references };
+    } catch (error) {
+      account.assertCurrent();
+      console.error(`[${NAME}] prepared asset materialize failed:`, factsOf(error));
+      await releaseReferences({ context, sourceAssetId, source, references });
+      throw error;
+    }
+  }
+
+  function roadOf(isGpt: boolean): JobRoad<ImageEditPayload> {
+    const submit = isGpt ? server.submitGptImage25Job : server.submitGeminiImageJob;
+    return {
+      name: NAME,
+      bindsTeamAnswer: true,
+      watch: watchers.watchServerGeminiImageJob,
+      async submit(payload) {
+        if (payload.ownerScope && !openTeamJobRow(lifecycle, payload, 'team_img_edit')) {
+          const message = 'Could not save the Team job before submitting.';
+          throw codedError('team_ai_local_receipt_failed', { message });
+        }
+        return submit(payload);
+      },
+    };
+  }
+
+  /** The picture as it lies on the board: history and recipes refer to it. */
+  async function prepareOriginalSource(context: ImageEditContext): Promise<string | null> {
+    const { account, sourceAssetId: assetId, sourceMime: mime, teamScope } = context;
+    if (!assetId) return null;
+    const team = teamScope && { boardId: teamScope.boardId, missingAsset: 'missing_source_asset' };
+    const log = `[${NAME}] source asset`;
+    return prepareServerAsset(assets, account, { assetId, mime, team, log, isOptional: true });
+  }
+
+  /** Never changes what becomes of the submit. */
+  async function releaseReferences({ context, sourceAssetId, source, references }: PreparedInputs): Promise<void> {
+    const { account, feature, jobId, tempTaskId, boardId, teamScope } = context;
+    const answer = await markers.schedulePreSubmitPreparedReferenceCleanup({
+      ...{ jobId, tempTaskId, feature, boardId, userId: account.userId, expectedAccountScope: account.scope },
+      ownerScope: teamScope?.ownerScope,
+      preparedReferenceImages: teamScope ? [...references, source] : references,
+      excludedAssetIds: teamScope ? [] : [sourceAssetId, source?.assetId],
+    });
+    if (answer.ok) return;
+    const { reason, message } = answer;
+    console.warn(`[${NAME}] pre-submit prepared ref cleanup scheduling incomplete:`, { jobId, reason, message });
+  }
+
+  return Object.freeze({
+    handleGeminiImageServerSubmit: (context: ImageEditContext) => submitImageEdit(context, false),
+    handleGptImage25ServerSubmit: (context: ImageEditContext) => submitImageEdit(context, true),
+  });
+}
+
+function withPreparedPictures(answer: AiSubmitResult, { context, source, references }: PreparedInputs): AiSubmitResult {
+  if (!answer.success) return answer;
+  return {
+    ...answer,
+    preparedSourceAssetId: source?.assetId ?? null,
+    preparedSourceMime: source?.mime ?? context.preparedSourceMime ?? context.sourceMime ?? null,
+    preparedReferenceImages: references,
+  };
+}
+
+function refusedFor(error: unknown, fallback: string): RefusedSubmit {
+  const message = messageOf(error) || 'Gemini image generation needs server-readable input images.';
+  return refused(codeOf(error) ?? fallback, message, (error as { details?: unknown }).details);
+}
+
+function refused(error: string, message?: string, details?: unknown): RefusedSubmit {
+  return {
+    success: false,
+    error,
+    serverBacked: true,
+    notAccepted: true,
+    ...(message && { message }),
+    ...(details !== undefined && details !== null && { details }),
+  };
+}

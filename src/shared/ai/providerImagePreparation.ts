@@ -1,0 +1,207 @@
+/**
+ * Brings the source and the guides of an edit into one frame for the image model, and tells how: by that the prompt's
+ * coordinates move along, and the server cuts the result back. An image engine does the work on pixels.
+ */
+import {
+  getPaddingTarget,
+  isHardEdgeEditMaskRole,
+  type PaddingTarget,
+  shouldDropProviderImage,
+  shouldPadWithSource,
+  shouldRequireSourcePadding,
+} from './detailEditProviderInputPolicy.ts';
+import { isRecord, type LooseRecord, listOf, recordOf } from './looseValues.ts';
+import {
+  STANDARD_ASPECT_CROP_RESIZE_SOFT_SKIP,
+  STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND,
+} from './standardAspectGeometry.ts';
+
+export interface ProviderPicture<Data> {
+  data: Data;
+  mime: string;
+}
+
+/** `metadata` says what was done to the picture. */
+export type TransformResult<Data> =
+  | (ProviderPicture<Data> & { metadata: LooseRecord; skippedReason?: undefined })
+  | { skippedReason: string; plan?: object | null };
+
+type PadMode = 'edge-repeat' | 'transparent';
+
+/** The `…Transform` operations bring a guide to where the source went. */
+export interface ProviderImageEngine<Data> {
+  /** Names the engine in what the bundle tells. */
+  preparedIn?: string;
+  /** Null for a value that holds no picture. */
+  readPicture(value: unknown, mime: unknown): Promise<ProviderPicture<Data> | null>;
+  applySafePadding(picture: ProviderPicture<Data>, target: PaddingTarget): Promise<TransformResult<Data>>;
+  applySafePaddingTransform(picture: ProviderPicture<Data>, source: LooseRecord): Promise<TransformResult<Data>>;
+  applyStandardAspectCropResize(picture: ProviderPicture<Data>, target: PaddingTarget): Promise<TransformResult<Data>>;
+  applyStandardAspectCropResizeTransform(
+    picture: ProviderPicture<Data>,
+    source: LooseRecord,
+  ): Promise<TransformResult<Data>>;
+  applyStandardAspectPadResize(picture: ProviderPicture<Data>, target: PaddingTarget): Promise<TransformResult<Data>>;
+  applyStandardAspectPadResizeTransform(
+    picture: ProviderPicture<Data>,
+    source: LooseRecord,
+    padMode: PadMode,
+  ): Promise<TransformResult<Data>>;
+  /** A lighter form of a guide where that does no harm. */
+  maybeReencodeGuide?(image: LooseRecord, picture: ProviderPicture<Data>): Promise<ProviderPicture<Data> | null>;
+}
+
+export interface ProviderInput {
+  sourceData?: unknown;
+  sourceMime?: unknown;
+  extraImages?: unknown;
+  requestPolicy?: unknown;
+}
+
+export interface ProviderInputBundle<Data> {
+  sourceData: Data;
+  sourceMime: string;
+  /** A prepared guide has its new `data` and `mime`; every other picture is the record that came. */
+  extraImages: readonly LooseRecord[];
+  paddingMetadata: LooseRecord;
+}
+
+/** Where the source went: with a border, cut, or nowhere. */
+interface Frame<Data> {
+  picture: ProviderPicture<Data>;
+  padding: LooseRecord | null;
+  transform: LooseRecord | null;
+  skipReason?: string;
+  cropResizePlan?: object | null;
+  padResizePlan?: object | null;
+}
+
+export async function prepareDetailEditProviderImages<Data>(
+  input: ProviderInput,
+  engine: ProviderImageEngine<Data>,
+): Promise<ProviderInputBundle<Data>> {
+  const requestPolicy = recordOf(input.requestPolicy);
+  const picture = await engine.readPicture(input.sourceData, input.sourceMime);
+  if (!picture) throw new Error('[render] provider input preparation requires sourceData');
+  const target = getPaddingTarget(requestPolicy);
+  const isRequired = shouldRequireSourcePadding(requestPolicy);
+  const source = await fitSource(picture, target, engine, isRequired);
+
+  const extraImages: LooseRecord[] = [];
+  const steps: LooseRecord[] = [];
+  for (const image of listOf(input.extraImages).filter(isRecord)) {
+    if (shouldDropProviderImage(image)) continue;
+    if (!shouldPadWithSource(image) || source.skipReason) {
+      extraImages.push(image);
+      continue;
+    }
+    const pixels = image.data || image.dataUrl || image.base64;
+    const guide = await engine.readPicture(pixels, image.mime || image.mimeType || source.picture.mime);
+    if (!guide) continue;
+    const fitted = await fitGuide(guide, image, { source, target, isRequired }, engine);
+    const lighter = await engine.maybeReencodeGuide?.(image, fitted.picture);
+    extraImages.push({ ...image, ...(lighter ?? fitted.picture) });
+    steps.push({
+      role: image.role,
+      label: image.label ?? null,
+      cropMetadata: fitted.padding,
+      transformMetadata: fitted.transform,
+      sourceAligned: source.padding !== null,
+      sourceTransformAligned: source.transform !== null,
+    });
+  }
+  const paddingMetadata = { ...describe(source, target, engine.preparedIn), extraImages: steps };
+  return { sourceData: source.picture.data, sourceMime: source.picture.mime, extraImages, paddingMetadata };
+}
+
+async function fitSource<Data>(
+  picture: ProviderPicture<Data>,
+  target: PaddingTarget,
+  engine: ProviderImageEngine<Data>,
+  isRequired: boolean,
+): Promise<Frame<Data>> {
+  const unchanged = { picture, padding: null, transform: null };
+  if (target.mode === 'provider-input-passthrough') return { ...unchanged, skipReason: target.mode };
+  if (target.mode === 'transparent-64-multiple-padding') {
+    const padded = await engine.applySafePadding(picture, target);
+    return frameOf(padded, 'padding') ?? keep(unchanged, padded, isRequired && 'padding');
+  }
+  const cut = await engine.applyStandardAspectCropResize(picture, target);
+  const frame = frameOf(cut, 'transform');
+  if (frame) return frame;
+  if (cut.skippedReason !== STANDARD_ASPECT_CROP_RESIZE_SOFT_SKIP) {
+    return keep(unchanged, cut, isRequired && 'crop-resize');
+  }
+  // The cut would take too much of the picture: a narrow border does, or nothing.
+  const padded = await engine.applyStandardAspectPadResize(picture, target);
+  const plans = { cropResizePlan: planOf(cut), padResizePlan: planOf(padded) };
+  const grown = frameOf(padded, 'padding') ?? { ...unchanged, skipReason: padded.skippedReason };
+  return { ...grown, ...plans };
+}
+
+async function fitGuide<Data>(
+  guide: ProviderPicture<Data>,
+  { role }: LooseRecord,
+  { source, target, isRequired }: { source: Frame<Data>; target: PaddingTarget; isRequired: boolean },
+  engine: ProviderImageEngine<Data>,
+): Promise<Frame<Data>> {
+  const unchanged = { picture: guide, padding: null, transform: null };
+  const { transform, padding } = source;
+  if (transform) {
+    const cut = await engine.applyStandardAspectCropResizeTransform(guide, transform);
+    return frameOf(cut, 'transform') ?? keep(unchanged, cut, isRequired && 'crop-resize transform');
+  }
+  if (!padding) return fitSource(guide, target, engine, isRequired);
+  if (padding.kind !== STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND) {
+    const padded = await engine.applySafePaddingTransform(guide, padding);
+    return frameOf(padded, 'padding') ?? keep(unchanged, padded, isRequired && 'padding');
+  }
+  const padMode = isHardEdgeEditMaskRole(role) ? 'transparent' : 'edge-repeat';
+  const padded = await engine.applyStandardAspectPadResizeTransform(guide, padding, padMode);
+  return frameOf(padded, 'padding') ?? keep(unchanged, padded, isRequired && 'edge padding transform');
+}
+
+function frameOf<Data>(result: TransformResult<Data>, step: 'padding' | 'transform'): Frame<Data> | null {
+  if (result.skippedReason !== undefined) return null;
+  const { data, mime, metadata } = result;
+  return { picture: { data, mime }, padding: null, transform: null, [step]: metadata };
+}
+
+/** `requiredStep` names the step without which the request must not go on. */
+function keep<Data>(
+  unchanged: Frame<Data>,
+  { skippedReason }: TransformResult<Data>,
+  requiredStep: string | false,
+): Frame<Data> {
+  if (!requiredStep) return unchanged;
+  throw new Error(`[render] provider input ${requiredStep} failed: ${skippedReason || 'unknown'}`);
+}
+
+function planOf(result: TransformResult<unknown>): object | null {
+  return result.skippedReason === undefined ? null : (result.plan ?? null);
+}
+
+function describe<Data>(source: Frame<Data>, target: PaddingTarget, preparedIn: string | undefined): LooseRecord {
+  return {
+    kind: kindOf(source),
+    ...(preparedIn && { preparedIn }),
+    strategy: target.providerInputStrategy ?? null,
+    source: source.padding,
+    providerInputTransform: source.transform,
+    targetLongEdge: target.targetLongEdge ?? null,
+    allowUpscale: target.allowUpscale,
+    preserveSourceResolution: target.preserveSourceResolution ?? false,
+    exactAspectRatioPadding: source.padding?.exactAspectRatioPadding ?? null,
+    transformSkipped: source.skipReason !== undefined,
+    transformSkipReason: source.skipReason ?? null,
+    cropResizePlan: source.cropResizePlan ?? null,
+    padResizePlan: source.padResizePlan ?? null,
+  };
+}
+
+function kindOf({ transform, padding, skipReason }: Frame<unknown>): string {
+  if (transform) return 'standard-aspect-crop-resize';
+  if (skipReason !== undefined) return 'provider-input-passthrough';
+  const isEdgePadded = padding?.kind === STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND;
+  return isEdgePadded ? 'standard-aspect-edge-pad-resize' : 'transparent-64-multiple-padding';
+}
