@@ -18,3 +18,4 @@ export const handleUpscaleSubmit = createUpscaleSubmit(submitHost);
 export const handleMagicEraseSubmit = createMagicEraseSubmit(submitHost);
 export const handleGeminiAnalyze = createSceneAnalysis(submitHost);
 export const handleFalSamSegment = createSegmentation(submitHost);
+export const { schedulePreSubmitPreparedReferenceCleanup } = submitHost.markers;
