@@ -51,7 +51,10 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
     }),
   applyStandardAspectCropResizeTransform: (guide, source) =>
     attempt(async () => {
-      const data = await cutPicture(guide.data, source.sourceCropRect as ImageRect, source.providerSize as ImageSize);
+      const { sourceCropRect, providerSize, originalSize } = source;
+      // The rectangle is one of the source, and a guide may have been drawn on a smaller copy.
+      const sameSize = await resizedTo(guide, originalSize as ImageSize);
+      const data = await cutPicture(sameSize, sourceCropRect as ImageRect, providerSize as ImageSize);
       return { data, mime: OUTPUT_MIME, metadata: { ...source, alignedToSource: true } };
     }),
   applyStandardAspectPadResize: (picture, target) =>
@@ -109,8 +112,12 @@ async function placeForProvider(
   padMode: 'edge-repeat' | 'transparent',
 ): Promise<Uint8Array> {
   const placed = await placePicture(data, cropRect, canvasSize, padMode);
-  const isFitted = providerSize.width === canvasSize.width && providerSize.height === canvasSize.height;
-  return isFitted ? placed : resizePicture(placed, providerSize);
+  return resizedTo({ data: placed, mime: OUTPUT_MIME }, providerSize);
+}
+
+async function resizedTo(picture: Bytes, size: ImageSize): Promise<Uint8Array> {
+  const { width, height } = await sizeOf(picture);
+  return width === size.width && height === size.height ? picture.data : resizePicture(picture.data, size);
 }
 
 /** A picture that can't be worked on goes on as it is, or ends the request: the flow decides. */

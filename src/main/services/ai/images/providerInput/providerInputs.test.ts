@@ -16,6 +16,11 @@ async function prepare(width: number, height: number, requestPolicy: LooseRecord
   return { bundle, pictures, sizes: sizes.map((size) => [size.width, size.height]) };
 }
 
+async function pictureOfWidth(width: number): Promise<string> {
+  const picture = plainPicture({ width, height: Math.round((width * 768) / 1366) });
+  return (await picture.png().toBuffer()).toString('base64');
+}
+
 async function cornerAlpha(picture: string): Promise<number | undefined> {
   const pixels = await sharp(Buffer.from(picture, 'base64')).ensureAlpha().raw().toBuffer();
   return pixels[3];
@@ -60,6 +65,15 @@ describe('the frame of a provider input', () => {
       'analysis-edit-mask',
     ]);
     expect(await Promise.all(pictures.map(cornerAlpha))).toEqual([255, 255, 0]);
+  });
+
+  it('takes a guide along that was drawn on a smaller copy', async () => {
+    const [source, guide] = await Promise.all([1366, 683].map(pictureOfWidth));
+    const extraImages = [{ role: 'manual-edit-mask', data: guide }];
+    const request = { sourceData: String(source), extraImages, requestPolicy: PERFORMANCE };
+    const bundle = await handleDetailEditPrepareProviderInput(request);
+    const data = Buffer.from(String(bundle.extraImages[0]?.data).replace(/^.*,/, ''), 'base64');
+    expect(await sharp(data).metadata()).toMatchObject({ width: 1360, height: 765 });
   });
 
   it('holds a photograph the way people see it', async () => {
