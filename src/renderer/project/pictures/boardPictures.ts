@@ -56,7 +56,7 @@ const FORGOTTEN = 'asset_local_first_operation_not_found';
 const FULL_WAIT_MS = 1_000;
 /** Each reads its file to see whether it is whole. */
 const TAKEN_UP_AT_ONCE = 4;
-const LOOK_ELSEWHERE_MS = 15_000;
+const LOOK_ELSEWHERE_MS = 5_000;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 
 export type BoardPictures = ReturnType<typeof createBoardPictures>;
