@@ -3,6 +3,7 @@ import { lazy, Suspense, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
+import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { ShareDialog } from '../home/sharing/ShareDialog.tsx';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
@@ -48,6 +49,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
   const closing = useStore(windowClose.store, (store) => store.closing);
   const isPhone = useMediaQuery(PHONE, false, { getInitialValueInEffect: false });
   useAccountProjects();
+  useAccountJobs();
   return (
     <HelpGuideProvider userId={user.id}>
       <div className={styles.window} inert={closing || locked}>

@@ -1,5 +1,5 @@
 /** The table of pages. Whoever builds a page adds its line here and needs no other list. */
-import { CircleUserRound, FolderOpen, Frame, House } from 'lucide-react';
+import { CircleUserRound, FolderOpen, Frame, House, Sparkles } from 'lucide-react';
 import type { PageEntry } from './pageRegistry.ts';
 
 export const PAGES = {
@@ -15,6 +15,11 @@ export const PAGES = {
     icon: Frame,
     ofOne: true,
     load: () => import('../../home/board/BoardPage.tsx'),
+  },
+  textToImage: {
+    title: 'common:pages.textToImage',
+    icon: Sparkles,
+    load: () => import('../../ai/page/TextToImagePage.tsx'),
   },
   account: {
     title: 'common:pages.account',

@@ -24,7 +24,9 @@ export interface BoardClip {
 export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
   const { scene, selection } = canvas.state.getState();
   const { nodes, edges, flowStrokes } = canvas.content();
-  const ids = withContent(scene, selection.nodes);
+  const waiting = new Set(nodes.flatMap(({ id, data }) => (data.isGhost === true ? id : [])));
+  // What a job will fill stands on the board once.
+  const ids = withContent(scene, selection.nodes).difference(waiting);
   const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));
   if (!ids.size && !strokes.length) return null;
   const copied = nodes

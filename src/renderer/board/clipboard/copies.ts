@@ -8,7 +8,7 @@ import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
 import { clipboardDocumentOperationKey } from './clipboardDocuments.ts';
-import { detachNodeLayerStack, ownDocument, rehomeNodeToBoard } from './prepareNodes.ts';
+import { detachNodeJob, detachNodeLayerStack, ownDocument, rehomeNodeToBoard } from './prepareNodes.ts';
 
 export function copyInPlace(canvas: BoardCanvasCore, travel: Point): void {
   const clip = clipSelection(canvas);
@@ -49,7 +49,7 @@ export function renewedClip({ nodes, edges, strokes, boardId }: BoardClip, targe
   const makeId = () => `stack_${crypto.randomUUID()}`;
   let documents = 0;
   const renewed = nodes.map((node): BoardNode => {
-    const { parentId, ...detached } = detachNodeLayerStack(node, { sameBoard, stackIds, makeId });
+    const { parentId, ...detached } = detachNodeLayerStack(detachNodeJob(node), { sameBoard, stackIds, makeId });
     // The marker is for the way alone.
     const { _needsResize: _, ...data } = detached.data;
     const copy = { ...detached, data };

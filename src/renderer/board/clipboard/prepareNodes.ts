@@ -15,6 +15,12 @@ export function prepareNodeForClipboard(node: BoardNode): BoardNode {
   return table ? { ...copy, data: { ...copy.data, table } } : copy;
 }
 
+/** A copy is no job's result: whoever looks for that must find one picture. */
+export function detachNodeJob(node: BoardNode): BoardNode {
+  const { jobId, materializationCompletion, ...data } = node.data;
+  return jobId === undefined && materializationCompletion === undefined ? node : { ...node, data };
+}
+
 export interface DetachOptions {
   sameBoard: boolean;
   /** The new stack of every old one, for the whole paste: nodes that shared a stack still share one. */

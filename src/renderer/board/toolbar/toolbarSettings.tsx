@@ -12,6 +12,7 @@ import {
   normalizeStickerShape,
   PAPER_STICKERS,
 } from '../../../shared/board/stickers.ts';
+import { PictureTools } from '../../ai/board/PictureTools.tsx';
 import { changeData, changeFramePreset, changeStickerShape } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -30,6 +31,10 @@ export interface SettingsProps {
 }
 
 const SETTINGS: Partial<Record<BoardNodeType, ComponentType<SettingsProps>>> = {
+  mediaNode: PictureTools,
+  referenceNode: PictureTools,
+  sourceNode: PictureTools,
+  renderNode: PictureTools,
   textNode: TextNodeSettings,
   stickerNode: StickerSettings,
   shapeNode: ShapeSettings,

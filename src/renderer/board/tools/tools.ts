@@ -7,6 +7,7 @@ import {
   MousePointer2,
   Pencil,
   Shapes,
+  Sparkles,
   Spline,
   Stamp,
   StickyNote,
@@ -14,6 +15,7 @@ import {
   Type,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
+import { toggleDock } from '../../ai/board/generateDock.ts';
 import type { TextKey } from '../../locales/index.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { choosePictures } from '../clipboard/pictures.ts';
@@ -123,6 +125,7 @@ export const BOARD_TOOLS: readonly BoardTool[] = [
     shortcut: 'I',
     run: (canvas) => void choosePictures(canvas),
   },
+  { id: 'generate', label: 'canvas:tools.generate', icon: Sparkles, shortcut: 'G', run: toggleDock },
 ];
 
 export function toolOf(id: string): BoardTool | undefined {

@@ -1,6 +1,9 @@
 import { useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { GenerateDock } from '../../ai/board/GenerateDock.tsx';
+import { StageLayer } from '../../ai/board/StageLayer.tsx';
+import { HistoryPanel } from '../../ai/history/HistoryPanel.tsx';
 import { openPage } from '../../app/pages/navigation.ts';
 import type { PageProps } from '../../app/pages/pageRegistry.ts';
 import { markStartup } from '../../app/session/startupReport.ts';
@@ -65,7 +68,10 @@ function ShownBoard({ session }: { session: BoardSession }) {
       <div className={styles.canvas}>
         <BoardScreen canvas={canvas}>
           {people && presence && <PeopleLayer people={people} presence={presence} />}
+          <GenerateDock />
+          <StageLayer />
         </BoardScreen>
+        <HistoryPanel canvas={canvas} />
       </div>
     </div>
   );

@@ -18,6 +18,7 @@ const canvas: typeof korean = {
     symbol: 'Symbol',
     frame: 'Frame',
     picture: 'Image',
+    generate: 'Generate',
   },
   actions: {
     undo: 'Undo',

@@ -16,6 +16,7 @@ const canvas = {
     symbol: '심볼',
     frame: '프레임',
     picture: '이미지',
+    generate: 'AI 생성',
   },
   actions: {
     undo: '실행 취소',

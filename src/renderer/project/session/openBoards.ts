@@ -68,6 +68,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const turns = createKeyedQueue();
   /** Rises when open boards have got other sessions than those that pages hold. */
   const replaced = createStore<number>(() => 0);
+  /** Rises with every board that is opened. */
+  const opened = createStore<number>(() => 0);
   let epoch = 0;
 
   const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
@@ -124,6 +126,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     epoch += 1;
     const identity = identityOf(boardId, epoch);
     held.set(boardId, { session, userId, identity, unregister: registry.open(identity, session.work).close });
+    opened.setState((count) => count + 1, true);
     return { ok: true, session };
   }
 
@@ -362,6 +365,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   return {
     open,
     replaced,
+    opened,
     followSharing,
     close: (boardId: string): Promise<void> => turns.run(boardId, () => saveAndEnd(boardId)),
     owed: async (userId: string) => (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark)),

@@ -1,6 +1,8 @@
 import { Box, ImageOff, Play } from 'lucide-react';
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { WaitingPicture } from '../../../ai/board/WaitingPicture.tsx';
+import { readWaiting } from '../../../ai/run/waitingNode.ts';
 import { type PictureSize, pictureSizeFor, SMALLEST_PICTURE } from '../../assets/boardAssets.ts';
 import { requestImage } from '../../assets/imageDecodeQueue.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
@@ -12,7 +14,13 @@ import styles from './PictureNode.module.css';
 import { pictureOf } from './pictureOf.ts';
 import { UploadMark } from './UploadMark.tsx';
 
-function PictureNode({ node, size }: NodeViewProps) {
+function PictureNode(props: NodeViewProps) {
+  const canvas = useCanvas();
+  const waiting = readWaiting(props.node);
+  return waiting ? <WaitingPicture node={props.node} waiting={waiting} place={canvas} /> : <Picture {...props} />;
+}
+
+function Picture({ node, size }: NodeViewProps) {
   const { assetId, isStill, turns } = pictureOf(node);
   const longSide = Math.max(size.width, size.height);
   const detail = useCanvasState(({ restZoom }) => pictureSizeFor(longSide * restZoom * devicePixelRatio));

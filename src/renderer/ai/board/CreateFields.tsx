@@ -1,0 +1,136 @@
+/** The settings of a new picture, as the dock and the page show them. */
+import { ChevronDown, ImagePlus, X } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { ActionMenu, Popover, TextArea } from '../../ui/index.ts';
+import { CREATE_MODELS, type CreateReference, MOST_REFERENCES } from '../tools/create.ts';
+import styles from './CreateFields.module.css';
+import { changeSettings, generateDock } from './generateDock.ts';
+
+export function ModelChoice() {
+  const { t } = useTranslation('textToImage');
+  const { settings } = useStore(generateDock);
+  const chosen = CREATE_MODELS.find(({ id }) => id === settings.model);
+  const entries = CREATE_MODELS.map(({ id, label }) => ({
+    label,
+    checked: id === settings.model,
+    run: () => changeSettings({ model: id }),
+  }));
+  return (
+    <ActionMenu align="start" groups={() => [{ heading: t('model'), entries }]}>
+      <Choice label={t('model')}>{chosen?.label}</Choice>
+    </ActionMenu>
+  );
+}
+
+export function AspectChoice() {
+  const { t } = useTranslation('textToImage');
+  const { settings } = useStore(generateDock);
+  const aspects = CREATE_MODELS.find(({ id }) => id === settings.model)?.aspects ?? [];
+  if (!aspects.length) return null;
+  const entries = aspects.map((aspect) => ({
+    label: aspect,
+    checked: aspect === settings.aspectRatio,
+    run: () => changeSettings({ aspectRatio: aspect }),
+  }));
+  return (
+    <ActionMenu align="start" groups={() => [{ heading: t('aspect'), entries }]}>
+      <Choice label={t('aspect')}>
+        <AspectShape aspect={settings.aspectRatio} />
+        {settings.aspectRatio}
+      </Choice>
+    </ActionMenu>
+  );
+}
+
+function Choice({ label, children, ...rest }: { label: string; children: ReactNode }) {
+  return (
+    <button type="button" {...rest} className={styles.choice} aria-label={label} title={label}>
+      {children}
+      <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
+    </button>
+  );
+}
+
+const SHAPE_SIDE = 12;
+
+function AspectShape({ aspect }: { aspect: string }) {
+  const [width = 1, height = 1] = aspect.split(':').map(Number);
+  const scale = SHAPE_SIDE / Math.max(width, height);
+  return <span className={styles.shape} style={{ width: width * scale, height: height * scale }} aria-hidden />;
+}
+
+interface ReferencesProps {
+  assets: Pick<BoardAssets, 'loadAsset'>;
+  /** A picture that can be added with one press. */
+  offered: CreateReference | null;
+}
+
+/** Pictures beside the words, each with what it is for. */
+export function References({ assets, offered }: ReferencesProps) {
+  const { t } = useTranslation('textToImage');
+  const { settings } = useStore(generateDock);
+  const takes = CREATE_MODELS.find(({ id }) => id === settings.model)?.takesReferences === true;
+  if (!takes) return null;
+  const { references } = settings;
+  const change = (next: readonly CreateReference[]) => changeSettings({ references: [...next] });
+  return (
+    <>
+      {references.map((reference) => (
+        <Popover key={reference.assetId} position="top" width={260}>
+          <Popover.Target>
+            <button type="button" className={styles.reference} aria-label={t('reference', { name: reference.label })}>
+              <Thumbnail assets={assets} assetId={reference.assetId} />
+              {reference.refPrompt && <span className={styles.dot} />}
+            </button>
+          </Popover.Target>
+          <Popover.Dropdown>
+            <div className={styles.referencePanel} data-own-pointer>
+              <TextArea
+                label={t('referencePrompt')}
+                placeholder={t('referencePromptHint')}
+                minRows={2}
+                maxRows={5}
+                value={reference.refPrompt}
+                onChange={(refPrompt) =>
+                  change(references.map((other) => (other === reference ? { ...reference, refPrompt } : other)))
+                }
+              />
+              <button
+                type="button"
+                className={styles.choice}
+                onClick={() => change(references.filter((other) => other !== reference))}
+              >
+                <X size={14} strokeWidth={1.6} aria-hidden />
+                {t('removeReference')}
+              </button>
+            </div>
+          </Popover.Dropdown>
+        </Popover>
+      ))}
+      {offered && references.length < MOST_REFERENCES && (
+        <button type="button" className={styles.offered} onClick={() => change([...references, offered])}>
+          <ImagePlus size={14} strokeWidth={1.6} aria-hidden />
+          {t('addSelected')}
+        </button>
+      )}
+    </>
+  );
+}
+
+export function Thumbnail({ assets, assetId }: { assets: Pick<BoardAssets, 'loadAsset'>; assetId: string }) {
+  const [address, setAddress] = useState<string | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    assets.loadAsset(assetId, 512).then(
+      (loaded) => isCurrent && setAddress(loaded),
+      (error) => console.warn('[ai] a small picture is missing:', error),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, assetId]);
+  return address ? <img src={address} alt="" draggable={false} /> : null;
+}

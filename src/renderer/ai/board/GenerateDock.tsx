@@ -1,0 +1,110 @@
+/** Floats at the foot of the board and makes new pictures on it. */
+import { ArrowUp, History, Maximize2, X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { openPage } from '../../app/pages/navigation.ts';
+import { useBoardView, useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
+import { selectedItems } from '../../board/canvas/selection.ts';
+import { takeFocus } from '../../board/keyboard/followKeys.ts';
+import { IconButton } from '../../ui/index.ts';
+import { startRun } from '../run/runs.ts';
+import { AspectChoice, ModelChoice, References } from './CreateFields.tsx';
+import styles from './GenerateDock.module.css';
+import { changeSettings, closeDock, generateDock, offeredReference, toggleHistory } from './generateDock.ts';
+import { placeInView } from './places.ts';
+
+export function GenerateDock() {
+  const isOpen = useStore(generateDock, (dock) => dock.isOpen);
+  const isEditable = useBoardView(({ editable }) => editable);
+  return isOpen && isEditable ? <Dock /> : null;
+}
+
+function Dock() {
+  const { t } = useTranslation(['textToImage', 'common']);
+  const canvas = useCanvas();
+  const { settings, isHistoryOpen } = useStore(generateDock);
+  const { scene, selection } = useCanvasState((state) => state);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const frame = useRef<HTMLFormElement>(null);
+  const selected = selectedItems(scene, selection).map(({ node }) => node);
+  const isReady = settings.prompt.trim() !== '';
+
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+
+  function close(): void {
+    const board = frame.current?.closest<HTMLElement>('[data-board-canvas]');
+    closeDock();
+    if (board) takeFocus(board);
+  }
+
+  function generate(): void {
+    if (!isReady) return;
+    void startRun({ ...canvas, tool: 'create', settings, ...placeInView(canvas, settings.aspectRatio) });
+  }
+
+  return (
+    <form
+      ref={frame}
+      className={styles.dock}
+      aria-label={t('title')}
+      data-own-pointer
+      onSubmit={(event) => {
+        event.preventDefault();
+        generate();
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        event.stopPropagation();
+        close();
+      }}
+    >
+      <div className={styles.words}>
+        <textarea
+          ref={field}
+          rows={1}
+          value={settings.prompt}
+          placeholder={t('placeholder')}
+          aria-label={t('prompt')}
+          onChange={({ currentTarget }) => changeSettings({ prompt: currentTarget.value })}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            generate();
+          }}
+        />
+        <IconButton icon={X} size="sm" label={t('common:actions.close')} tipSide="top" onClick={close} />
+      </div>
+      <div className={styles.settings}>
+        <ModelChoice />
+        <AspectChoice />
+        <References assets={canvas.assets} offered={offeredReference(selected, settings.references)} />
+        <span className={styles.gap} />
+        <IconButton
+          icon={History}
+          size="sm"
+          label={t('history')}
+          tipSide="top"
+          pressed={isHistoryOpen}
+          onClick={toggleHistory}
+        />
+        <IconButton
+          icon={Maximize2}
+          size="sm"
+          label={t('openPage')}
+          tipSide="top"
+          onClick={() => openPage('textToImage', { board: canvas.board.boardId })}
+        />
+        <button
+          type="submit"
+          className={styles.send}
+          aria-label={t('generate')}
+          title={t('generate')}
+          disabled={!isReady}
+        >
+          <ArrowUp size={18} strokeWidth={2} aria-hidden />
+        </button>
+      </div>
+    </form>
+  );
+}

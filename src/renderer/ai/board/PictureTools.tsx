@@ -1,0 +1,72 @@
+/** What the toolbar of a selected picture offers of the AI. */
+import { Columns2, Eraser, Palette, RefreshCw, Scaling, Scissors } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import type { SceneItem } from '../../board/canvas/scene.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { OpacityButton, PanelButton } from '../../board/toolbar/controls.tsx';
+import { IconButton } from '../../ui/index.ts';
+import { startRun } from '../run/runs.ts';
+import { readGeneration } from '../run/waitingNode.ts';
+import { type AiToolId, aiToolOf } from '../tools/tools.ts';
+import { isImageToolSourceNode } from './generateDock.ts';
+import { placeBeside } from './places.ts';
+import { StylePanel } from './StylePanel.tsx';
+import { openStage } from './stage.ts';
+import { UpscalePanel } from './UpscalePanel.tsx';
+
+export function PictureTools({ items }: { items: readonly SceneItem[] }) {
+  const { t } = useTranslation('tools');
+  const canvas = useCanvas();
+  const [item] = items;
+  if (items.some(({ node }) => node.data.isGhost === true)) return null;
+  if (items.length !== 1 || !item || !isImageToolSourceNode(item.node) || isTeamBoard(canvas.board.boardId)) {
+    return <OpacityButton items={items} />;
+  }
+  const { node } = item;
+  const assetId = String(pictureOf(node).assetId);
+  const made = readGeneration(node.data);
+  const run = (tool: AiToolId, settings: PlainRecord) => {
+    void startRun({ ...canvas, tool, settings, source: { nodeId: node.id, assetId }, ...placeBeside(canvas, item) });
+  };
+  const again = () => {
+    if (made && aiToolOf(made.tool)) {
+      void startRun({ ...canvas, ...made, tool: made.tool as AiToolId, ...placeBeside(canvas, item) });
+    }
+  };
+  return (
+    <>
+      <PanelButton icon={Palette} label={t('ai.stylise')}>
+        <StylePanel onRun={(settings) => run('stylise', settings)} />
+      </PanelButton>
+      <PanelButton icon={Scaling} label={t('ai.upscale')}>
+        <UpscalePanel node={node} assetId={assetId} onRun={(settings) => run('upscale', settings)} />
+      </PanelButton>
+      <IconButton icon={Scissors} label={t('ai.cutOut')} tipSide="top" onClick={() => run('cutOut', {})} />
+      <IconButton
+        icon={Eraser}
+        label={t('ai.erase')}
+        tipSide="top"
+        onClick={() => openStage({ kind: 'erase', nodeId: node.id, assetId })}
+      />
+      {made?.source && (
+        <IconButton
+          icon={Columns2}
+          label={t('ai.compare')}
+          tipSide="top"
+          onClick={() =>
+            made.source && openStage({ kind: 'compare', beforeAssetId: made.source.assetId, afterAssetId: assetId })
+          }
+        />
+      )}
+      {made && <IconButton icon={RefreshCw} label={t('ai.again')} tipSide="top" onClick={again} />}
+      <OpacityButton items={items} />
+    </>
+  );
+}
+
+/** Teams pay for theirs in another way. */
+function isTeamBoard(boardId: string): boolean {
+  return boardId.startsWith('teamboard_');
+}

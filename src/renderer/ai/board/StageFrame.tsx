@@ -1,0 +1,37 @@
+/** Covers the board with one picture in the middle, for as long as somebody works on it. */
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton, useEscape } from '../../ui/index.ts';
+import styles from './Stage.module.css';
+import { closeStage } from './stage.ts';
+
+interface StageFrameProps {
+  title: string;
+  /** Stands below the picture. */
+  tools?: ReactNode;
+  children: ReactNode;
+}
+
+export function StageFrame({ title, tools, children }: StageFrameProps) {
+  const { t } = useTranslation();
+  useEscape(true, closeStage);
+  return (
+    <section
+      className={styles.stage}
+      aria-label={title}
+      data-own-pointer
+      // What is done here is not meant for the board behind it.
+      onKeyDown={(event) => event.stopPropagation()}
+      onWheel={(event) => event.stopPropagation()}
+      onPaste={(event) => event.stopPropagation()}
+    >
+      <header className={styles.header}>
+        <h2>{title}</h2>
+        <IconButton icon={X} label={t('actions.close')} shortcut="Escape" onClick={closeStage} />
+      </header>
+      <div className={styles.picture}>{children}</div>
+      {tools && <footer className={styles.tools}>{tools}</footer>}
+    </section>
+  );
+}

@@ -1,0 +1,140 @@
+/** Stands on the board where a result will be, and says how far it is. */
+import { CircleAlert, CircleHelp, type LucideIcon, RotateCw, Trash2, X } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+import { failureText } from '../run/failures.ts';
+import { aiJobs } from '../run/jobs.ts';
+import { askAgain, cancelRun, type RunPlace, runAgain } from '../run/runs.ts';
+import type { Waiting } from '../run/waitingNode.ts';
+import { waitingViewOf } from '../run/waitingView.ts';
+import { aiToolOf } from '../tools/tools.ts';
+import styles from './WaitingPicture.module.css';
+
+interface WaitingPictureProps {
+  node: BoardNode;
+  waiting: Waiting;
+  /** The board that it stands on. */
+  place: RunPlace;
+}
+
+export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
+  const { t } = useTranslation(['activity', 'tools', 'common']);
+  const isEditable = useStore(place.board.store, ({ editable }) => editable);
+  const job = useStore(aiJobs.store, ({ jobs }) => jobs.get(waiting.jobId) ?? null);
+  const isListed = useStore(aiJobs.store, (state) => state.isListed);
+  const view = waitingViewOf(waiting, job, { userId: currentExpectedUserId(), isListed });
+  const remove = () => place.board.edit([{ type: 'nodes.remove', ids: [node.id] }]);
+  const tool = aiToolOf(waiting.generation.tool);
+
+  if (view.kind === 'failed' || view.kind === 'unconfirmed') {
+    const isFailed = view.kind === 'failed';
+    return (
+      <Card assets={place.assets} assetId={waiting.generation.source?.assetId} state={view.kind}>
+        <Notice
+          icon={isFailed ? CircleAlert : CircleHelp}
+          title={t(isFailed ? 'failed' : 'unconfirmed')}
+          detail={isFailed ? failureText(view.reason) : t('unconfirmedDetail')}
+        />
+        {isEditable && (
+          <div className={styles.actions}>
+            <CardButton
+              icon={RotateCw}
+              label={t('common:actions.retry')}
+              onClick={() => void (isFailed ? runAgain(place, node.id) : askAgain(place, node.id))}
+            />
+            <CardButton icon={Trash2} label={t('remove')} onClick={remove} />
+          </div>
+        )}
+      </Card>
+    );
+  }
+  const percent = view.kind === 'running' ? view.percent : null;
+  return (
+    <Card assets={place.assets} assetId={waiting.generation.source?.assetId} state="running">
+      {view.kind === 'running' && view.canCancel && isEditable && (
+        <button
+          type="button"
+          className={`nodrag nopan ${styles.cancel}`}
+          data-own-pointer
+          aria-label={t('common:actions.cancel')}
+          title={t('common:actions.cancel')}
+          onPointerDown={(event) => event.stopPropagation()}
+          onClick={() => void cancelRun(place, node.id)}
+        >
+          <X size={16} strokeWidth={1.8} aria-hidden />
+        </button>
+      )}
+      <div className={styles.progress} role="status">
+        <span className={styles.tool}>{tool && textOf(tool.label)}</span>
+        <span className={styles.line}>
+          <span className={styles.text}>{view.kind === 'others' ? t('others') : textOf(view.text)}</span>
+          {percent !== null && <span className={styles.percent}>{Math.round(percent)}%</span>}
+        </span>
+        <span className={styles.track}>
+          <span data-unknown={percent === null || undefined} style={{ width: `${percent ?? 30}%` }} />
+        </span>
+      </div>
+    </Card>
+  );
+}
+
+interface CardProps {
+  assets: BoardAssets;
+  assetId?: string | undefined;
+  state: string;
+  children: ReactNode;
+}
+
+/** Over a hint of the picture that it is made from. */
+function Card({ assets, assetId, state, children }: CardProps) {
+  const [source, setSource] = useState<string | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    if (assetId) {
+      // Only a hint: the card stands without it.
+      assets.loadAsset(assetId, 512).then(
+        (address) => isCurrent && setSource(address),
+        () => {},
+      );
+    }
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, assetId]);
+  return (
+    <div className={styles.card} data-state={state}>
+      {source && <img className={styles.source} src={source} alt="" draggable={false} />}
+      {children}
+    </div>
+  );
+}
+
+function Notice({ icon: Icon, title, detail }: { icon: LucideIcon; title: string; detail: string }) {
+  return (
+    <div className={styles.notice} role="status">
+      <Icon size={20} strokeWidth={1.6} aria-hidden />
+      <strong>{title}</strong>
+      <span>{detail}</span>
+    </div>
+  );
+}
+
+function CardButton({ icon: Icon, label, onClick }: { icon: LucideIcon; label: string; onClick: () => void }) {
+  return (
+    <button
+      type="button"
+      className={`nodrag nopan ${styles.button}`}
+      data-own-pointer
+      onPointerDown={(event) => event.stopPropagation()}
+      onClick={onClick}
+    >
+      <Icon size={14} strokeWidth={1.8} aria-hidden />
+      {label}
+    </button>
+  );
+}

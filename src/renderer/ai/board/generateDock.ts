@@ -1,0 +1,46 @@
+/** What the dock for new pictures holds. It keeps its words while the window is open, for all boards alike. */
+import { createStore } from 'zustand/vanilla';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { type CreateReference, type CreateSettings, readCreateSettings } from '../tools/create.ts';
+
+export interface GenerateDockState {
+  isOpen: boolean;
+  isHistoryOpen: boolean;
+  settings: CreateSettings;
+}
+
+export const generateDock = createStore<GenerateDockState>(() => ({
+  isOpen: false,
+  isHistoryOpen: false,
+  settings: readCreateSettings({}),
+}));
+
+export function changeSettings(changes: Partial<CreateSettings>): void {
+  const { settings } = generateDock.getState();
+  generateDock.setState({ settings: readCreateSettings({ ...settings, ...changes }) });
+}
+
+export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));
+export const closeDock = () => generateDock.setState({ isOpen: false });
+export const toggleHistory = () => generateDock.setState(({ isHistoryOpen }) => ({ isHistoryOpen: !isHistoryOpen }));
+
+/** A node that image tools can start from: a stored picture, neither waiting nor moving. */
+export function isImageToolSourceNode(node: BoardNode): boolean {
+  const { assetId, isStill } = pictureOf(node);
+  const mime = String(node.data.mimeType ?? 'image/');
+  return (
+    IMAGE_NODE_TYPES.has(node.type) && node.data.isGhost !== true && !isStill && !!assetId && mime.startsWith('image/')
+  );
+}
+
+const IMAGE_NODE_TYPES = new Set(['mediaNode', 'referenceNode', 'sourceNode', 'renderNode']);
+
+/** The one selected picture, as long as it isn't among the references. */
+export function offeredReference(selected: readonly BoardNode[], taken: readonly CreateReference[]) {
+  const [node] = selected;
+  if (selected.length !== 1 || !node || !isImageToolSourceNode(node)) return null;
+  const assetId = String(pictureOf(node).assetId);
+  const label = typeof node.data.label === 'string' ? node.data.label : '';
+  return taken.some((reference) => reference.assetId === assetId) ? null : { assetId, label, refPrompt: '' };
+}

@@ -1,0 +1,144 @@
+import { Ellipsis, ImagePlus, Sparkles, TextCursorInput, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { textOf } from '../../locales/index.ts';
+import {
+  ActionMenu,
+  addToast,
+  Button,
+  IconButton,
+  ListState,
+  Message,
+  Select,
+  SidePanel,
+  SkeletonTiles,
+} from '../../ui/index.ts';
+import { Thumbnail } from '../board/CreateFields.tsx';
+import { generateDock, toggleDock, toggleHistory } from '../board/generateDock.ts';
+import { AI_TOOLS, type AiToolId } from '../tools/tools.ts';
+import styles from './HistoryPanel.module.css';
+import { putOnBoard, reusePrompt } from './historyEntries.ts';
+import { HISTORY_TYPES, type HistoryTool, useHistoryList } from './historyList.ts';
+
+/** Beside a board: everything that was made, ready to be used again. */
+export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
+  const { t } = useTranslation(['textToImage', 'tools']);
+  const isOpen = useStore(generateDock, (dock) => dock.isHistoryOpen);
+  return (
+    <SidePanel open={isOpen} onClose={toggleHistory} title={t('history')}>
+      <HistoryList
+        assets={canvas.assets}
+        onPick={async (entry) => {
+          if (!(await putOnBoard(canvas, entry))) addToast({ type: 'warning', message: t('tools:ai.sourceMissing') });
+        }}
+        pickLabel={t('putOnBoard')}
+        onEmpty={() => generateDock.getState().isOpen || toggleDock()}
+      />
+    </SidePanel>
+  );
+}
+
+interface HistoryListProps {
+  assets: Pick<BoardAssets, 'loadAsset'>;
+  pickLabel: string;
+  onPick: (entry: HistoryEntry) => void | Promise<void>;
+  onEmpty?: () => void;
+  selectedId?: string | null;
+}
+
+export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = null }: HistoryListProps) {
+  const { t } = useTranslation(['textToImage', 'tools', 'common']);
+  const [tool, setTool] = useState<HistoryTool>('all');
+  const list = useHistoryList(tool);
+  const toolNames = Object.entries(AI_TOOLS).map(([value, { label }]) => ({ value, label: textOf(label) }));
+
+  async function reuse(entry: HistoryEntry): Promise<void> {
+    const isReused = await reusePrompt(entry).catch(() => false);
+    if (!isReused) addToast({ type: 'warning', message: t('noPrompt') });
+  }
+  async function remove(entry: HistoryEntry): Promise<void> {
+    if (!(await list.remove(entry))) addToast({ type: 'error', message: t('notRemoved') });
+  }
+
+  return (
+    <div className={styles.history}>
+      <Select
+        size="sm"
+        aria-label={t('filter')}
+        allowDeselect={false}
+        data={[{ value: 'all', label: t('allTools') }, ...toolNames]}
+        value={tool}
+        onChange={(value) => value && setTool(value as HistoryTool)}
+      />
+      <ListState
+        status={list.status}
+        failure={t('historyFailed')}
+        onRetry={list.reload}
+        skeleton={<SkeletonTiles count={6} minWidth={120} />}
+        isEmpty={list.entries.length === 0}
+        empty={
+          <Message icon={Sparkles} title={t('historyEmpty')} detail={t('historyEmptyDetail')}>
+            {onEmpty && <Button onClick={onEmpty}>{t('title')}</Button>}
+          </Message>
+        }
+      >
+        <ul className={styles.entries}>
+          {list.entries.map((entry) => (
+            <li key={entry.id} data-selected={entry.id === selectedId || undefined}>
+              <button
+                type="button"
+                className={styles.picture}
+                aria-label={`${nameOf(entry)}: ${pickLabel}`}
+                title={pickLabel}
+                onClick={() => void onPick(entry)}
+              >
+                {entry.resultAssetId && <Thumbnail assets={assets} assetId={entry.resultAssetId} />}
+              </button>
+              <div className={styles.caption}>
+                <span>{nameOf(entry)}</span>
+                <ActionMenu
+                  groups={() => [
+                    {
+                      entries: [
+                        { label: pickLabel, icon: ImagePlus, run: () => void onPick(entry) },
+                        toolOf(entry) === 'create' && {
+                          label: t('reuse'),
+                          icon: TextCursorInput,
+                          run: () => void reuse(entry),
+                        },
+                      ],
+                    },
+                    {
+                      entries: [{ label: t('removeEntry'), icon: Trash2, danger: true, run: () => void remove(entry) }],
+                    },
+                  ]}
+                >
+                  <IconButton icon={Ellipsis} size="sm" label={t('entryMenu', { name: nameOf(entry) })} />
+                </ActionMenu>
+              </div>
+            </li>
+          ))}
+        </ul>
+        {list.hasMore && (
+          <Button variant="quiet" fullWidth onClick={list.more}>
+            {t('more')}
+          </Button>
+        )}
+      </ListState>
+    </div>
+  );
+}
+
+function toolOf({ type }: HistoryEntry): AiToolId | null {
+  const [tool] = Object.entries(HISTORY_TYPES).find(([, types]) => types.includes(type)) ?? [];
+  return (tool as AiToolId | undefined) ?? null;
+}
+
+function nameOf(entry: HistoryEntry): string {
+  const tool = toolOf(entry);
+  return tool ? textOf(AI_TOOLS[tool].label) : (entry.displayLabel ?? entry.type);
+}

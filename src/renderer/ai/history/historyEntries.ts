@@ -1,0 +1,55 @@
+/** What can be done with a generation of the past. */
+import type { Size } from '../../../shared/board/model.ts';
+import { fittedSize } from '../../../shared/board/placement.ts';
+import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { changeSettings, generateDock } from '../board/generateDock.ts';
+import { measurePicture } from '../board/pictureFacts.ts';
+import { placeInView } from '../board/places.ts';
+
+const LONGEST_SIDE = 360;
+
+export async function readDisplayEntry({ id }: HistoryEntry): Promise<HistoryDisplayEntry | null> {
+  return (await invokeMain('history:get-display-by-id', { historyId: id })) as HistoryDisplayEntry | null;
+}
+
+/** Its words stand in the dock again, to be changed or sent as they are. False for one that has none. */
+export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
+  const { userPrompt, engineModelId } = (await readDisplayEntry(entry)) ?? {};
+  if (!userPrompt) return false;
+  changeSettings({ prompt: userPrompt, ...(engineModelId && { model: engineModelId }) });
+  generateDock.setState({ isOpen: true });
+  return true;
+}
+
+/** False when the picture is not there any more. */
+export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
+  const { resultAssetId: assetId } = entry;
+  const address = assetId ? await canvas.assets.loadAsset(assetId, 4096) : null;
+  if (!assetId || !address) return false;
+  const natural: Size = await measurePicture(address);
+  const { rect, parentId } = placeInView(canvas, `${natural.width}:${natural.height}`);
+  const id = `media_${crypto.randomUUID()}`;
+  const added = canvas.edit([
+    {
+      type: 'nodes.add',
+      nodes: [
+        {
+          id,
+          type: 'mediaNode',
+          position: { x: Math.round(rect.x), y: Math.round(rect.y) },
+          style: fittedSize(natural, LONGEST_SIDE),
+          data: {
+            ...{ isGhost: false, assetId, mimeType: entry.resultMime ?? 'image/png', historyId: entry.id, ...natural },
+            ...(entry.displayLabel && { label: entry.displayLabel }),
+            locked: false,
+          },
+          ...(parentId && { parentId }),
+        },
+      ],
+    },
+  ]);
+  if (added.ok) canvas.select({ nodes: [id] });
+  return added.ok;
+}

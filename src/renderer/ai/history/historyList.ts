@@ -1,0 +1,89 @@
+/** The account's generations, a page at a time, newest first. */
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { HistoryFilters, HistoryPageAnswer } from '../../../shared/channels/history.ts';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent, useMainEvent } from '../../bridge/index.ts';
+import type { AiToolId } from '../tools/tools.ts';
+
+const PAGE_SIZE = 20;
+
+/** By the tool that made them, with every name that its entries have had. */
+export const HISTORY_TYPES: Readonly<Record<AiToolId, readonly string[]>> = {
+  create: ['TEXT_TO_IMAGE', 'CREATION'],
+  stylise: ['IMG2STYLE'],
+  upscale: ['UPSCALE'],
+  cutOut: ['BG_REMOVER'],
+  erase: ['MAGIC_ERASE'],
+};
+
+export type HistoryTool = AiToolId | 'all';
+
+export function buildHistoryCardQuery({ page, pageSize, payload, ...filters }: HistoryFilters): HistoryFilters {
+  const whole = (value: unknown, least: number) =>
+    typeof value === 'number' && Number.isFinite(value) && Math.floor(value) >= least ? Math.floor(value) : null;
+  return {
+    ...filters,
+    page: whole(page, 0) ?? 0,
+    pageSize: whole(pageSize, 1) ?? PAGE_SIZE,
+    payload: payload ?? 'card',
+    returnMeta: true,
+    purpose: 'sidebar',
+  };
+}
+
+export interface HistoryListState {
+  status: 'loading' | 'failed' | 'ready';
+  entries: readonly HistoryEntry[];
+  hasMore: boolean;
+}
+
+const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
+
+export function useHistoryList(tool: HistoryTool) {
+  const [state, setState] = useState(NOTHING);
+  /** An answer to an older question is dropped. */
+  const question = useRef(0);
+
+  const read = useCallback(
+    async (page: number): Promise<void> => {
+      question.current += 1;
+      const asked = question.current;
+      const scope = captureAccountScope();
+      const types = tool === 'all' ? Object.values(HISTORY_TYPES).flat() : HISTORY_TYPES[tool];
+      let next: (before: HistoryListState) => HistoryListState;
+      try {
+        const answer = (await invokeMain('history:query', buildHistoryCardQuery({ page, types }))) as HistoryPageAnswer;
+        next = ({ entries: shown }) => {
+          const fresh = answer.entries.filter(({ id }) => page === 0 || !shown.some((entry) => entry.id === id));
+          const entries = page === 0 ? fresh : [...shown, ...fresh];
+          return { status: 'ready', entries, hasMore: answer.hasMore };
+        };
+      } catch (error) {
+        console.warn('[History] the list could not be read:', error);
+        next = (before) => (before.entries.length ? before : { ...NOTHING, status: 'failed' });
+      }
+      if (asked === question.current && isAccountScopeCurrent(scope)) setState(next);
+    },
+    [tool],
+  );
+
+  const reload = useCallback(() => {
+    setState(NOTHING);
+    void read(0);
+  }, [read]);
+  useEffect(reload, [reload]);
+  useMainEvent('job:completed', () => void read(0));
+
+  return {
+    ...state,
+    reload,
+    more: () => void read(Math.ceil(state.entries.length / PAGE_SIZE)),
+    /** Gone at once; it comes back when the server keeps it after all. */
+    async remove({ id }: HistoryEntry): Promise<boolean> {
+      setState((before) => ({ ...before, entries: before.entries.filter((entry) => entry.id !== id) }));
+      const answer = await invokeMain('history:delete', { nodeId: id }).catch(() => null);
+      if (!answer?.success) void read(0);
+      return answer?.success === true;
+    },
+  };
+}

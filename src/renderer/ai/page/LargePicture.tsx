@@ -1,0 +1,35 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { Message } from '../../ui/index.ts';
+import styles from './TextToImagePage.module.css';
+
+interface LargePictureProps {
+  assets: Pick<BoardAssets, 'loadAsset'>;
+  assetId: string;
+  /** What can be done with it. */
+  children?: ReactNode;
+}
+
+export function LargePicture({ assets, assetId, children }: LargePictureProps) {
+  const { t } = useTranslation('tools');
+  const [shown, setShown] = useState<{ assetId: string; address: string | null } | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    assets
+      .loadAsset(assetId, 2048)
+      .catch(() => null)
+      .then((address) => isCurrent && setShown({ assetId, address }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, assetId]);
+  if (shown?.assetId !== assetId) return null;
+  if (!shown.address) return <Message title={t('ai.sourceMissing')} />;
+  return (
+    <>
+      <img className={styles.picture} src={shown.address} alt="" />
+      {children && <div className={styles.actions}>{children}</div>}
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+/** How far a job is, as its waiting picture and the tools say it. */
+import type { RendererJob } from '../../../shared/channels/job.ts';
+import type { TextKey } from '../../locales/index.ts';
+
+export type GenerationStage = 'preparing' | 'accepted' | 'generating' | 'saving' | 'done';
+
+export function generationStageOf(job: Pick<RendererJob, 'status' | 'progress' | 'meta'> | null): GenerationStage {
+  if (job?.meta.serverBacked !== true) return 'preparing';
+  const { status, progress } = job;
+  if (status === 'success' || status === 'completed') return 'done';
+  if (status === 'downloading' || status === 'result_ingesting' || progress >= 85) return 'saving';
+  return status === 'provider_waiting' || progress >= 45 ? 'generating' : 'accepted';
+}
+
+const STAGE_TEXTS: Readonly<Record<GenerationStage, TextKey>> = {
+  preparing: 'activity:job.preparing',
+  accepted: 'activity:job.serverAcceptedMessage',
+  generating: 'activity:job.runningMessage',
+  saving: 'activity:job.saving',
+  done: 'activity:job.saving',
+};
+
+export function jobActivityText(job: RendererJob | null): TextKey {
+  const isQueued = job?.status === 'pending' && job.meta.queueWaiting === true;
+  return isQueued ? 'activity:job.serverQueuedMessage' : STAGE_TEXTS[generationStageOf(job)];
+}

@@ -1,0 +1,77 @@
+// @vitest-environment node
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
+import type { RendererJob } from '../../../shared/channels/job.ts';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { createJobs } from './jobs.ts';
+import { createResults } from './results.ts';
+import { completedJobOf, newWaitingNode } from './waitingNode.ts';
+
+const IDS = { jobId: 'job', tempTaskId: 'task' };
+const generation = { tool: 'create', settings: { prompt: 'a red chair' }, source: null };
+const rect = { x: 100, y: 100, width: 360, height: 360 };
+const waiting = newWaitingNode({ ...IDS, ownerUserId: 'u', generation, rect });
+const wall = { id: 'wall', type: 'textNode', position: { x: 0, y: 0 }, data: {} };
+const tied = { id: 'edge', source: 'wall', target: waiting.id, type: 'dashed' };
+
+beforeEach(() => setCurrentAccount({ userId: 'u', sessionIncarnation: 1 }));
+afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
+
+/** A window with the board open, and a main process that has these jobs. */
+async function openWindow(body: Partial<BoardContent>, listed: Partial<RendererJob>[]) {
+  const refusals = [{ success: false, reason: 'materialization_main_durable_authority_missing' }];
+  const invoke = vi.fn(async (channel: string, _argument?: unknown) => {
+    if (channel === 'job:list') return listed;
+    if (channel === 'job:update-lifecycle') return { success: true };
+    return refusals.pop() ?? { success: true, materializationProofToken: 'proof' };
+  });
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body }) });
+  const measure = async () => ({ width: 1536, height: 1024 });
+  const results = createResults({ jobs, measure, invoke: invoke as unknown as InvokeMain, wait: async () => {} });
+  const settle = () => results.settle({ board, isOpen: () => true, saved: async () => {} });
+  board.store.subscribe(settle);
+  jobs.store.subscribe(settle);
+  await jobs.readList();
+  await vi.waitFor(() => expect(jobs.store.getState().jobs.size).toBe(0));
+  const acknowledged = invoke.mock.calls.flatMap(([channel, argument]) =>
+    channel === 'job:update-lifecycle' ? [argument] : [],
+  );
+  return { board, content: () => board.store.getState().content, acknowledged };
+}
+
+const job = { id: 'job', ownerUserId: 'u', resultAssetId: 'chair', meta: { taskId: 'task' } };
+const success = { ...job, status: 'success' };
+
+test('a finished job takes the place of its waiting picture, once, as one step that can be taken back', async () => {
+  const first = await openWindow({ nodes: [wall, waiting], edges: [tied] }, [success]);
+  const [, picture] = first.content().nodes as [BoardNode, BoardNode];
+  expect(picture).toMatchObject({ id: waiting.id, style: { width: 360, height: 240 }, position: { x: 100, y: 160 } });
+  expect(picture.data).toMatchObject({ isGhost: false, assetId: 'chair', width: 1536, generation: { tool: 'create' } });
+  expect(first.content().edges).toEqual([tied]);
+  expect(first.acknowledged).toEqual([
+    { expectedUserId: 'u', jobId: 'job', ack: true, materializationProofToken: 'proof' },
+  ]);
+
+  // The window died before the main process had let go of the job.
+  const second = await openWindow(first.content(), [success]);
+  expect(second.content()).toEqual(first.content());
+  expect(second.acknowledged).toHaveLength(1);
+
+  first.board.undo();
+  expect(first.content().nodes.map(({ id }) => id)).toEqual(['wall']);
+  first.board.redo();
+  expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
+});
+
+test.each([
+  ['failed', { error: 'no credit left' }, [{ ...waiting, data: { ...waiting.data, failure: 'no credit left' } }]],
+  ['cancelled', {}, []],
+])('the board remembers how a %s job ended, so that it can go', async (status, facts, nodes) => {
+  const { content, acknowledged } = await openWindow({ nodes: [waiting] }, [{ ...job, ...facts, status }]);
+  expect(content().nodes).toEqual(nodes);
+  expect(acknowledged).toEqual([{ expectedUserId: 'u', jobId: 'job', ack: true }]);
+});

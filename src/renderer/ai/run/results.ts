@@ -1,0 +1,131 @@
+/**
+ * Brings finished jobs to the boards that wait for them. A result only ever takes the place of its waiting picture, which
+ * is stored before its job is asked for: so it stands on the board exactly once, whenever and wherever that is opened.
+ */
+import { RECEIPT_KIND } from '../../../shared/ai/jobMaterializationReceipt.ts';
+import type { BoardNode, Size } from '../../../shared/board/model.ts';
+import type { RendererJob } from '../../../shared/channels/job.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
+import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import type { Jobs } from './jobs.ts';
+import { completedJobOf, readWaiting, resultNode } from './waitingNode.ts';
+
+export interface WaitingBoard {
+  board: OpenBoard;
+  /** False once the board is closed, or has got another session. */
+  isOpen(): boolean;
+  /** Resolves when the server has the board as it is now. */
+  saved(): Promise<void>;
+}
+
+export interface ResultsOptions {
+  jobs: Jobs;
+  measure: (assetId: string) => Promise<Size | null>;
+  onPlaced?: (boardId: string, job: RendererJob) => void;
+  invoke?: InvokeMain;
+  wait?: (ms: number) => Promise<void>;
+}
+
+/** The server may hold the board a moment later than it says so. */
+const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
+
+export function createResults(options: ResultsOptions) {
+  const { jobs, measure, onPlaced, invoke = invokeMain } = options;
+  const { wait = (ms) => new Promise<void>((resolve) => setTimeout(resolve, ms)) } = options;
+  /** Whatever is being done for a job, or could not be done in this window. */
+  const busy = new Set<string>();
+
+  /** To be called whenever the board or the jobs have changed. */
+  function settle(target: WaitingBoard): void {
+    const known = jobs.store.getState().jobs;
+    const { content, editable } = target.board.store.getState();
+    if (!known.size || !editable) return;
+    for (const node of content.nodes) {
+      const job = known.get(readWaiting(node)?.jobId ?? completedJobOf(node) ?? '');
+      if (!job || busy.has(job.id)) continue;
+      const isPlaced = node.data.isGhost === false;
+      if (isPlaced && job.status === 'success') take(job, () => letGoOfResult(target, node, job));
+      else if (!isPlaced && job.status === 'success') take(job, () => place(target, node.id, job));
+      else if (!isPlaced && job.status === 'failed') take(job, () => tellFailure(target.board, node.id, job));
+      else if (!isPlaced && job.status === 'cancelled') take(job, () => withdraw(target.board, node.id, job));
+    }
+  }
+
+  function take(job: RendererJob, work: () => Promise<void>): void {
+    busy.add(job.id);
+    work().catch((error) => console.warn('[ai] a job waits for the next start:', job.id, messageOf(error)));
+  }
+
+  async function place(target: WaitingBoard, nodeId: string, job: RendererJob): Promise<void> {
+    const { board } = target;
+    const assetId = job.resultAssetId ?? job.assetId;
+    const natural = assetId ? await measure(assetId).catch(() => null) : null;
+    const { nodes, edges } = board.store.getState().content;
+    const waiting = nodes.find(({ id }) => id === nodeId);
+    const result = waiting?.data.isGhost === true ? resultNode(waiting, job, natural) : null;
+    const isFree =
+      result !== null && target.isOpen() && board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none').ok;
+    if (!result || !isFree) {
+      // Deleted meanwhile, or the window is closing: the next look finds it.
+      busy.delete(job.id);
+      return;
+    }
+    // A step of its own, which takes back the whole picture and not only its last change.
+    const tied = edges.filter(({ source, target: end }) => source === nodeId || end === nodeId);
+    const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [result] }];
+    if (tied.length) edits.push({ type: 'edges.add', edges: tied });
+    board.edit(edits);
+    onPlaced?.(board.boardId, job);
+    await letGoOfResult(target, result, job);
+  }
+
+  async function letGoOfResult(target: WaitingBoard, node: BoardNode, job: RendererJob): Promise<void> {
+    const scope = captureAccountScope();
+    const { userId } = scope;
+    const assetId = String(node.data.assetId);
+    if (!userId) return;
+    const { boardId } = target.board;
+    const identity = { accountUserId: userId, jobId: job.id, boardId, nodeId: node.id, assetId };
+    for (const delay of PROOF_DELAYS_MS) {
+      await wait(delay);
+      await target.saved();
+      if (!isAccountScopeCurrent(scope)) return;
+      const proof = await invoke('job:issue-materialization-proof', {
+        expectedUserId: userId,
+        jobId: job.id,
+        materializationReceipt: {
+          ...identity,
+          ...{ kind: RECEIPT_KIND, persistenceKind: 'local', snapshotStatus: 'local_durable' },
+          ...{ acceptedSequence: null, durableSequence: null, documentId: null, connectionId: null },
+          ...{ connectionGeneration: null, documentGeneration: null },
+          references: [{ nodeId: node.id, path: 'data.assetId', assetId }],
+        },
+      });
+      if (proof.success) return letGo(job, userId, proof.materializationProofToken);
+      if (proof.reason !== 'materialization_main_durable_authority_missing') throw new Error(String(proof.reason));
+    }
+  }
+
+  async function letGo({ id: jobId }: RendererJob, expectedUserId: string, proofToken?: string): Promise<void> {
+    const proof = proofToken && { materializationProofToken: proofToken };
+    const answer = await invoke('job:update-lifecycle', { expectedUserId, jobId, ack: true, ...proof });
+    if (!answer.success) throw new Error(String(answer.reason ?? answer.error));
+    jobs.forget(jobId);
+    busy.delete(jobId);
+  }
+
+  /** The board remembers it, so that the job can go. */
+  async function tellFailure(board: OpenBoard, nodeId: string, job: RendererJob): Promise<void> {
+    const failure = job.error || 'failed';
+    const told = board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data: { failure } } }] }], 'none');
+    if (told.ok && job.ownerUserId) await letGo(job, job.ownerUserId);
+  }
+
+  async function withdraw(board: OpenBoard, nodeId: string, job: RendererJob): Promise<void> {
+    const gone = board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
+    if (gone.ok && job.ownerUserId) await letGo(job, job.ownerUserId);
+  }
+
+  return { settle };
+}

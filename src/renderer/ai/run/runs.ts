@@ -1,0 +1,132 @@
+/**
+ * One AI run, the same for every tool: the waiting picture stands on the board first, then the server is asked. What
+ * comes of it finds its way to the waiting picture by itself.
+ */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { AiSubmitResult } from '../../../shared/channels/ai.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { createBoardEdge } from '../../board/edges/boardEdges.ts';
+import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
+import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { SOURCE_MISSING } from '../tools/tool.ts';
+import { type AiToolId, aiToolOf } from '../tools/tools.ts';
+import { failureText } from './failures.ts';
+import { aiJobs } from './jobs.ts';
+import { type Generation, type JobIds, newWaitingNode, readWaiting } from './waitingNode.ts';
+
+export interface RunPlace {
+  board: OpenBoard;
+  assets: BoardAssets;
+}
+
+export interface AiRun extends RunPlace {
+  tool: AiToolId;
+  settings: PlainRecord;
+  source?: Generation['source'];
+  /** Where the result will stand, and in which frame. */
+  rect: Rect;
+  parentId?: string | undefined;
+}
+
+/** Answers the id of the waiting picture, or null when the board took none. */
+export async function startRun(run: AiRun): Promise<string | null> {
+  const { board, tool, settings, source = null, rect, parentId } = run;
+  const ownerUserId = currentExpectedUserId();
+  if (!ownerUserId) return null;
+  const ids = { jobId: crypto.randomUUID(), tempTaskId: `task_${crypto.randomUUID()}` };
+  const generation = { tool, settings, source };
+  const node = newWaitingNode({ ...ids, ownerUserId, generation, rect, parentId });
+  const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [node] }];
+  const isSourceThere = board.store.getState().content.nodes.some(({ id }) => id === source?.nodeId);
+  if (source && isSourceThere) edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
+  const placed = board.edit(edits, 'none');
+  if (!placed.ok) {
+    tellRefused('board_read_only', run);
+    return null;
+  }
+  aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
+  // A result without its waiting picture would have no place after a crash.
+  await placed.receipt.savedLocally.catch((error) => console.warn('[ai] not kept here yet:', messageOf(error)));
+  void submit(run, ids, generation, node.id);
+  return node.id;
+}
+
+async function submit(place: RunPlace, ids: JobIds, generation: Generation, nodeId: string): Promise<void> {
+  const { board, assets } = place;
+  const { settings, source } = generation;
+  let answer: AiSubmitResult;
+  try {
+    const expectedUserId = currentExpectedUserId() ?? '';
+    const request = { ...ids, boardId: board.boardId, expectedUserId };
+    const tool = aiToolOf(generation.tool);
+    if (!tool) throw codedError('ai_tool_unknown');
+    answer = await tool.submit({ request, settings, source, assets, invoke: invokeMain });
+  } catch (error) {
+    // Nothing was sent when the tool could not even read its picture; a broken call may have arrived.
+    const code = codeOf(error);
+    answer = { success: false, error: code ?? messageOf(error), notAccepted: code === SOURCE_MISSING };
+  }
+  if (answer.success || !answer.notAccepted) {
+    aiJobs.noteAnswer(ids.jobId, answer.success);
+    return;
+  }
+  aiJobs.forget(ids.jobId);
+  const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
+  if (!node) return;
+  board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
+  tellRefused(answer.code ?? answer.error, { ...place, ...runOf(node, generation) });
+}
+
+/** The server surely has nothing: the same request is offered again. */
+function tellRefused(code: string, run: AiRun): void {
+  addToast({
+    type: 'error',
+    title: textOf('activity:refused'),
+    message: failureText(code),
+    duration: 0,
+    actions: [{ label: textOf('common:actions.retry'), onClick: () => void startRun(run) }],
+  });
+}
+
+/** For a waiting picture of which nobody knows whether the server has its job: the same job, never a second one. */
+export async function askAgain(place: RunPlace, nodeId: string): Promise<void> {
+  const node = place.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
+  const waiting = node && readWaiting(node);
+  if (!waiting) return;
+  const { jobId, tempTaskId, generation } = waiting;
+  aiJobs.registerPendingJob({ id: jobId, tempTaskId, boardId: place.board.boardId });
+  await submit(place, { jobId, tempTaskId }, generation, nodeId);
+}
+
+/** After a failure: a new job in the same place. */
+export async function runAgain(place: RunPlace, nodeId: string): Promise<void> {
+  const node = place.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
+  const waiting = node && readWaiting(node);
+  if (!waiting) return;
+  const run = { ...place, ...runOf(node, waiting.generation) };
+  place.board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
+  await startRun(run);
+}
+
+/** The server decides whether it can still be stopped. */
+export async function cancelRun({ board }: RunPlace, nodeId: string): Promise<void> {
+  const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
+  const waiting = node && readWaiting(node);
+  const expectedUserId = currentExpectedUserId();
+  if (!waiting || !expectedUserId) return;
+  const answer = await invokeMain('job:cancel', { expectedUserId, jobId: waiting.jobId }).catch(() => null);
+  if (answer?.cancelled) board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
+  else addToast({ type: 'warning', message: textOf('activity:notCancelled') });
+}
+
+function runOf(
+  { position, style, parentId }: { position: { x: number; y: number }; style?: PlainRecord; parentId?: string },
+  { tool, settings, source }: Generation,
+): Omit<AiRun, keyof RunPlace> {
+  const rect = { ...position, width: Number(style?.width), height: Number(style?.height) };
+  return { tool: tool as AiToolId, settings, source, rect, parentId };
+}

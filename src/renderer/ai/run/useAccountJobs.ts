@@ -1,0 +1,87 @@
+/** Follows the account's AI jobs for as long as this window belongs to it, and brings their results to its boards. */
+import { useEffect } from 'react';
+import { openPage, placeOf } from '../../app/pages/navigation.ts';
+import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
+import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { openBoards } from '../../project/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { addToast } from '../../ui/index.ts';
+import { measurePicture } from '../board/pictureFacts.ts';
+import { aiJobs } from './jobs.ts';
+import { createResults, type WaitingBoard } from './results.ts';
+
+onAccountCleanup(aiJobs.clear);
+
+const results = createResults({
+  jobs: aiJobs,
+  async measure(assetId) {
+    const loaded = await invokeMain('asset:load', { assetId });
+    return 'dataUrl' in loaded ? measurePicture(loaded.dataUrl) : null;
+  },
+  onPlaced: (boardId) => void tellElsewhere(boardId),
+});
+
+export function useAccountJobs(): void {
+  useEffect(() => {
+    const followed = new Set<BoardSession>();
+    const settleAll = () => {
+      for (const session of openBoards.all()) results.settle(waitingBoardOf(session));
+    };
+    const followBoards = () => {
+      for (const session of openBoards.all()) {
+        if (followed.has(session)) continue;
+        followed.add(session);
+        session.board.store.subscribe((view, before) => {
+          const isNews = view.content.nodes !== before.content.nodes || view.editable !== before.editable;
+          if (isNews && isOpen(session)) results.settle(waitingBoardOf(session));
+          else if (!isOpen(session)) followed.delete(session);
+        });
+      }
+      settleAll();
+    };
+    const releases = [
+      aiJobs.begin(),
+      aiJobs.store.subscribe(settleAll),
+      openBoards.opened.subscribe(followBoards),
+      // Somebody whose sign-in had run out is back.
+      subscribeAccount(() => void aiJobs.readList()),
+    ];
+    const readList = () => void aiJobs.readList();
+    addEventListener('online', readList);
+    followBoards();
+    readList();
+    return () => {
+      removeEventListener('online', readList);
+      for (const release of releases) release();
+    };
+  }, []);
+}
+
+function isOpen(session: BoardSession): boolean {
+  return openBoards.get(session.boardId) === session;
+}
+
+function waitingBoardOf(session: BoardSession): WaitingBoard {
+  return { board: session.board, isOpen: () => isOpen(session), saved: () => savedOf(session) };
+}
+
+function savedOf({ saving }: BoardSession): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const look = () => saving.getState().status === 'saved' && resolve();
+  const release = saving.subscribe(look);
+  look();
+  return promise.finally(release);
+}
+
+/** For somebody who has gone on to another page. */
+async function tellElsewhere(boardId: string): Promise<void> {
+  const { route, params } = placeOf(location.hash);
+  if (route === 'textToImage' || (route === 'board' && params.id === boardId)) return;
+  await i18n.loadNamespaces('activity');
+  addToast({
+    type: 'success',
+    message: i18n.t('activity:arrived'),
+    actions: [{ label: i18n.t('activity:openBoard'), onClick: () => openPage('board', { id: boardId }) }],
+  });
+}

@@ -1,0 +1,121 @@
+/** What stands on a board while a job runs, and the picture that takes its place. */
+import { isRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { BoardNode, PlainRecord, Size } from '../../../shared/board/model.ts';
+import { fitAspectSize } from '../../../shared/board/placement.ts';
+import { cloneBoardRecord } from '../../../shared/board/plainValues.ts';
+import type { RendererJob } from '../../../shared/channels/job.ts';
+
+/** What was asked for: enough to ask for it again, on this computer or another. */
+export interface Generation {
+  tool: string;
+  settings: PlainRecord;
+  source: { nodeId: string; assetId: string } | null;
+}
+
+export interface JobIds {
+  jobId: string;
+  tempTaskId: string;
+}
+
+export interface Waiting extends JobIds {
+  ownerUserId: string;
+  generation: Generation;
+  /** Why nothing came of it. */
+  failure: string | null;
+}
+
+export interface NewWaiting extends JobIds {
+  ownerUserId: string;
+  generation: Generation;
+  rect: Rect;
+  parentId?: string | undefined;
+}
+
+export function newWaitingNode({ jobId, tempTaskId, ownerUserId, generation, rect, parentId }: NewWaiting): BoardNode {
+  const { tool, settings, source } = generation;
+  return {
+    id: `media_${crypto.randomUUID()}`,
+    type: 'mediaNode',
+    position: { x: Math.round(rect.x), y: Math.round(rect.y) },
+    style: { width: Math.round(rect.width), height: Math.round(rect.height) },
+    data: {
+      isGhost: true,
+      taskId: tempTaskId,
+      jobId,
+      ownerUserId,
+      generation: { tool, settings },
+      ...(source && { sourceNodeId: source.nodeId, sourceAssetId: source.assetId }),
+      locked: false,
+    },
+    ...(parentId && { parentId }),
+  };
+}
+
+/** Null for every other node. */
+export function readWaiting({ type, data }: BoardNode): Waiting | null {
+  const [jobId, tempTaskId, generation] = [textOf(data.jobId), textOf(data.taskId), readGeneration(data)];
+  if (type !== 'mediaNode' || data.isGhost !== true || !jobId || !tempTaskId || !generation) return null;
+  return {
+    jobId,
+    tempTaskId,
+    ownerUserId: textOf(data.ownerUserId),
+    generation,
+    failure: textOf(data.failure) || null,
+  };
+}
+
+/** Also of a finished picture. */
+export function readGeneration(data: PlainRecord): Generation | null {
+  const { tool, settings } = recordOf(data.generation);
+  if (typeof tool !== 'string' || !isRecord(settings)) return null;
+  const [nodeId, assetId] = [textOf(data.sourceNodeId), textOf(data.sourceAssetId)];
+  return { tool, settings: settings as PlainRecord, source: assetId ? { nodeId, assetId } : null };
+}
+
+/** In the waiting one's place, also when that was moved meanwhile, and in the shape of the picture itself. */
+export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size | null): BoardNode | null {
+  const asked = readWaiting(waiting);
+  const assetId = job.resultAssetId ?? job.assetId;
+  if (!asked || !assetId) return null;
+  const { taskId: _, failure: __, ...data } = waiting.data;
+  const { label, historyId, historyType, feature, resultMime, mimeType, modelId } = job;
+  const { jobId, tempTaskId } = asked;
+  return {
+    ...waiting,
+    ...(natural && placeFor(waiting, natural)),
+    data: {
+      ...data,
+      ...cloneBoardRecord(filled({ label, historyId, historyType, feature, modelId })),
+      ...(natural && { width: natural.width, height: natural.height }),
+      isGhost: false,
+      assetId,
+      mimeType: resultMime ?? mimeType ?? 'image/png',
+      // The main process looks for it before it lets go of the job.
+      materializationCompletion: { version: 1, jobId, tempTaskId, resultAssetId: assetId },
+    },
+  };
+}
+
+function placeFor({ position, style }: BoardNode, natural: Size): Pick<BoardNode, 'position' | 'style'> {
+  const [width, height] = [Number(style?.width), Number(style?.height)];
+  const size = fitAspectSize({ width, height }, natural.width, natural.height);
+  if (!size) return { position, ...(style && { style }) };
+  // About the middle, so that it stays clear of what stands beside it as far as it can.
+  const { x, y } = position;
+  return {
+    position: { x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 2) },
+    style: { ...style, ...size },
+  };
+}
+
+/** The job whose result this is; null for pictures of any other origin. */
+export function completedJobOf({ type, data }: BoardNode): string | null {
+  const { version, jobId, tempTaskId, resultAssetId } = recordOf(data.materializationCompletion);
+  const isSound = version === 1 && textOf(jobId) && textOf(tempTaskId) && resultAssetId === data.assetId;
+  return type === 'mediaNode' && data.isGhost === false && isSound ? textOf(jobId) : null;
+}
+
+function filled(fields: Record<string, unknown>): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
+}

@@ -1,0 +1,31 @@
+/** What a waiting picture says of itself. */
+import type { RendererJob } from '../../../shared/channels/job.ts';
+import type { TextKey } from '../../locales/index.ts';
+import { generationStageOf, jobActivityText } from './jobStage.ts';
+import type { Waiting } from './waitingNode.ts';
+
+export type WaitingView =
+  | { kind: 'running'; text: TextKey; percent: number | null; canCancel: boolean }
+  /** Nobody knows whether the server has the job: it can be asked for again without being made twice. */
+  | { kind: 'unconfirmed' }
+  | { kind: 'failed'; reason: string }
+  /** Somebody else on the board asked for it; only their computer hears of it. */
+  | { kind: 'others' };
+
+export function waitingViewOf(
+  { ownerUserId, failure }: Pick<Waiting, 'ownerUserId' | 'failure'>,
+  job: RendererJob | null,
+  { userId, isListed }: { userId: string | null; isListed: boolean },
+): WaitingView {
+  if (failure) return { kind: 'failed', reason: failure };
+  if (ownerUserId !== userId) return { kind: 'others' };
+  if (job?.meta.isUnconfirmed === true || (!job && isListed)) return { kind: 'unconfirmed' };
+  const isAccepted = generationStageOf(job) !== 'preparing';
+  const canCancel = isAccepted && job?.status !== 'success' && job?.meta.cancellable !== false;
+  return {
+    kind: 'running',
+    text: jobActivityText(job),
+    percent: isAccepted ? (job?.progress ?? null) : null,
+    canCancel,
+  };
+}

@@ -1,0 +1,92 @@
+/** A picture from words, guided by others where the model takes them. */
+
+import { IMAGE_MODEL_LABELS } from '../../../shared/ai/generationOptionLabelPolicy.ts';
+import { GPT_IMAGE_25_ASPECTS, gptImage25Size, isGptImage25 } from '../../../shared/ai/gptImage25Options.ts';
+import { listOf, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { pictureData, type SubmitTool } from './tool.ts';
+
+export const NANO_BANANA = 'nano-banana-2';
+
+/** More the server refuses. */
+export const MOST_REFERENCES = 2;
+const LONGEST_REFERENCE_PROMPT = 1_000;
+
+const WIDE_ASPECTS = ['1:1', '4:3', '3:2', '16:9', '3:4', '2:3', '9:16'] as const;
+
+export interface CreateModel {
+  id: string;
+  label: string;
+  /** None: the model decides. */
+  aspects: readonly string[];
+  takesReferences: boolean;
+}
+
+export const CREATE_MODELS: readonly CreateModel[] = [
+  modelOf(NANO_BANANA, WIDE_ASPECTS, true),
+  modelOf('gpt-image-2.5-flare', GPT_IMAGE_25_ASPECTS),
+  modelOf('flux-2-dev', []),
+  modelOf('flux-schnell', []),
+];
+
+function modelOf(id: string, aspects: readonly string[], takesReferences = false): CreateModel {
+  return { id, label: IMAGE_MODEL_LABELS[id] ?? id, aspects, takesReferences };
+}
+
+export type CreateReference = { assetId: string; label: string; refPrompt: string };
+
+export type CreateSettings = {
+  prompt: string;
+  model: string;
+  aspectRatio: string;
+  references: CreateReference[];
+};
+
+/** Settings that another release left on a board are read as far as they go. */
+export function readCreateSettings(settings: PlainRecord): CreateSettings {
+  const model = CREATE_MODELS.find(({ id }) => id === settings.model) ?? CREATE_MODELS[0];
+  const references = listOf(settings.references).map(recordOf);
+  return {
+    // As it is being written, with its spaces.
+    prompt: typeof settings.prompt === 'string' ? settings.prompt : '',
+    model: model?.id ?? NANO_BANANA,
+    aspectRatio: model?.aspects.find((aspect) => aspect === settings.aspectRatio) ?? model?.aspects[0] ?? '1:1',
+    references: references.flatMap(({ assetId, label, refPrompt }) =>
+      textOf(assetId) ? [{ assetId: textOf(assetId), label: textOf(label), refPrompt: String(refPrompt ?? '') }] : [],
+    ),
+  };
+}
+
+export const submitCreate: SubmitTool = async ({ request, settings, assets, invoke }) => {
+  const { prompt, model, aspectRatio, references } = readCreateSettings(settings);
+  const asked = { ...request, prompt: prompt.trim(), model };
+  if (isGptImage25(model)) {
+    const imageSize = gptImage25Size('1K', aspectRatio);
+    return invoke('text-to-image:submit', { ...asked, size: '1K', quality: 'medium', ...(imageSize && { imageSize }) });
+  }
+  if (model !== NANO_BANANA) return invoke('text-to-image:submit', asked);
+  const guides = references.slice(0, MOST_REFERENCES);
+  const normalizedRefImages = await Promise.all(
+    guides.map(async ({ assetId, label }) => ({
+      ...(await pictureData(assets, assetId, 1024)),
+      ...{ refAssetId: assetId, assetId, label, role: 'reference' },
+    })),
+  );
+  const providerPrompt = buildReferencePromptText({ prompt, referenceImages: guides }) ?? asked.prompt;
+  return invoke('text-to-image:submit', { ...asked, aspectRatio, providerPrompt, normalizedRefImages });
+};
+
+/** What the model reads: the prompt, then what each picture beside it is for. Null when no picture says anything. */
+export function buildReferencePromptText({
+  prompt,
+  referenceImages,
+}: {
+  prompt: string;
+  referenceImages: readonly Partial<CreateReference>[];
+}): string | null {
+  const lines = referenceImages.slice(0, MOST_REFERENCES).flatMap(({ label, refPrompt = '' }, index) => {
+    const words = refPrompt.trim().slice(0, LONGEST_REFERENCE_PROMPT);
+    return words ? [`- ${label?.trim() || `Reference ${index + 1}`}: ${words}`] : [];
+  });
+  return prompt.trim() && lines.length ? [prompt.trim(), '', '[References]', ...lines].join('\n') : null;
+}

@@ -1,0 +1,46 @@
+/** Removes what was brushed over and closes the gap. */
+import { textOf } from '../../../shared/ai/looseValues.ts';
+import type { Size } from '../../../shared/board/model.ts';
+import { requireSource, type SubmitTool } from './tool.ts';
+
+export type EraseSettings = {
+  /** White where something goes; as large as the prepared picture. */
+  maskAssetId: string;
+  /** The picture as the provider gets it: a smaller copy where it is larger than the provider works. */
+  preparedSourceAssetId: string;
+  width: number;
+  height: number;
+  originalWidth: number;
+  originalHeight: number;
+};
+
+/** The longer side at which the provider works. */
+const WORKING_SIDE = 1440;
+
+export interface WorkingSize extends Size {
+  scale: number;
+  wasDownscaled: boolean;
+}
+
+/** Null for a picture without a size. */
+export function magicEraseWorkingSize({ width, height }: Size, longestSide = WORKING_SIDE): WorkingSize | null {
+  const [wide, high] = [width, height].map((side) => Math.max(0, Math.round(side) || 0)) as [number, number];
+  if (!wide || !high) return null;
+  const scale = Math.min(1, longestSide / Math.max(wide, high));
+  const scaled = (side: number) => Math.max(1, Math.round(side * scale));
+  return { width: scaled(wide), height: scaled(high), scale, wasDownscaled: scale < 0.999 };
+}
+
+export const submitErase: SubmitTool = async ({ request, settings, source, invoke }) => {
+  const { nodeId, assetId } = requireSource({ source });
+  const dimensions = { width: Number(settings.width), height: Number(settings.height) };
+  const originalDimensions = { width: Number(settings.originalWidth), height: Number(settings.originalHeight) };
+  const preparedSourceAssetId = textOf(settings.preparedSourceAssetId) || assetId;
+  return invoke('magic-erase:submit', {
+    ...request,
+    ...{ sourceAssetId: assetId, sourceNodeId: nodeId, preparedSourceAssetId },
+    ...{ maskAssetId: textOf(settings.maskAssetId), maskMime: 'image/png' },
+    ...{ dimensions, maskDimensions: dimensions, providerImageSize: dimensions, originalDimensions },
+    outputWasDownscaled: preparedSourceAssetId !== assetId,
+  });
+};

@@ -1,0 +1,40 @@
+/** What a tool of the AI brings: the request that it makes of its settings. */
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { AiSubmitRequest, AiSubmitResult } from '../../../shared/channels/ai.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import type { Generation } from '../run/waitingNode.ts';
+
+export interface ToolRequest {
+  /** The ids that every request carries. */
+  request: AiSubmitRequest;
+  /** As they stand on the board, so that the request can be made again later. */
+  settings: PlainRecord;
+  source: Generation['source'];
+  assets: BoardAssets;
+  invoke: InvokeMain;
+}
+
+export type SubmitTool = (request: ToolRequest) => Promise<AiSubmitResult>;
+
+/** The failure of a request that was never sent. */
+export const SOURCE_MISSING = 'ai_source_missing';
+
+export interface PictureData {
+  /** Without the head of a data address. */
+  data: string;
+  mime: string;
+}
+
+export async function pictureData(assets: BoardAssets, assetId: string, size: PictureSize): Promise<PictureData> {
+  const address = await assets.loadAsset(assetId, size).catch(() => null);
+  const [, mime, data] = /^data:([^;,]+);base64,(.+)$/s.exec(address ?? '') ?? [];
+  if (!mime || !data) throw codedError(SOURCE_MISSING);
+  return { data, mime };
+}
+
+export function requireSource({ source }: Pick<ToolRequest, 'source'>): NonNullable<Generation['source']> {
+  if (!source?.assetId) throw codedError(SOURCE_MISSING);
+  return source;
+}

@@ -1,0 +1,15 @@
+/** Makes a picture larger, or only clearer. */
+import { recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import { requireSource, type SubmitTool } from './tool.ts';
+
+export type UpscaleSettings = { optionId: string; width: number; height: number };
+
+export const submitUpscale: SubmitTool = async ({ request, settings, source, invoke }) => {
+  const { nodeId, assetId } = requireSource({ source });
+  const { optionId, width, height } = recordOf(settings);
+  return invoke('upscale:submit', {
+    ...request,
+    ...{ sourceAssetId: assetId, sourceNodeId: nodeId, modelId: 'seedvr', optionId: textOf(optionId) },
+    dimensions: { width: Number(width), height: Number(height) },
+  });
+};

@@ -1,0 +1,16 @@
+import type korean from '../ko/img2style.ts';
+
+const img2style: typeof korean = {
+  domains: { interior: 'Interior', architecture: 'Architecture' },
+  categories: {
+    Mood: 'Mood',
+    Material: 'Material',
+    Drawing: 'Drawing',
+    Camera: 'Camera',
+    Presentation: 'Presentation',
+  },
+  wishes: 'Anything else? (optional)',
+  run: 'Apply',
+};
+
+export default img2style;

@@ -1,0 +1,36 @@
+import type korean from '../ko/textToImage.ts';
+
+const textToImage: typeof korean = {
+  title: 'Create an image',
+  placeholder: 'Describe the scene that you want to see',
+  prompt: 'Description',
+  generate: 'Create',
+  model: 'Model',
+  aspect: 'Aspect',
+  reference: 'Reference {{name}}',
+  referencePrompt: 'What to take from this picture',
+  referencePromptHint: 'For example: brass legs and a round shade',
+  removeReference: 'Remove this reference',
+  addSelected: 'Use selected picture',
+  history: 'Created images',
+  openPage: 'Open large',
+  putOnBoard: 'Put on the board',
+  reuse: 'Use the description again',
+  removeEntry: 'Remove from the history',
+  entryMenu: 'Options for {{name}}',
+  noPrompt: 'No description was kept with this one.',
+  notRemoved: 'It could not be removed. Try again in a moment.',
+  filter: 'Filter by tool',
+  allTools: 'All tools',
+  more: 'Show more',
+  historyFailed: 'The created images could not be loaded.',
+  historyEmpty: 'Nothing created yet',
+  historyEmptyDetail: 'Pictures that the AI makes for you gather here.',
+  board: 'Results go to',
+  noBoard: 'Choose a board',
+  showOnBoard: 'Show on the board',
+  canvasEmpty: 'Describe a scene and press Create',
+  canvasEmptyDetail: 'The result also goes straight to the chosen board.',
+};
+
+export default textToImage;

@@ -1,0 +1,14 @@
+const img2style = {
+  domains: { interior: '인테리어', architecture: '건축' },
+  categories: { Mood: '분위기', Material: '재료', Drawing: '드로잉', Camera: '사진', Presentation: '발표' },
+  wishes: '더 바라는 점 (선택)',
+  run: '적용',
+};
+
+export default img2style;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    img2style: typeof img2style;
+  }
+}
