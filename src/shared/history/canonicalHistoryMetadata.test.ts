@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest';
+import { buildCanonicalHistoryMetadata, withImpliedMetadata } from './canonicalHistoryMetadata.ts';
+
+const asset = (mark: string) => mark.repeat(64);
+
+it.each<[string, object, object]>([
+  [
+    'a style render by its options',
+    { type: 'IMG2IMG', options: { feature: 'Image Stylizer' } },
+    { historyFeature: 'img2style', historySurface: 'image-edit', resultMime: 'image/png', resultKind: 'image' },
+  ],
+  [
+    'a label over what the options name',
+    { type: 'IMG2IMG', displayLabel: 'Vozizora Vavedevodi (Balanced 2K)', options: { feature: 'imgEdit' } },
+    { historyFeature: 'material-visualizer', historySurface: 'image-edit' },
+  ],
+  [
+    'its own feature over a label',
+    { type: 'IMG2IMG', displayLabel: 'Vozizora Vavedevodi', historyFeature: 'imgEdit' },
+    { historyFeature: 'imgEdit' },
+  ],
+  [
+    'only the first label',
+    { type: 'UPSCALE', displayLabel: 'Upscaler 4x', engineLabel: 'Detail Editor' },
+    { historyFeature: 'upscaler', historySurface: 'upscaler' },
+  ],
+  [
+    'values that were derived before',
+    { type: 'IMG2IMG', historyFeature: 'imgEdit', historySurface: 'image-edit' },
+    { historyFeature: 'imgEdit', historySurface: 'image-edit' },
+  ],
+  [
+    'a video of the longer type name',
+    { type: 'VIDEO_GENERATION' },
+    { historyFeature: 'video', historySurface: 'video', resultMime: 'video/mp4', resultKind: 'video' },
+  ],
+  [
+    'a model, whose file is no picture',
+    { type: 'THREED', resultAssetId: asset('a') },
+    { previewAssetId: null, resultKind: 'model', resultMime: 'model/gltf-binary' },
+  ],
+  [
+    'the domain of a detail edit, from the first place that says anything',
+    { type: 'IMG2IMG', options: { img2imgEdit: { sceneType: 'Bathroom' }, providerOutput: { domain: 'facade' } } },
+    { historyFeature: 'detail-edit', imageEditDomain: 'interior', detailEditVariant: 'interior' },
+  ],
+  ['nothing', {}, { historyFeature: null, historySurface: null, resultMime: null, previewAssetId: null }],
+])('recognises %s', (_case, entry, expected) => {
+  expect(buildCanonicalHistoryMetadata(entry)).toMatchObject(expected);
+});
+
+it('fills in what an update implies for an entry of its type, and nothing else', () => {
+  const result = { resultAssetId: asset('b') };
+  expect(withImpliedMetadata(result, 'UPSCALE')).toEqual({ ...result, previewAssetId: asset('b') });
+  expect(withImpliedMetadata(result, 'THREED')).toEqual(result);
+  expect(withImpliedMetadata({ ...result, previewAssetId: asset('c') }, 'UPSCALE').previewAssetId).toBe(asset('c'));
+});

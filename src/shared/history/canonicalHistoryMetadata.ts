@@ -1,0 +1,254 @@
+/**
+ * Nine values by which the history lists, names and filters entries. The features fill in their entries each in its own
+ * way; here they are read in one fixed order of preference. Any record yields a result, an empty one nine nulls.
+ */
+import { normalizeImageEditFeature } from '../ai/imageEditFeaturePolicy.ts';
+import { compactTextOf, isRecord, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+import type { CanonicalHistoryMetadata, HistoryDomain } from './historyEntry.ts';
+
+const DOMAIN_WORDS: readonly (readonly [HistoryDomain, RegExp])[] = [
+  ['architecture', /architecture|architectural|archviz|exterior|outdoor|facade|building|house|retail|^arch$/],
+  ['architecture', /건축|외관|실외|파사드|건물/],
+  ['interior', /interior|inside|indoor|room|home|kitchen|office|인테리어|실내|내부|방|룸/],
+];
+
+const FEATURE_WORDS: readonly (readonly [feature: string, ...words: string[]])[] = [
+  ['detail-edit', 'detailedit', 'detaileditor', 'imageeditor'],
+  ['imgEdit', 'imgedit', 'imageedit'],
+  ['img2style', 'img2style', 'imagestylizer', 'stylerender'],
+  ['conceptToImage', 'concepttoimage', 'concept2img', 'conceptgenerator'],
+];
+
+/** Labels name a feature somewhere in their text; the first that fits counts. */
+const FEATURES_BY_LABEL: readonly (readonly [feature: string, label: RegExp])[] = [
+  ['material-visualizer', /materialvisualizer|materialchange|vozizoravavedevodi/],
+  ['conceptToImage', /concepttoimage|concept2img|conceptgenerator/],
+  ['img2style', /img2style|imagestylizer|stylerender/],
+  ['detail-edit', /detailedit|detaileditor|imageeditor/],
+];
+
+const TYPES_BY_FEATURE: Readonly<Record<string, readonly string[]>> = {
+  img2style: ['IMG2STYLE'],
+  conceptToImage: ['CONCEPT_TO_IMAGE', 'CONCEPT2IMG'],
+  'detail-edit': ['IMG2IMG'],
+  upscaler: ['UPSCALE'],
+  'bg-remover': ['BG_REMOVER', 'BG_REMOVER_FREE', 'BGREMOVE', 'BACKGROUND_REMOVER'],
+  'magic-erase': ['MAGIC_ERASE', 'MAGICERASE'],
+  'texture-extraction': ['TEXTURE_EXTRACTION', 'GET_TEXTURE', 'TEXTURE'],
+  'seamless-texture': ['SEAMLESS_TEXTURE', 'SEAMLESS_PRO', 'SEAMLESS_FREE'],
+  'tile-manager': ['TILE_MANAGER'],
+  'pbr-texture': ['PBR_TEXTURE', 'PBR'],
+  video: ['VIDEO', 'VIDEO_GENERATION'],
+  threed: ['THREED', '3D', '3D_MODEL', 'THREED_CONVERT'],
+  'scene-classification': ['SCENE_CLASSIFICATION'],
+  analysis: ['ANALYZE'],
+  sam: ['SAM'],
+  'drawing-tool': ['TOOL_DRAWING'],
+  'drawing-enlarge': ['TOOL_DRAWING_ENLARGE'],
+  'adjust-tool': ['TOOL_ADJUST'],
+  'perspective-tool': ['TOOL_PERSPECTIVE'],
+};
+
+const FEATURES_BY_SURFACE: Readonly<Record<string, readonly string[]>> = {
+  'image-edit': ['detail-edit', 'img2style', 'conceptToImage', 'material-visualizer'],
+  texture: ['texture-extraction', 'seamless-texture', 'tile-manager', 'pbr-texture'],
+  upscaler: ['upscaler'],
+  'bg-remover': ['bg-remover'],
+  'image-tool': ['magic-erase'],
+  video: ['video'],
+  threed: ['threed'],
+  analysis: ['scene-classification', 'analysis', 'sam'],
+  tool: ['drawing-tool', 'drawing-enlarge', 'adjust-tool', 'perspective-tool'],
+};
+
+const IMAGE_EDIT_HISTORY_TYPES = ['IMG2IMG', 'IMG2STYLE', 'CONCEPT_TO_IMAGE'];
+const DOMAIN_FIELDS = ['imageEditDomain', 'detailEditVariant', 'domain', 'sceneType', 'scene'];
+const FEATURE_FIELDS = ['feature', 'imageEditFeature'];
+const LABEL_FIELDS = ['displayLabel', 'publicLabel'];
+
+export function withCanonicalHistoryMetadata<Entry extends object>(entry: Entry): Entry & CanonicalHistoryMetadata {
+  return { ...entry, ...buildCanonicalHistoryMetadata(entry) };
+}
+
+export function buildCanonicalHistoryMetadata(given: unknown): CanonicalHistoryMetadata {
+  const entry = recordOf(given);
+  const type = textOf(entry.type).toUpperCase();
+  const parts = partsOf(entry);
+  const { options, providerOutput, output, policy } = parts;
+
+  const madeBy = resolveFeature(entry, type, parts);
+  const historyFeature = normalizeHistoryFeature(entry.historyFeature) ?? madeBy;
+  const imageEditDomain = normalizeImageEditDomain(entry.imageEditDomain) ?? resolveDomain(entry, parts);
+  const resultMime = resolveMime(entry, type, parts);
+  return {
+    historyFeature,
+    imageEditDomain,
+    detailEditVariant:
+      normalizeImageEditDomain(entry.detailEditVariant) ?? (historyFeature === 'detail-edit' ? imageEditDomain : null),
+    historySurface: resolveSurface(entry, historyFeature, type),
+    displayLabel: firstText(
+      ...fieldsOf(entry, 'displayLabel'),
+      ...fieldsOf(options, ...LABEL_FIELDS, 'modelLabel'),
+      ...fieldsOf(policy, ...LABEL_FIELDS, 'resultLabel'),
+      ...fieldsOf(providerOutput, ...LABEL_FIELDS),
+      ...fieldsOf(entry, 'engineName'),
+    ),
+    engineLabel: firstText(
+      ...fieldsOf(entry, 'engineLabel', 'engineName'),
+      ...fieldsOf(options, 'engineLabel', 'engineName', 'modelLabel', ...LABEL_FIELDS),
+    ),
+    previewAssetId: firstText(
+      ...[entry, options, providerOutput, output].flatMap((part) =>
+        fieldsOf(part, 'previewAssetId', 'thumbnailAssetId'),
+      ),
+      // The result of a 3D generation is a model file, which no list can show.
+      ...(madeBy === 'threed' ? [] : [entry, options, providerOutput].map(({ resultAssetId }) => resultAssetId)),
+    ),
+    resultKind:
+      normalizeHistoryFeature(entry.resultKind) ?? kindOfMime(resultMime) ?? defaultResultOf(type)?.kind ?? null,
+    resultMime,
+  };
+}
+
+/** Of a text that names both, as "house interior", the building counts. */
+export function normalizeImageEditDomain(value: unknown): HistoryDomain | null {
+  const text = compactTextOf(value);
+  return DOMAIN_WORDS.find(([, words]) => words.test(text))?.[0] ?? null;
+}
+
+/** One spelling for each feature. Unknown ones stay themselves. */
+export function normalizeHistoryFeature(value: unknown): string | null {
+  const word = compactTextOf(value);
+  const known = FEATURE_WORDS.find(([, ...words]) => words.includes(word))?.[0];
+  return known ?? (textOf(value).toLowerCase().replace(/\s+/g, '-') || null);
+}
+
+/**
+ * What an update implies beyond the fields that it names. The entry's type belongs to the question: what is a picture for
+ * one entry is a model file for another.
+ */
+export function withImpliedMetadata(updates: LooseRecord, entryType: string | null | undefined): LooseRecord {
+  const ofUpdates: LooseRecord = { ...buildCanonicalHistoryMetadata(updates) };
+  const ofEntry: LooseRecord = { ...buildCanonicalHistoryMetadata({ ...updates, type: entryType }) };
+  const implied = Object.keys(ofUpdates).filter((field) => !updates[field] && ofUpdates[field] && ofEntry[field]);
+  return { ...updates, ...Object.fromEntries(implied.map((field) => [field, ofEntry[field]])) };
+}
+
+type Parts = ReturnType<typeof partsOf>;
+
+function partsOf(entry: LooseRecord) {
+  const options = recordOf(entry.options);
+  const providerOutput = firstRecord(
+    options.providerOutput,
+    recordOf(options.output).providerOutput,
+    entry.providerOutput,
+  );
+  const output = firstRecord(options.output, entry.output);
+  const fromAny = (field: string) =>
+    firstRecord(...[options, providerOutput, output, entry].map((part) => part[field]));
+  const policy = fromAny('requestPolicy');
+  const edit = fromAny('img2imgEdit');
+  return {
+    ...{ options, providerOutput, output, policy, edit },
+    stylePreset: firstRecord(options.stylePreset, policy.stylePreset, edit.stylePreset),
+    recipes: ['img2styleRecipe', 'conceptToImageRecipe'].map((field) => firstRecord(options[field], entry[field])),
+  };
+}
+
+/** A label wins over what the options name, but only the first label is asked. */
+function resolveFeature(entry: LooseRecord, type: string, parts: Parts): string | null {
+  const { options, policy, edit, providerOutput, output } = parts;
+  const label = firstText(
+    ...fieldsOf(entry, 'displayLabel', 'engineLabel', 'engineName'),
+    ...fieldsOf(options, ...LABEL_FIELDS, 'engineLabel', 'engineName'),
+    ...fieldsOf(policy, ...LABEL_FIELDS),
+    ...fieldsOf(providerOutput, ...LABEL_FIELDS),
+  );
+  const labelled = FEATURES_BY_LABEL.find(([, words]) => words.test(compactTextOf(label)))?.[0];
+  if (labelled) return labelled;
+
+  const named = normalizeHistoryFeature(
+    firstText(
+      ...fieldsOf(entry, 'historyFeature', 'imageEditFeature'),
+      ...fieldsOf(options, 'historyFeature', ...FEATURE_FIELDS, 'usageFeature'),
+      ...fieldsOf(policy, 'historyFeature', ...FEATURE_FIELDS),
+      edit.feature,
+      ...[providerOutput, output].flatMap((part) => [
+        part.feature,
+        ...fieldsOf(recordOf(part.requestPolicy), ...FEATURE_FIELDS),
+        recordOf(part.img2imgEdit).feature,
+      ]),
+    ),
+  );
+  if (!named) return featureOfType(type);
+  return IMAGE_EDIT_HISTORY_TYPES.includes(type) ? normalizeImageEditFeature(named) : named;
+}
+
+function featureOfType(type: string): string | null {
+  return keyHolding(TYPES_BY_FEATURE, type);
+}
+
+function resolveSurface(entry: LooseRecord, feature: string | null, type: string): string | null {
+  const own = textOf(entry.historySurface);
+  if (own in FEATURES_BY_SURFACE) return own;
+  const named = normalizeHistoryFeature(own) ?? keyHolding(FEATURES_BY_SURFACE, feature);
+  if (named) return named;
+  if (type.includes('TEXTURE')) return 'texture';
+  return type.startsWith('TOOL_') ? 'tool' : keyHolding(FEATURES_BY_SURFACE, featureOfType(type));
+}
+
+/** Only the first place that says anything is asked. */
+function resolveDomain(entry: LooseRecord, parts: Parts): HistoryDomain | null {
+  const { options, policy, edit, stylePreset, recipes, providerOutput, output } = parts;
+  const outputs = [providerOutput, output].flatMap((part) => [
+    part,
+    recordOf(part.requestPolicy),
+    recordOf(part.img2imgEdit),
+  ]);
+  return normalizeImageEditDomain(
+    firstText(
+      ...fieldsOf(entry, 'imageEditDomain', 'detailEditVariant', 'domain'),
+      ...[options, policy, edit].flatMap((part) => fieldsOf(part, ...DOMAIN_FIELDS)),
+      stylePreset.sceneType,
+      ...recipes.flatMap((recipe) => fieldsOf(recipe, 'imageEditDomain', 'domain', 'sceneType')),
+      ...outputs.flatMap((part) => fieldsOf(part, ...DOMAIN_FIELDS)),
+    ),
+  );
+}
+
+function resolveMime(entry: LooseRecord, type: string, { options, providerOutput, output }: Parts): string | null {
+  const named = firstText(
+    ...fieldsOf(entry, 'resultMime', 'mimeType'),
+    ...[options, providerOutput, output].flatMap((part) => fieldsOf(part, 'resultMime', 'mimeType', 'mime')),
+  );
+  return named?.toLowerCase() ?? defaultResultOf(type)?.mime ?? null;
+}
+
+function kindOfMime(mime: string | null): string | null {
+  if (mime?.startsWith('image/')) return 'image';
+  if (mime?.startsWith('video/')) return 'video';
+  return mime && /model|gltf|glb|fbx/.test(mime) ? 'model' : null;
+}
+
+function defaultResultOf(type: string): { kind: string; mime: string } | null {
+  const feature = featureOfType(type);
+  if (feature === 'video') return { kind: 'video', mime: 'video/mp4' };
+  if (feature === 'threed') return { kind: 'model', mime: 'model/gltf-binary' };
+  return type ? { kind: 'image', mime: 'image/png' } : null;
+}
+
+function keyHolding(table: Readonly<Record<string, readonly string[]>>, value: string | null): string | null {
+  return Object.keys(table).find((key) => value && table[key]?.includes(value)) ?? null;
+}
+
+function fieldsOf(part: LooseRecord, ...fields: readonly string[]): unknown[] {
+  return fields.map((field) => part[field]);
+}
+
+function firstText(...candidates: readonly unknown[]): string | null {
+  return textOf(candidates.find(textOf)) || null;
+}
+
+function firstRecord(...candidates: readonly unknown[]): LooseRecord {
+  return candidates.find(isRecord) ?? {};
+}

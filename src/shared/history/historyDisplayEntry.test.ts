@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest';
+import { buildHistoryDisplayEntry } from './historyDisplayEntry.ts';
+
+it('shows a whole entry and the server row of the same generation alike', () => {
+  const shared = { id: 'hist_1', type: 'THREED', status: 'success' };
+  const entry = {
+    ...shared,
+    nodeId: 'node',
+    options: { taskId: 't', glbUrl: 'https://x/a.glb', format: 'glb', quadMesh: false, thumbnailAssetId: 'thumb' },
+  };
+  const row = {
+    ...shared,
+    node_id: 'node',
+    threed_task_id: 't',
+    threed_glb_url: 'https://x/a.glb',
+    threed_format: 'glb',
+    threed_quad_mesh: 'false',
+    threed_thumbnail_asset_id: 'thumb',
+  };
+  const display = buildHistoryDisplayEntry(entry);
+  expect(display).toEqual(buildHistoryDisplayEntry(row));
+  expect(display).toMatchObject({
+    ...{ nodeId: 'node', previewAssetId: 'thumb', taskId: 't', modelFormat: 'glb' },
+    options: { format: 'glb', quadMesh: false },
+  });
+  expect(display.options).not.toHaveProperty('modelFormat');
+});
+
+it('finds the end frame and the model of older entries on their connected nodes', () => {
+  const connectedNodes = [
+    { role: 'End_Frame', assetId: 'end' },
+    { glbUrl: 'https://x/b.glb', taskId: 'old' },
+  ];
+  expect(buildHistoryDisplayEntry({ type: 'VIDEO', connectedNodes })).toMatchObject({
+    endAssetId: 'end',
+    taskId: 'old',
+    options: { endAssetId: 'end', sourceContract: { endAssetId: 'end' } },
+  });
+});
+
+it.each<[string, object, string | undefined]>([
+  ['typed for a video', { type: 'VIDEO', options: { userPrompt: 'slow pan' } }, 'slow pan'],
+  ['summed up for a video', { type: 'VIDEO', video_prompt_summary: 'pan' }, 'pan'],
+  [
+    'of an image edit',
+    { type: 'IMG2IMG', historyFeature: 'imgEdit', options: { img2imgEdit: { basePrompt: 'oak' } } },
+    'oak',
+  ],
+  ['of a picture made from words', { type: 'CREATION', userPrompt: ' ', options: { prompt: 'loft' } }, 'loft'],
+  ['of a detail edit, which went to the engine only', { type: 'IMG2IMG', prompt: 'secret' }, undefined],
+])('takes the prompt %s', (_case, entry, prompt) => {
+  expect(buildHistoryDisplayEntry(entry).userPrompt).toBe(prompt);
+});
