@@ -172,13 +172,13 @@ it('makes room for new pictures by letting go of the oldest removed ones', async
 
 it('never lets stored pictures of closed boards keep new ones out, only those that are still to be uploaded', async () => {
   const outbox = open(2);
-  const store = async () => {
-    const uploading = await outbox.update(await outbox.create(newRecord()), { state: 'uploading' });
+  const store = async (createdAt: string) => {
+    const first = await outbox.create(newRecord({ createdAt, updatedAt: createdAt }));
+    const uploading = await outbox.update(first, { state: 'uploading' });
     return outbox.update(uploading, { ...succeeded(uploading), serverReleaseState: 'settled' });
   };
-  await store();
-  now += 1_000;
-  const recent = await store();
+  await store(CREATED_AT);
+  const recent = await store(new Date(now).toISOString());
   const newest = await outbox.create(newRecord());
   const left = (await outbox.list(USER)).records.map(({ operationId }) => operationId);
   expect(left.sort()).toEqual([recent.operationId, newest.operationId].sort());
