@@ -10,6 +10,7 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { ActionMenu, Button, Tip } from '../../ui/index.ts';
 import { HelpTip } from '../help/HelpTip.tsx';
 import { createBoard } from '../project/boardCommands.ts';
+import { kindOf } from '../projectItems.ts';
 import { openShareDialog } from '../sharing/shareDialogState.ts';
 import styles from './BoardBar.module.css';
 import { CONFLICTS, SaveConflict } from './SaveConflict.tsx';
@@ -24,7 +25,10 @@ export function BoardBar({ session }: { session: BoardSession }) {
     projects.store,
     (state) => findBoard(state.projects, boardId)?.board.name ?? session.projectName(),
   );
-  const isListed = useStore(projects.store, (state) => findBoard(state.projects, boardId) !== null);
+  const kind = useStore(projects.store, (state) => {
+    const place = findBoard(state.projects, boardId);
+    return place && kindOf({ board: place.board, folder: place.project });
+  });
   const isInConflict = useStore(session.saving, ({ status }) => CONFLICTS.includes(status));
   const current = canvases.find(({ id }) => id === canvasId);
 
@@ -60,10 +64,10 @@ export function BoardBar({ session }: { session: BoardSession }) {
       </div>
       {!isInConflict && <HelpTip surface="board" />}
       <SaveConflict session={session} />
-      {session.people && <SharingOver people={session.people} />}
+      {session.people && kind !== 'own' && <SharingOver people={session.people} />}
       <div className={styles.together}>
         {session.people && <PeopleHere people={session.people} />}
-        {isListed && (
+        {kind && kind !== 'local' && (
           <Button icon={UserRoundPlus} onClick={() => openShareDialog({ kind: 'project', boardId })}>
             {t('actions.share')}
           </Button>

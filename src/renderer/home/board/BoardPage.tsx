@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { GenerateDock } from '../../ai/board/GenerateDock.tsx';
 import { StageLayer } from '../../ai/board/StageLayer.tsx';
+import { StylePanel } from '../../ai/board/StylePanel.tsx';
 import { HistoryPanel } from '../../ai/history/HistoryPanel.tsx';
 import { openPage } from '../../app/pages/navigation.ts';
 import type { PageProps } from '../../app/pages/pageRegistry.ts';
@@ -71,6 +72,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
           <GenerateDock />
           <StageLayer />
         </BoardScreen>
+        <StylePanel canvas={canvas} />
         <HistoryPanel canvas={canvas} />
       </div>
     </div>

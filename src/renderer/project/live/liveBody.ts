@@ -4,10 +4,10 @@ import type { SavingState } from '../saving/privateBody.ts';
 import type { BoardCollaborationController } from './boardCollaborationController.ts';
 import { type BoardCollaborationState, isFinal } from './liveState.ts';
 
-export function createLiveBody(controller: BoardCollaborationController) {
-  const saving: StoreApi<SavingState> = createStore(() => savingOf(controller.state.getState()));
+export function createLiveBody(controller: BoardCollaborationController, isOwn: boolean) {
+  const saving: StoreApi<SavingState> = createStore(() => savingOf(controller.state.getState(), isOwn));
   const unsubscribe = controller.state.subscribe((state) => {
-    const next = savingOf(state);
+    const next = savingOf(state, isOwn);
     if (JSON.stringify(next) !== JSON.stringify(saving.getState())) saving.setState(next, true);
   });
   return {
@@ -30,10 +30,11 @@ export function createLiveBody(controller: BoardCollaborationController) {
   };
 }
 
-function savingOf({ status, reason, isUnsaved, isUnsafe }: BoardCollaborationState): SavingState {
+function savingOf({ status, reason, isUnsaved, isUnsafe }: BoardCollaborationState, isOwn: boolean): SavingState {
   if (isUnsafe) return { status: 'waiting', reason: 'no-room' };
   if (status === 'closed' && isFinal(reason)) {
-    return isUnsaved ? { status: 'refused', code: reason ?? 'closed' } : { status: 'saved' };
+    if (!isUnsaved) return { status: 'saved' };
+    return isOwn ? { status: 'waiting', reason: 'sharing' } : { status: 'refused', code: reason ?? 'closed' };
   }
   if (status !== 'connected') return { status: 'waiting', reason: 'offline' };
   return { status: isUnsaved ? 'saving' : 'saved' };

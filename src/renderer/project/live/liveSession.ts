@@ -14,10 +14,12 @@ import { createUnsentEdits } from './unsentEdits.ts';
 export interface LiveSessionOptions extends Pick<WorkSessionOptions, 'place' | 'row'> {
   /** What this window still owed the row when it became a shared document. */
   rowEdits: RowEdits | null;
+  /** Put out of an own board, its person writes on: the edits go back to the row. */
+  isOwn: boolean;
 }
 
 /** Fails with the code of a connection that could not be made. */
-export async function openLiveSession({ place, row, rowEdits }: LiveSessionOptions): Promise<BoardSession> {
+export async function openLiveSession({ place, row, rowEdits, isOwn }: LiveSessionOptions): Promise<BoardSession> {
   const controller = createBoardCollaborationController({ place, unsent: createUnsentEdits(place) });
   try {
     await controller.open();
@@ -30,7 +32,7 @@ export async function openLiveSession({ place, row, rowEdits }: LiveSessionOptio
   const session = createWorkSession({
     place,
     row,
-    body: createLiveBody(controller),
+    body: createLiveBody(controller, isOwn),
     backEnd: createLiveBackEnd(controller),
     stored: picturesOf(place.boardId),
     people: { here: controller.state, profiles, show: controller.showPresence },
@@ -39,7 +41,7 @@ export async function openLiveSession({ place, row, rowEdits }: LiveSessionOptio
     void learn(participants.map(({ actorUserId }) => actorUserId));
   meet(controller.state.getState());
   const followAccess = (state: BoardCollaborationState) => {
-    const isOver = state.status === 'closed' && isFinal(state.reason);
+    const isOver = state.status === 'closed' && isFinal(state.reason) && !isOwn;
     session.board.setAccess(isOver || state.scope !== 'read-write' ? 'read-only' : 'read-write');
   };
   followAccess(controller.state.getState());

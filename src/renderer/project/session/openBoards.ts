@@ -32,6 +32,7 @@ import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { askServer, type BoardQuestion } from './askServer.ts';
 import { type BoardSession, createBoardSession } from './boardSession.ts';
+import { untilHandsOff } from './handsOff.ts';
 import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
 
 const SERVER_PATIENCE_MS = 2_000;
@@ -105,7 +106,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const saving = savingOf(scope, canvasId, boardId);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
     const owed = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
-    const joined = isShared && answer.kind !== 'gone' ? await join({ ...saving, rowEdits: rowEdits ?? owed }) : null;
+    const joined =
+      isShared && answer.kind !== 'gone'
+        ? await join({ ...saving, rowEdits: rowEdits ?? owed, isOwn: own !== null })
+        : null;
     if (!isAccountScopeCurrent(scope)) {
       joined?.end();
       return { ok: false, reason: 'account-changed' };
@@ -154,6 +158,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       const { boardId, canvasId, people, viewOnly } = session;
       if (viewOnly || !(people ? mayReturnToRow(open) : isSharedByNow(boardId))) continue;
       const isMoved = await turns.run(boardId, async () => {
+        await untilHandsOff();
         if (held.get(boardId) !== open) return false;
         session.board.freeze();
         await session.keepHere();

@@ -1,4 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
+import { BOARD_BODY_FIELDS } from '../../../shared/board/boardBodyLoadState.ts';
+import { checkScopeChangeReceipt } from './boardAccess.ts';
 import {
   type BoardShareClient,
   fetchBoardSelfLeaveSnapshot,
@@ -6,6 +8,7 @@ import {
   sendBoardShareRevoke,
 } from './boardShareClient.ts';
 import { refreshSharedProjects } from './sharedProjects.ts';
+import { buildSharePreparationBody, resolveSharePreparationOperationId } from './sharePreparation.ts';
 
 const ID = '3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
 const answering = (answer: object) => vi.fn(async () => answer);
@@ -44,6 +47,31 @@ describe('preparing a board for sharing', () => {
     await expect(broken.receipt).rejects.toThrow('board_share_preparation_input_invalid');
     expect([foreign.send.mock.calls, broken.send.mock.calls]).toEqual([[], []]);
   });
+});
+
+it('a board goes to the others only with its whole body', () => {
+  const body = Object.fromEntries(BOARD_BODY_FIELDS.map((field) => [field, {}]));
+  expect(buildSharePreparationBody({ id: 'b', ...body })).toEqual({ schemaVersion: 1, ...body });
+  const { planning: _, ...partly } = body;
+  expect(() => buildSharePreparationBody(partly)).toThrow('board_share_prepare_board_body_incomplete');
+  expect(() => buildSharePreparationBody({ ...body, bodyLoaded: false })).toThrow('body_unavailable');
+});
+
+it('a preparation that the server works on is resumed, any other begins anew', () => {
+  const resolve = (phase: string) => resolveSharePreparationOperationId({ phase, operationId: 'old' }, () => 'new');
+  expect(['requested', 'document_bootstrap', 'failed', 'complete'].map(resolve)).toEqual(['old', 'old', 'new', 'new']);
+});
+
+it.each([
+  ['a newer revision', { boardRevision: 5 }, { success: true, observedProjectId: 'p', observedRevision: 5 }],
+  ['another folder', { projectId: 'q' }, { success: true, observedProjectId: 'q', observedRevision: 4 }],
+  ['nothing new', {}, { code: 'scope-change-unproven' }],
+  ['ready elsewhere', { status: 'ready', projectId: 'q' }, { code: 'scope-change-ready-project-mismatch' }],
+  ['another board', { boardId: 'x', boardRevision: 5 }, { code: 'scope-change-receipt-invalid' }],
+])('a board that moved on: %s', (_case, change, proof) => {
+  const receipt = { status: 'scope_changed', boardId: 'b', projectId: 'p', boardRevision: 4, ...change };
+  const checked = checkScopeChangeReceipt({ boardId: 'b', expectedProjectId: 'p', expectedRevision: 4, receipt });
+  expect(checked).toMatchObject(proof);
 });
 
 it('takes back an invitation without a state version, and believes only the named member', async () => {

@@ -1,0 +1,100 @@
+/** Two people and one project, by mouse and keyboard: asked, in, at work together, out again, with nothing lost on the way. */
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+const PASSWORD = 'correct horse 1';
+const programs: Program[] = [];
+let cloud: LocalCloud;
+let mina: Page;
+let jun: Page;
+
+beforeAll(async () => {
+  cloud = await startLocalCloud();
+  [mina, jun] = await Promise.all([openFor('mina', '미나'), openFor('jun', '박준')]);
+});
+afterAll(async () => {
+  for (const program of programs) await program.kill();
+  await cloud?.stop();
+});
+
+async function openFor(account: string, displayName: string): Promise<Page> {
+  const program = await startProgram({ cloud });
+  programs.push(program);
+  await signUp(program, { email: `${account}@example.com`, password: PASSWORD });
+  await program.invoke('auth:update-display-name', { displayName });
+  const page = await program.page('main');
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return page;
+}
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const words = (page: Page, text: string) => page.locator('[data-board-canvas]').getByText(text, { exact: true });
+
+async function write(page: Page, text: string, x: number, y: number): Promise<void> {
+  await page.keyboard.press('t');
+  await page.mouse.click(x, y);
+  await page.keyboard.type(text);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+}
+
+/** Where one text stands from the other: every window looks at another part of the board. */
+async function distance(page: Page): Promise<number> {
+  const [floor, wall] = await Promise.all([words(page, 'floor').boundingBox(), words(page, 'wall').boundingBox()]);
+  return Math.round((wall?.x ?? 0) - (floor?.x ?? 0));
+}
+
+async function savedWords(): Promise<string[]> {
+  const [row] = await cloud.sql<{ nodes: { data: { textHtml: string } }[] }>(
+    'select nodes_json as nodes from board_canvases',
+  );
+  return (row?.nodes ?? []).map(({ data }) => data.textHtml).sort();
+}
+
+test('somebody is invited, works along, and leaves; the project is private again with everything in it', async () => {
+  await button(mina, '새 프로젝트').first().click();
+  await button(mina, '공유').waitFor();
+  await write(mina, 'floor', 500, 300);
+
+  await cloud.fault({ path: '/api/collaboration/share/prepare', effect: 'delay', ms: 1_000, times: 2 });
+  await button(mina, '공유').click();
+  await mina.getByRole('combobox').fill('jun@');
+  await mina.getByRole('option', { name: /박준/ }).waitFor();
+  await mina.keyboard.press('Enter');
+  await mina.getByRole('progressbar').waitFor();
+  await mina.keyboard.press('Escape');
+  await mina.keyboard.press('Escape');
+  // While the board moves into its shared document.
+  await write(mina, 'wall', 700, 300);
+
+  await button(jun, /받은 초대 1개/).click();
+  await button(jun, '참여하기').click();
+  await jun.getByRole('link', { name: '보드 1' }).click();
+  await words(jun, 'floor').waitFor();
+  await words(jun, 'wall').waitFor();
+
+  await write(jun, 'lamp', 1000, 700);
+  await words(mina, 'lamp').waitFor();
+  await mina.mouse.move(700, 300);
+  await mina.mouse.down();
+  await mina.mouse.move(1100, 500, { steps: 8 });
+  await expect.poll(() => distance(jun), 'the others see it move').toBeGreaterThan(250);
+  await mina.mouse.up();
+  await expect.poll(async () => (await distance(jun)) - (await distance(mina))).toBe(0);
+  await expect.poll(() => jun.getByText('미나').count(), 'the name at the pointer').toBeGreaterThan(0);
+
+  await button(jun, '공유').click();
+  await button(jun, '프로젝트에서 나가기').click();
+  await button(jun, '나가기').click();
+  await jun.getByText('첫 프로젝트를 시작해 보세요').waitFor();
+  await expect.poll(() => mina.getByRole('list', { name: /함께 보는 사람/ }).count()).toBe(0);
+
+  await button(mina, '공유').click();
+  await mina.getByRole('switch').press('Space');
+  await button(mina, '공유 끄기').click();
+  await mina.getByText('지금은 나만 볼 수 있어요').waitFor();
+  await mina.keyboard.press('Escape');
+  await write(mina, 'alone', 400, 600);
+  await expect.poll(savedWords).toEqual(['alone', 'floor', 'lamp', 'wall']);
+});
