@@ -22,6 +22,7 @@ import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { awaitUploadsIn } from '../services/file/assets/assetBackgroundUploads.ts';
 import { measureAssetUploadPhase } from '../services/file/assets/assetUploadPhaseTiming.ts';
 import { createFileService } from '../services/file/fileService.ts';
+import { historyService } from '../services/history/historyService.ts';
 import { createLiveBoards } from '../services/project/collaboration/index.ts';
 import { projectCoordinator } from '../services/project/projectCoordinator.ts';
 import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts';
@@ -110,9 +111,16 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
     },
 
     runStartupMaintenance,
-    async runMigrations(): Promise<void> {},
+    async runMigrations(): Promise<void> {
+      try {
+        console.log('[main] historyService.migrate:', await historyService.migrate());
+      } catch (error) {
+        console.warn('[main] historyService.migrate failed:', messageOf(error));
+      }
+    },
     registerServices: (channels: AppChannels) =>
       registerServices(desktop.channels, channels, {
+        historyService,
         projectService,
         signupSurveyService,
         helpGuideService,

@@ -1,0 +1,186 @@
+/** Reads of the account's history: the server answers, and this computer's copy when the server can't be asked. */
+import { listOf, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import type { HistoryCalls, HistoryKey, HistoryPageAnswer, HistoryStats } from '../../../shared/channels/history.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { buildHistoryDisplayEntry } from '../../../shared/history/historyDisplayEntry.ts';
+import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { debugHistory } from './historyDebug.ts';
+import { type HistoryParts, isReadDenied } from './historyParts.ts';
+import { HOME_HISTORY_LIMIT, historyAnswerOf, readHistoryQuery } from './historyQuery.ts';
+import { buildHistoryStats, monthOf } from './historyStats.ts';
+import { keptSinceOf } from './remote/historyRetention.ts';
+import type { HistoryUser } from './remote/remoteHistoryReads.ts';
+import { type EndFrameRecoveryOptions, recoverVideoHistoryEndFrame } from './remote/videoEndFrames.ts';
+
+const MOST_RECIPES = 200;
+
+/** How one entry is looked up, in full or as the detail view shows it. */
+interface Form<Entry extends object> {
+  operation: string;
+  fetch: (user: HistoryUser, key: string) => Promise<Entry | null>;
+  ofCopy: (entry: HistoryEntry) => Entry;
+  recovery: Partial<EndFrameRecoveryOptions>;
+  /** Keeps what the server told. */
+  keep?: (entry: Entry, operation: string) => Promise<unknown>;
+}
+
+export function createHistoryReads(parts: HistoryParts) {
+  const { accounts, local, reads, retention, resolveHistoryUserReadAccess: resolveAccess } = parts;
+
+  const full: Form<HistoryEntry> = {
+    operation: 'history:get-by-id',
+    fetch: async (user, key) => {
+      const [entry] = await Promise.all([
+        reads.fetchHistoryEntryByKey(user, key),
+        retention.syncHistoryRetention(user),
+      ]);
+      return entry;
+    },
+    ofCopy: (entry) => entry,
+    recovery: {},
+    keep: (entry, operation) => local.saveEntriesToCache([entry], operation),
+  };
+  const display: Form<HistoryDisplayEntry> = {
+    operation: 'history:get-display-by-id',
+    fetch: reads.fetchHistoryDisplayEntryByKey,
+    ofCopy: buildHistoryDisplayEntry,
+    recovery: { allowUnknownSourceMode: true, includeConnectedNode: false },
+  };
+
+  async function lookUp<Entry extends object>(payload: HistoryKey, form: Form<Entry>): Promise<Entry | null> {
+    const { operation, keep, ofCopy } = form;
+    const key = [payload.historyId, payload.id, payload.key, payload.nodeId].map(textOf).find(Boolean);
+    if (!key) return null;
+    const copy = () => {
+      const entry = local.getLocalHistoryEntryByKey(key);
+      return entry && ofCopy(entry);
+    };
+    const { user } = await resolveAccess();
+    if (!user) return copy();
+
+    let fetched: Entry | null;
+    try {
+      fetched = await form.fetch(user, key);
+    } catch (error) {
+      if (isReadDenied(operation, error)) return null;
+      console.warn(`[${operation}] Supabase read failed; using SQLite fallback:`, messageOf(error));
+      return copy();
+    }
+    const found = fetched ?? copy();
+    if (!found) return null;
+    const { entry, recovered } = await recoverEndFrame(found, user, form);
+    if (fetched) await keep?.(entry, operation);
+    else if (recovered) await keep?.(entry, `${operation}-video-end-recovery`);
+    return entry;
+  }
+
+  async function recoverEndFrame<Entry extends object>(
+    entry: Entry,
+    { userId }: HistoryUser,
+    { operation, recovery }: Form<Entry>,
+  ) {
+    try {
+      return await recoverVideoHistoryEndFrame(entry, {
+        userId,
+        findEndAssetId: parts.findEndAssetId,
+        ...recovery,
+      });
+    } catch (error) {
+      console.warn(`[${operation}] Video end frame recovery failed:`, messageOf(error));
+      throw error;
+    }
+  }
+
+  async function query(filters: unknown): Promise<HistoryEntry[] | HistoryPageAnswer> {
+    const wanted = readHistoryQuery(recordOf(filters));
+    const account = accounts.captureAccountScope();
+    const isCurrent = () => accounts.isAccountScopeCurrent(account);
+    const accountChanged = () =>
+      historyAnswerOf(wanted, [], {
+        ...{ source: 'account-changed', reason: 'history_account_changed', total: 0, hasMore: false },
+      });
+    const fromCopy = async (reason: string | null, fallbackReason = reason) => {
+      const { entries, total, hasMore } = await parts.listLocal(wanted, account.userId);
+      if (!isCurrent()) return accountChanged();
+      const about = { source: 'sqlite-fallback', reason, fallbackReason, total: total ?? entries.length, hasMore };
+      return historyAnswerOf(wanted, entries, about);
+    };
+
+    const { user, reason } = await resolveAccess();
+    if (!isCurrent()) return accountChanged();
+    if (!user) return fromCopy(reason);
+    try {
+      const [page] = await Promise.all([reads.fetchRemoteHistory(user, wanted), retention.syncHistoryRetention(user)]);
+      if (!isCurrent()) return accountChanged();
+      const { entries, total, hasMore } = page;
+      if (wanted.payload === 'detail') await local.saveEntriesToCache(entries, 'history:query');
+      const answered = wanted.kind === 'home' ? { ...wanted, page: 0, pageSize: HOME_HISTORY_LIMIT } : wanted;
+      return historyAnswerOf(answered, entries, { source: 'remote', total: total ?? entries.length, hasMore });
+    } catch (error) {
+      if (!isCurrent() || codeOf(error) === 'history_account_changed') return accountChanged();
+      if (isReadDenied('history:query', error)) {
+        const denied = { source: 'supabase-error', reason: 'rls-denied', total: 0, hasMore: false };
+        return historyAnswerOf(wanted, [], { ...denied, fallbackReason: messageOf(error) || 'rls-denied' });
+      }
+      console.warn('[history:query] Supabase read failed; using SQLite fallback:', messageOf(error));
+      return fromCopy('supabase-error', messageOf(error) || 'supabase-error');
+    }
+  }
+
+  /** The server's answer alone: a board lets go of a recipe only when it is surely kept there. */
+  async function getOwnRecipes(payload: unknown): Promise<HistoryCalls['history:get-own-recipes']['answer']> {
+    const ids = [...new Set(listOf(recordOf(payload).historyIds).map(textOf).filter(Boolean))];
+    if (ids.length === 0) return { ok: true, entries: [] };
+    if (ids.length > MOST_RECIPES) return { ok: false, reason: 'history_recipe_ids_too_many' };
+    const { user, reason } = await resolveAccess();
+    if (!user) return { ok: false, reason: reason ?? 'auth_required' };
+    const keptSince = keptSinceOf(await retention.syncHistoryRetention(user));
+    if (keptSince === undefined) return { ok: false, reason: 'history_retention_unknown' };
+    try {
+      return { ok: true, entries: await reads.fetchOwnHistoryRecipes(user, ids, keptSince) };
+    } catch (error) {
+      return { ok: false, reason: codeOf(error) ?? 'history_read_failed' };
+    }
+  }
+
+  async function stats(): Promise<HistoryStats> {
+    const { user, reason } = await resolveAccess();
+    if (!user) return local.getLocalHistoryStats('sqlite-fallback', reason);
+    try {
+      const columns = 'type, status, engine_name, created_at';
+      const { rows, pages } = await reads.fetchHistoryRowsForAggregation(user, columns);
+      const counted = { remoteRowCount: rows.length, remoteTotal: rows.length, remotePages: pages };
+      return { ...buildHistoryStats(rows, 'remote', null), ...counted };
+    } catch (error) {
+      if (!isReadDenied('history:stats', error)) return local.getLocalHistoryStats('sqlite-fallback', 'supabase-error');
+      return { ...buildHistoryStats([], 'supabase-error', 'rls-denied'), errorCode: codeOf(error) };
+    }
+  }
+
+  async function listMonths(): Promise<string[]> {
+    const { user, reason } = await resolveAccess();
+    if (!user) return localMonths(reason);
+    try {
+      const { rows } = await reads.fetchHistoryRowsForAggregation(user, 'created_at');
+      const months = new Set(rows.map((row) => monthOf(row.created_at)).filter(Boolean));
+      return [...months].sort().reverse();
+    } catch (error) {
+      return isReadDenied('history:list-months', error) ? [] : localMonths('supabase-error');
+    }
+  }
+
+  function localMonths(reason: string | null): string[] {
+    const months = local.getLocalHistoryMonths();
+    debugHistory('[history:list-months] returned rows:', { source: 'sqlite-fallback', reason, count: months.length });
+    return months;
+  }
+
+  return {
+    getById: (payload: HistoryKey) => lookUp(payload, full),
+    getDisplayById: (payload: HistoryKey) => lookUp(payload, display),
+    getOwnRecipes,
+    query,
+    stats,
+    listMonths,
+  };
+}

@@ -1,0 +1,28 @@
+import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+import { textOf } from '../../../shared/ai/looseValues.ts';
+import type { HistoryStats } from '../../../shared/channels/history.ts';
+
+/** Rows may be groups of equal ones, with their `count`. */
+export function buildHistoryStats(rows: readonly object[], source: string, reason: string | null): HistoryStats {
+  const stats = { totalRenders: 0, successCount: 0, failedCount: 0 };
+  const byEngine: Record<string, number> = {};
+  const byMonth: Record<string, number> = {};
+  for (const row of rows as readonly LooseRecord[]) {
+    const count = typeof row.count === 'number' ? row.count : 1;
+    stats.totalRenders += count;
+    if (row.status === 'success') stats.successCount += count;
+    if (row.status === 'failed') stats.failedCount += count;
+    add(byEngine, textOf(row.engine_name), count);
+    add(byMonth, monthOf(row.created_at), count);
+  }
+  return { ...stats, successRenders: stats.successCount, byEngine, byMonth, source, reason };
+}
+
+/** "2025-01" */
+export function monthOf(time: unknown): string {
+  return textOf(time).slice(0, 7);
+}
+
+function add(counts: Record<string, number>, key: string, count: number): void {
+  if (key) counts[key] = (counts[key] ?? 0) + count;
+}

@@ -1,0 +1,147 @@
+/** Changes of entries: on the server first, then here. An entry that only this computer has is sent along as new. */
+import { type LooseRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import type { HistoryUpdateAnswer, HistoryUpdateById } from '../../../shared/channels/history.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { withImpliedMetadata } from '../../../shared/history/canonicalHistoryMetadata.ts';
+import { updatesToHistoryRow } from '../../../shared/history/historyFields.ts';
+import { type HistoryParts, isReadDenied } from './historyParts.ts';
+import type { HistoryMutationOutcome, HistoryMutationReference } from './remote/historyMutations.ts';
+import { entryToHistoryMutationReferences } from './remote/remoteHistoryWrites.ts';
+
+/** Whoever changes one of these changes which assets the entry names. */
+const HISTORY_REFERENCE_UPDATE_KEYS = ['connectedNodes', 'options', 'previewAssetId', 'resultAssetId', 'sourceAssetId'];
+
+export function createHistoryUpdates(parts: HistoryParts) {
+  const { local, reads, writes, runWrite, currentUserId, isDurableRemoteRequired } = parts;
+
+  /** True only when the newest entry of the node changed, and where it has to. */
+  async function updateLatestByNodeId(payload: { nodeId: string; updates: object }): Promise<boolean> {
+    const nodeId = textOf(payload.nodeId);
+    const updates = recordOf(payload.updates);
+    if (!nodeId || Object.keys(updatesToHistoryRow(updates)).length === 0) return false;
+    const userId = currentUserId();
+    if (userId) {
+      let isFound = false;
+      try {
+        const historyId = await reads.findLatestHistoryIdByNodeId(await parts.requireUser(), nodeId);
+        isFound = true;
+        const write = async () => {
+          const id = historyId ?? textOf(local.getLocalLatestHistoryEntryByNodeId(nodeId)?.id);
+          const changed = historyId ? await updateOnServer(id, userId, updates) : await sendCopy(id, userId, updates);
+          return changed !== null;
+        };
+        return await runWrite({ userId, write });
+      } catch (error) {
+        if (!isFound && isReadDenied('history:update:find-latest', error)) return false;
+        console.warn('[history:update] Supabase update failed; using SQLite fallback:', messageOf(error));
+      }
+    }
+    const stored = local.getLocalLatestHistoryEntryByNodeId(nodeId);
+    const changes = await local.applyLocalHistoryUpdateById(stored?.id, updates);
+    return changes > 0 && !isDurableRemoteRequired(userId);
+  }
+
+  async function updateById(payload: HistoryUpdateById): Promise<HistoryUpdateAnswer> {
+    const [historyId, nodeId] = [textOf(payload.historyId), textOf(payload.nodeId)];
+    if (!historyId || !nodeId) {
+      const reason = historyId ? 'missing-node-id' : 'missing-history-id';
+      console.warn('[history:update-by-id]', reason);
+      return { success: false, changes: 0, reason };
+    }
+    const userId = currentUserId();
+    const isStrict = payload.requireRemote === true;
+    const updates = updatesOf(payload, nodeId);
+    if (userId) {
+      try {
+        return await runWrite({ userId, write: () => updateBothSides(historyId, userId, updates, isStrict) });
+      } catch (error) {
+        console.warn('[history:update-by-id] Supabase update failed:', messageOf(error));
+        if (isStrict) return { success: false, changes: 0, source: 'remote', reason: 'supabase-error' };
+      }
+    }
+    if (isStrict) return { success: false, changes: 0, source: 'remote', reason: 'no-user' };
+
+    const changes = await local.applyLocalHistoryUpdateById(historyId, updates);
+    if (changes === 0) {
+      console.warn('[history:update-by-id] no such entry:', historyId);
+      return { success: false, changes, source: 'sqlite-fallback', reason: 'not-found' };
+    }
+    const isDurable = !isDurableRemoteRequired(userId);
+    const reason = userId ? 'supabase-error' : 'no-user';
+    const answer = { success: isDurable, changes, source: 'sqlite-fallback', reason } as const;
+    return isDurable ? answer : { ...answer, cacheUpdated: changes };
+  }
+
+  async function updateBothSides(
+    historyId: string,
+    userId: string,
+    updates: LooseRecord,
+    isStrict: boolean,
+  ): Promise<HistoryUpdateAnswer> {
+    const outcome = await changeOnServer(historyId, userId, updates);
+    if (!outcome) {
+      const sent = isStrict ? null : await sendCopy(historyId, userId, updates);
+      if (!sent) return { success: false, changes: 0, source: 'remote', reason: 'remote-not-found' };
+      return { success: true, changes: sent.changes, source: 'local-upsert', cacheUpdated: 0 };
+    }
+    const { referenceChanges } = outcome;
+    const answer = {
+      ...{ success: true, changes: outcome.historyIds.length, source: 'remote' as const },
+      ...(referenceChanges > 0 && { referenceChanges }),
+    };
+    try {
+      return { ...answer, cacheUpdated: await local.applyLocalHistoryUpdateById(historyId, updates) };
+    } catch (error) {
+      if (!isStrict) throw error;
+      console.warn('[history:update-by-id] SQLite cache update failed:', messageOf(error));
+      return { ...answer, cacheUpdated: 0, cacheReason: 'sqlite-cache-update-failed' };
+    }
+  }
+
+  async function updateOnServer(historyId: string, userId: string, updates: LooseRecord) {
+    const outcome = await changeOnServer(historyId, userId, updates);
+    if (outcome) await local.applyLocalHistoryUpdateById(historyId, updates);
+    return outcome;
+  }
+
+  /** Null when the server changed nothing. */
+  async function changeOnServer(
+    historyId: string,
+    userId: string,
+    updates: LooseRecord,
+  ): Promise<HistoryMutationOutcome | null> {
+    const stored = local.getLocalHistoryEntryById(historyId);
+    const changes = updatesToHistoryRow(withImpliedMetadata(updates, stored?.type));
+    const references = buildHistoryMutationReferences(historyId, updates);
+    const outcome = await writes.updateHistoryById(historyId, userId, changes, references);
+    return outcome && outcome.historyIds.length > 0 ? outcome : null;
+  }
+
+  /** All that the entry names after the update; null leaves the server's list as it is. */
+  function buildHistoryMutationReferences(historyId: string, updates: LooseRecord): HistoryMutationReference[] | null {
+    const stored = local.getLocalHistoryEntryById(historyId);
+    if (stored) return entryToHistoryMutationReferences({ ...stored, ...updates, id: historyId });
+    if (HISTORY_REFERENCE_UPDATE_KEYS.some((field) => field in updates)) {
+      throw codedError('history_reference_snapshot_unavailable');
+    }
+    return null;
+  }
+
+  /** The server has no such entry. Null when this computer has none either. */
+  async function sendCopy(historyId: string, userId: string, updates: LooseRecord) {
+    const changes = await local.applyLocalHistoryUpdateById(historyId, updates);
+    const entry = local.getLocalHistoryEntryById(historyId);
+    if (!entry) return null;
+    const outcome = await writes.insertHistoryEntry(entry, entry.userId || userId);
+    return { changes: changes || outcome.changes };
+  }
+
+  return { updateLatestByNodeId, updateById };
+}
+
+/** A field counts as given also when it is null. */
+function updatesOf({ connectedNodes, edges, metadataUpdates }: HistoryUpdateById, nodeId: string): LooseRecord {
+  const { previewAssetId, options } = recordOf(metadataUpdates);
+  const given = Object.entries({ connectedNodes, edges, previewAssetId, options });
+  return { nodeId, ...Object.fromEntries(given.filter(([, value]) => value !== undefined)) };
+}

@@ -1,0 +1,181 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { createTestHistory, desktopId, serverId, USER, unreachable } from './testHistory.ts';
+
+let test: ReturnType<typeof createTestHistory>;
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  test = createTestHistory();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  test.remove();
+});
+
+const ids = () => test.db.query<{ id: string }>('SELECT id FROM history ORDER BY id').map(({ id }) => id);
+const row = (id: string) => test.db.query('SELECT * FROM history WHERE id = ?', [id])[0];
+const entry = (n: number, more: object = {}) => ({
+  ...{ id: desktopId(n), type: 'IMG2IMG', status: 'success', userId: USER, nodeId: 'node', resultAssetId: 'picture' },
+  ...{ createdAt: `2026-03-0${n}T00:00:00.000Z`, ...more },
+});
+
+describe('a new entry', () => {
+  it('is the same on the server and here, without pictures in its addresses', async () => {
+    const given = { type: 'UPSCALE', resultAssetId: 'picture', thumbnailUrl: 'DATA:image/png;base64,AA' };
+    const stored = await test.history.insertHistoryEntry(given);
+    const { history, references } = test.mutations[0]?.body ?? {};
+    expect(history).toMatchObject({
+      id: stored.id,
+      thumbnail_url: null,
+      status: 'pending',
+      preview_asset_id: 'picture',
+    });
+    expect(history).not.toHaveProperty('user_id');
+    expect(references).toEqual([
+      { assetId: 'picture', refType: 'history_result', refId: `history:${stored.id}:result`, nodeId: null },
+    ]);
+    expect(row(stored.id)).toMatchObject({ user_id: USER, created_at: stored.createdAt, history_surface: 'upscaler' });
+    expect(stored.persistence).toMatchObject({
+      success: true,
+      source: 'kestrow',
+      assetReferences: { ok: true, count: 1 },
+    });
+  });
+
+  it.each<[string, (state: typeof test.state) => void, object, { success: boolean; reason: string; kept: boolean }]>([
+    [
+      'without anybody signed in',
+      (state) => Object.assign(state, { userId: null }),
+      {},
+      { success: true, reason: 'no-user', kept: true },
+    ],
+    [
+      'while the server fails',
+      (state) => Object.assign(state, { failure: unreachable }),
+      {},
+      { success: false, reason: 'history_mutation_response_uncertain', kept: true },
+    ],
+    [
+      'while the server fails and need not have it',
+      (state) => Object.assign(state, { failure: unreachable, isLeaseEnabled: false }),
+      {},
+      { success: true, reason: 'history_mutation_response_uncertain', kept: true },
+    ],
+    [
+      'that is too old for the server',
+      (state) => Object.assign(state, { failure: () => codedError('history_retention_expired', { status: 410 }) }),
+      {},
+      { success: false, reason: 'history_retention_expired', kept: false },
+    ],
+    [
+      'of another account',
+      () => {},
+      { userId: 'somebody' },
+      { success: false, reason: 'history_account_changed', kept: false },
+    ],
+  ])('%s', async (_case, arrange, more, { success, reason, kept }) => {
+    arrange(test.state);
+    const { persistence } = await test.history.insertHistoryEntry(entry(1, more));
+    expect(persistence).toMatchObject({ success, reason, source: 'sqlite-fallback', cache: { success: kept } });
+    expect(ids()).toEqual(kept ? [desktopId(1)] : []);
+  });
+});
+
+describe('updates', () => {
+  it('change the entry that the server changed, not the newest that happens to be here', async () => {
+    test.local.insertLocalHistoryEntry(entry(1));
+    test.local.insertLocalHistoryEntry(entry(2));
+    test.state.rows = () => [{ id: desktopId(1) }];
+    expect(await test.history.updateLatestByNodeId({ nodeId: 'node', updates: { status: 'failed' } })).toBe(true);
+    expect([row(desktopId(1))?.status, row(desktopId(2))?.status]).toEqual(['failed', 'success']);
+    expect(await test.history.updateLatestByNodeId({ nodeId: 'node', updates: { type: 'VIDEO' } })).toBe(false);
+  });
+
+  it('send an entry along that only this computer has', async () => {
+    test.local.insertLocalHistoryEntry(entry(1));
+    expect(await test.history.updateLatestByNodeId({ nodeId: 'node', updates: { error: 'late' } })).toBe(true);
+    expect(test.mutations).toMatchObject([
+      { route: expect.stringMatching('insert'), body: { history: { error: 'late' } } },
+    ]);
+    expect(await test.history.updateLatestByNodeId({ nodeId: 'unknown', updates: { error: 'late' } })).toBe(false);
+  });
+
+  it('of a thumbnail queue: the second finds the first one set', async () => {
+    test.local.insertLocalHistoryEntry(entry(1));
+    const set = (asset: string) =>
+      test.history.updateById({
+        ...{ historyId: desktopId(1), nodeId: 'node' },
+        metadataUpdates: { previewAssetId: asset, options: { thumbnailAssetId: asset } },
+      });
+    const [first, second] = await Promise.all([set('a'), set('b')]);
+    expect(first).toMatchObject({ success: true, source: 'remote', thumbnailReference: { ok: true, assetId: 'a' } });
+    expect(second).toMatchObject({ reason: 'history_thumbnail_already_set', thumbnailReference: { assetId: 'a' } });
+    expect(test.mutations).toHaveLength(1);
+
+    test.state.failure = unreachable;
+    expect(await set('a')).toMatchObject({
+      success: false,
+      reason: 'supabase-error',
+      thumbnailReference: { ok: false },
+    });
+  });
+
+  it('change only picture and place of an entry that the server made', async () => {
+    test.local.insertLocalHistoryEntry(entry(1, { id: serverId(1), options: { prompt: 'kept' } }));
+    await test.history.updateById({ historyId: serverId(1), nodeId: 'n2', metadataUpdates: { previewAssetId: 'p' } });
+    const updates = { node_id: 'n2', preview_asset_id: 'p', options: { thumbnailAssetId: 'p' } };
+    expect(test.mutations[0]?.body.updates).toEqual(updates);
+  });
+});
+
+describe('deletion', () => {
+  it('purges any number of entries, and hides those that the server made', async () => {
+    const made = Array.from({ length: 250 }, (_, n) => ({ id: desktopId(n + 1), type: 'IMG2IMG' }));
+    test.state.rows = ({ query }) => (query.has('node_id') ? [...made, { id: serverId(1), type: 'VIDEO' }] : []);
+    test.local.insertLocalHistoryEntry(entry(1));
+    const answer = await test.history.deleteByKeys({ keys: ['node', ' node ', ''], purge: true });
+    expect(answer).toMatchObject({
+      success: true,
+      changes: 251,
+      localChanges: 1,
+      assetReferences: { ok: true, count: 3 },
+    });
+    const sent = test.mutations.map(({ body }) => [body.historyIds?.length, body.purge]);
+    expect(sent).toEqual([
+      [200, true],
+      [50, true],
+      [1, false],
+    ]);
+    expect(ids()).toEqual([]);
+  });
+
+  it('that the server did not take is a failure, though the entry is hidden here', async () => {
+    test.local.insertLocalHistoryEntry(entry(1));
+    test.state.rows = () => [{ id: desktopId(1), type: 'IMG2IMG' }];
+    test.state.failure = unreachable;
+    const answer = await test.history.deleteByKey({ nodeId: desktopId(1) });
+    expect(answer).toMatchObject({
+      success: false,
+      source: 'sqlite-fallback',
+      reason: 'supabase-error',
+      localChanges: 1,
+    });
+    expect(row(desktopId(1))?.has_local_history).toBe(0);
+  });
+});
+
+it('gives textures of the old name their new one on both sides', async () => {
+  const old = { type: 'TEXTURE_EXTRACTION', engineName: 'Texture Extraction' };
+  test.local.insertLocalHistoryEntry(entry(1, old));
+  test.state.rows = ({ query }) => (query.has('id') ? [] : [{ id: desktopId(1) }, { id: serverId(2) }]);
+  expect(await test.history.migrateLegacyLabels()).toMatchObject({
+    localChanges: 1,
+    remoteChanges: 2,
+    remoteSkipped: false,
+  });
+  expect(test.mutations[1]?.body).toEqual({
+    historyId: serverId(2),
+    updates: { engine_name: 'Get Texture', display_label: 'Get Texture', engine_label: 'Get Texture' },
+    references: null,
+  });
+});

@@ -1,0 +1,160 @@
+/**
+ * This computer's copy of the history: written after every answer of the server, and alone when there is none. It holds
+ * the rows of one account at a time; an account that leaves takes them along.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { textOf } from '../../../../shared/ai/looseValues.ts';
+import type { HistoryStats } from '../../../../shared/channels/history.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { withImpliedMetadata } from '../../../../shared/history/canonicalHistoryMetadata.ts';
+import type { HistoryEntry, HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
+import {
+  entryToHistoryRow,
+  HISTORY_COLUMNS,
+  JSON_COLUMNS,
+  rowToEntry,
+  updatesToHistoryRow,
+} from '../../../../shared/history/historyFields.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
+import { getDb, type LocalDatabase, type SqlRow, type SqlValue } from '../../../db/index.ts';
+import { countRows, insertMissingRows, upsertRows } from '../../../db/rows.ts';
+import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { buildHistoryStats } from '../historyStats.ts';
+
+export type LocalHistory = ReturnType<typeof createLocalHistory>;
+
+export interface LocalHistoryOptions {
+  openDb?: () => LocalDatabase;
+  now?: () => string;
+  accounts?: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+}
+
+const KEYS_PER_STATEMENT = 400;
+/** Whole entries are large: more of them at once would hold up every window. */
+const ENTRIES_PER_TURN = 25;
+const OF_KEYS = 'id IN (SELECT value FROM json_each(?1)) OR node_id IN (SELECT value FROM json_each(?1))';
+const NEWEST_FIRST = 'ORDER BY created_at DESC, id DESC';
+const ENTRY = `SELECT ${HISTORY_COLUMNS} FROM history`;
+
+export function createLocalHistory({
+  openDb = getDb,
+  now = () => new Date().toISOString(),
+  accounts = authSessionProvider,
+}: LocalHistoryOptions = {}) {
+  const entryOf = (where: string, value: string): HistoryEntry | null => {
+    const [row] = value ? openDb().query(`${ENTRY} WHERE ${where} ${NEWEST_FIRST} LIMIT 1`, [value]) : [];
+    return row ? rowToEntry(row) : null;
+  };
+  const getLocalHistoryEntryById = (historyId: unknown) => entryOf('id = ?', textOf(historyId));
+  const getLocalLatestHistoryEntryByNodeId = (nodeId: unknown) => entryOf('node_id = ?', textOf(nodeId));
+
+  /** An entry that is here already stays as it is. The caller saves. */
+  function insertLocalHistoryEntry(entry: HistoryEntryDraft): void {
+    insertMissingRows(openDb(), 'history', [toSqlRow(entryToHistoryRow(entry, now()))]);
+  }
+
+  /** Only whole entries: what a given one lacks is emptied here, too. Answers how many were written. */
+  async function saveEntriesToCache(entries: readonly HistoryEntryDraft[], context = 'history'): Promise<number> {
+    if (entries.length === 0) return 0;
+    const account = accounts.captureAccountScope();
+    const db = openDb();
+    try {
+      for (const [index, slice] of slicesOf(entries, ENTRIES_PER_TURN).entries()) {
+        if (index > 0) await nextTurn();
+        if (!accounts.isAccountScopeCurrent(account)) return 0;
+        db.transaction(() => {
+          for (const entry of slice) upsertRows(db, 'history', [cacheRowOf(entry)]);
+        });
+      }
+      await db.save();
+      return entries.length;
+    } catch (error) {
+      console.warn(`[${context}] SQLite cache write failed:`, messageOf(error));
+      return 0;
+    }
+  }
+
+  function cacheRowOf(entry: HistoryEntryDraft): SqlRow {
+    const { source_image_url, ...row } = toSqlRow(entryToHistoryRow(entry, now()));
+    return 'sourceImageUrl' in entry ? { ...row, source_image_url: source_image_url ?? null } : row;
+  }
+
+  /** Answers how many entries changed: one or none. */
+  async function applyLocalHistoryUpdateById(historyId: unknown, updates: object): Promise<number> {
+    const db = openDb();
+    const id = textOf(historyId);
+    const [stored] = db.query<{ type: string }>('SELECT type FROM history WHERE id = ?', [id]);
+    const changes = toSqlRow(updatesToHistoryRow(withImpliedMetadata({ ...updates }, stored?.type)));
+    const columns = Object.keys(changes);
+    if (!stored || columns.length === 0) return 0;
+    const assignments = [...columns, 'updated_at'].map((column) => `${column} = ?`);
+    db.run(`UPDATE history SET ${assignments} WHERE id = ?`, [...Object.values(changes), now(), id]);
+    await db.save();
+    return 1;
+  }
+
+  /** Every entry whose id or board node is among the keys; without `purge` they are hidden. Answers how many. */
+  async function applyLocalHistoryDeleteByKeys(keys: readonly string[], purge: boolean): Promise<number> {
+    const db = openDb();
+    const time = now();
+    let matched = 0;
+    for (const slice of slicesOf(keys, KEYS_PER_STATEMENT)) {
+      const list = JSON.stringify(slice);
+      matched += countRows(db, 'history', OF_KEYS, [list]);
+      if (purge) db.run(`DELETE FROM history WHERE ${OF_KEYS}`, [list]);
+      else db.run(`UPDATE history SET has_local_history = 0, updated_at = ?2 WHERE ${OF_KEYS}`, [list, time]);
+    }
+    if (matched > 0) await db.save();
+    return matched;
+  }
+
+  /** Answers how many carried the old name. */
+  async function renameEngine(from: string, to: string): Promise<number> {
+    const db = openDb();
+    const renamed = countRows(db, 'history', 'engine_name = ?', [from]);
+    if (renamed === 0) return 0;
+    db.run('UPDATE history SET engine_name = ?, updated_at = ? WHERE engine_name = ?', [to, now(), from]);
+    await db.save();
+    return renamed;
+  }
+
+  /** Also those that were removed from the lists. */
+  function getLocalHistoryStats(source = 'sqlite-fallback', reason: string | null = null): HistoryStats {
+    const groups = openDb().query<{ count: number }>(
+      `SELECT status, engine_name, substr(created_at, 1, 7) AS created_at, count(*) AS count FROM history GROUP BY 1, 2, 3`,
+    );
+    const stats = buildHistoryStats(groups, source, reason);
+    return { ...stats, localRowCount: stats.totalRenders };
+  }
+
+  function getLocalHistoryMonths(): string[] {
+    const months = openDb().query<{ month: string }>(
+      "SELECT DISTINCT substr(created_at, 1, 7) AS month FROM history WHERE created_at <> '' ORDER BY month DESC",
+    );
+    return months.map(({ month }) => month);
+  }
+
+  return Object.freeze({
+    insertLocalHistoryEntry,
+    saveEntriesToCache,
+    getLocalHistoryEntryById,
+    getLocalLatestHistoryEntryByNodeId,
+    getLocalHistoryEntryByKey: (key: unknown) =>
+      getLocalHistoryEntryById(key) ?? getLocalLatestHistoryEntryByNodeId(key),
+    applyLocalHistoryUpdateById,
+    applyLocalHistoryDeleteByKeys,
+    renameEngine,
+    getLocalHistoryStats,
+    getLocalHistoryMonths,
+  });
+}
+
+export function toSqlRow(row: Record<string, unknown>): SqlRow {
+  return Object.fromEntries(Object.entries(row).map(([column, value]) => [column, sqlValueOf(column, value)]));
+}
+
+function sqlValueOf(column: string, value: unknown): SqlValue {
+  if (value === null) return null;
+  if (JSON_COLUMNS.has(column)) return JSON.stringify(value);
+  return typeof value === 'boolean' ? Number(value) : (value as SqlValue);
+}

@@ -1,0 +1,49 @@
+/** Which columns of the server's history table a read takes, as the back end's select texts. */
+import { DISPLAY_OPTION_PATHS } from '../../../../shared/history/historyDisplayEntry.ts';
+import {
+  ENGINE_FIELDS,
+  HISTORY_COLUMNS,
+  NAME_FIELDS,
+  USER_HIDDEN_HISTORY_COLUMNS,
+} from '../../../../shared/history/historyFields.ts';
+import { HISTORY_PAYLOAD_COLUMNS, type HistoryPayload } from '../historyQuery.ts';
+
+/** Servers from before these columns keep the same values in the options alone. */
+export const CANONICAL_COLUMNS: readonly string[] = [
+  ...['history_feature', 'image_edit_domain', 'detail_edit_variant', 'history_surface', 'display_label'],
+  ...['engine_label', 'preview_asset_id', 'result_kind', 'result_mime'],
+];
+
+/** A value inside the options: as text, or as the JSON that it is. */
+export function optionPlaceOf(path: readonly string[], { asText = true } = {}): string {
+  return `options${path.map((key, index) => `${asText && index === path.length - 1 ? '->>' : '->'}${key}`).join('')}`;
+}
+
+const aliased = (fields: readonly { alias: string; path: readonly string[] }[]) =>
+  fields.map(({ alias, path }) => `${alias}:${optionPlaceOf(path)}`);
+const NAME_COLUMNS = aliased(Object.values(NAME_FIELDS));
+const withoutHidden = (columns: readonly string[]) =>
+  columns.filter((column) => !USER_HIDDEN_HISTORY_COLUMNS.includes(column));
+
+export const REMOTE_COLUMNS: Readonly<Record<HistoryPayload, readonly string[]>> = Object.freeze({
+  detail: withoutHidden(HISTORY_COLUMNS),
+  card: [...withoutHidden(HISTORY_PAYLOAD_COLUMNS.card), ...NAME_COLUMNS],
+  summary: [...withoutHidden(HISTORY_PAYLOAD_COLUMNS.summary), ...NAME_COLUMNS],
+  home: [...HISTORY_PAYLOAD_COLUMNS.home, ...NAME_COLUMNS],
+});
+
+const LEFT_OUT_OF_DISPLAY = [
+  ...['user_id', 'prompt', 'options', 'connected_nodes', 'edges', 'has_local_history'],
+  ...USER_HIDDEN_HISTORY_COLUMNS,
+];
+
+export const REMOTE_DISPLAY_COLUMNS: readonly string[] = [
+  ...HISTORY_COLUMNS.filter((column) => !LEFT_OUT_OF_DISPLAY.includes(column)),
+  ...Object.entries(DISPLAY_OPTION_PATHS).map(
+    ([alias, path]) => `${alias}:${optionPlaceOf(path, { asText: alias !== 'threed_quad_mesh' })}`,
+  ),
+  ...NAME_COLUMNS,
+  ...aliased(Object.values(ENGINE_FIELDS)),
+];
+
+export const OWN_RECIPE_COLUMNS = 'id, user_id, status, has_local_history, created_at, options';

@@ -1,0 +1,85 @@
+/**
+ * The server keeps entries only so long. What it dropped leaves this computer's copy too, but only once the server has
+ * said of each entry that it is gone; its clock and its settings alone decide.
+ */
+import { isRecord } from '../../../../shared/ai/looseValues.ts';
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import { getDb, type LocalDatabase } from '../../../db/index.ts';
+import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { type RequestJson, requestJson } from '../../ai/server/paidAiServerClient.ts';
+import { type HistoryUser, type RemoteHistoryReads, remoteHistoryReads } from './remoteHistoryReads.ts';
+
+export const HISTORY_RETENTION_ROUTE = '/api/history/retention';
+
+export interface HistoryRetentionWindow {
+  enabled?: unknown;
+  /** False while the server can't tell the account's window. */
+  known?: unknown;
+  /** Entries from before lie outside the window. */
+  insertCutoff?: unknown;
+  cutoff?: unknown;
+  now?: unknown;
+}
+
+export interface HistoryRetentionOptions {
+  openDb?: () => LocalDatabase;
+  request?: RequestJson;
+  reads?: Pick<RemoteHistoryReads, 'findExistingIds'>;
+  accounts?: Pick<typeof authSessionProvider, 'isAccountScopeCurrent'>;
+}
+
+const ENDED = ['success', 'failed', 'error', 'completed', 'cancelled', 'canceled'];
+
+export function createHistoryRetention({
+  openDb = getDb,
+  request = requestJson,
+  reads = remoteHistoryReads,
+  accounts = authSessionProvider,
+}: HistoryRetentionOptions = {}) {
+  const running = createSingleFlight<HistoryRetentionWindow | null>();
+
+  async function sync(user: HistoryUser): Promise<HistoryRetentionWindow | null> {
+    try {
+      const window = await request(HISTORY_RETENTION_ROUTE, { expectedAccountScope: user.expectedAccountScope });
+      if (!isRecord(window)) return null;
+      const expired = listExpiredLocalHistory(openDb(), user.userId, window);
+      if (expired.length > 0) {
+        const existing = await reads.findExistingIds(user, expired);
+        if (!accounts.isAccountScopeCurrent(user.expectedAccountScope)) return null;
+        const gone = JSON.stringify(expired.filter((id) => !existing.has(id)));
+        openDb().run('DELETE FROM history WHERE id IN (SELECT value FROM json_each(?))', [gone]);
+        await openDb().save();
+      }
+      return window;
+    } catch {
+      return null; // Offline, or an older server: then nothing is known, and nothing is dropped.
+    }
+  }
+
+  return {
+    /** Null when the window can't be told. Every list asks, so those that ask at once share one answer. */
+    syncHistoryRetention: (user: HistoryUser) =>
+      running.run(`${user.userId}:${user.expectedAccountScope.generation}`, () => sync(user)),
+  };
+}
+
+/** The start of what the server keeps, or null when it keeps everything. Undefined when nobody can tell. */
+export function keptSinceOf(window: HistoryRetentionWindow | null): string | null | undefined {
+  if (!window) return undefined;
+  if (window.enabled !== true) return null;
+  const time = Date.parse(String(window.insertCutoff ?? window.cutoff));
+  return window.known === true && !Number.isNaN(time) ? new Date(time).toISOString() : undefined;
+}
+
+/** Running entries never expire. */
+export function listExpiredLocalHistory(db: LocalDatabase, userId: string, window: HistoryRetentionWindow): string[] {
+  const cutoff = Date.parse(String(window.insertCutoff));
+  const isKnown = window.enabled === true && window.known === true && cutoff <= Date.parse(String(window.now));
+  if (!isKnown) return [];
+  const rows = db.query<{ id: string }>(
+    `SELECT id FROM history WHERE user_id = ? AND julianday(created_at) < julianday(?)
+     AND status IN (${ENDED.map(() => '?')})`,
+    [userId, new Date(cutoff).toISOString(), ...ENDED],
+  );
+  return rows.map(({ id }) => id);
+}
