@@ -1,8 +1,9 @@
-import { FolderOpen, LayoutGrid, List, Plus, Star } from 'lucide-react';
+import { FolderOpen, LayoutGrid, List, Plus, Sparkles, Star } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectRecord } from '../../shared/board/records.ts';
+import { openPage } from '../app/pages/navigation.ts';
 import type { PageProps } from '../app/pages/pageRegistry.ts';
 import { markStartup } from '../app/session/startupReport.ts';
 import { projects, syncSupabaseProjects } from '../project/index.ts';
@@ -92,6 +93,9 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
                 value={order.value}
                 onChange={(value) => value && order.choose(value as ProjectOrder)}
               />
+              <Button icon={Sparkles} onClick={() => openPage('textToImage')}>
+                {t('pages.textToImage')}
+              </Button>
               {create}
             </>
           )}

@@ -11,7 +11,7 @@ import { IconButton } from '../../ui/index.ts';
 import { startRun } from '../run/runs.ts';
 import { AspectChoice, ModelChoice, References } from './CreateFields.tsx';
 import styles from './GenerateDock.module.css';
-import { changeSettings, closeDock, generateDock, offeredReference, toggleHistory } from './generateDock.ts';
+import { changeSettings, closeDock, generateDock, offeredReference, showPanel } from './generateDock.ts';
 import { placeInView } from './places.ts';
 
 export function GenerateDock() {
@@ -23,7 +23,7 @@ export function GenerateDock() {
 function Dock() {
   const { t } = useTranslation(['textToImage', 'common']);
   const canvas = useCanvas();
-  const { settings, isHistoryOpen } = useStore(generateDock);
+  const { settings, panel } = useStore(generateDock);
   const { scene, selection } = useCanvasState((state) => state);
   const field = useRef<HTMLTextAreaElement>(null);
   const frame = useRef<HTMLFormElement>(null);
@@ -85,8 +85,8 @@ function Dock() {
           size="sm"
           label={t('history')}
           tipSide="top"
-          pressed={isHistoryOpen}
-          onClick={toggleHistory}
+          pressed={panel === 'history'}
+          onClick={() => showPanel(panel === 'history' ? null : 'history')}
         />
         <IconButton
           icon={Maximize2}

@@ -10,9 +10,8 @@ import { IconButton } from '../../ui/index.ts';
 import { startRun } from '../run/runs.ts';
 import { readGeneration } from '../run/waitingNode.ts';
 import { type AiToolId, aiToolOf } from '../tools/tools.ts';
-import { isImageToolSourceNode } from './generateDock.ts';
+import { isImageToolSourceNode, showPanel } from './generateDock.ts';
 import { placeBeside } from './places.ts';
-import { StylePanel } from './StylePanel.tsx';
 import { openStage } from './stage.ts';
 import { UpscalePanel } from './UpscalePanel.tsx';
 
@@ -37,9 +36,7 @@ export function PictureTools({ items }: { items: readonly SceneItem[] }) {
   };
   return (
     <>
-      <PanelButton icon={Palette} label={t('ai.stylise')}>
-        <StylePanel onRun={(settings) => run('stylise', settings)} />
-      </PanelButton>
+      <IconButton icon={Palette} label={t('ai.stylise')} tipSide="top" onClick={() => showPanel('styles')} />
       <PanelButton icon={Scaling} label={t('ai.upscale')}>
         <UpscalePanel node={node} assetId={assetId} onRun={(settings) => run('upscale', settings)} />
       </PanelButton>

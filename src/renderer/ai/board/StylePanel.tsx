@@ -1,76 +1,119 @@
+import { ImageUp } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, SegmentedControl, TextField } from '../../ui/index.ts';
+import { useStore } from 'zustand';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { selectedItems } from '../../board/canvas/selection.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { Button, Message, SegmentedControl, SidePanel, TextField } from '../../ui/index.ts';
+import { startRun } from '../run/runs.ts';
 import { IMG2STYLE_STYLE_CATEGORIES, STYLE_PRESETS } from '../tools/stylePresets.ts';
 import type { StyliseSettings } from '../tools/stylise.ts';
+import { Thumbnail } from './CreateFields.tsx';
+import { generateDock, isImageToolSourceNode, showPanel } from './generateDock.ts';
 import styles from './panels.module.css';
+import { placeBeside } from './places.ts';
 
-/** Styles by what they change. */
-export function StylePanel({ onRun }: { onRun: (settings: StyliseSettings) => void }) {
-  const { t, i18n } = useTranslation(['img2style', 'tools']);
-  const [domain, setDomain] = useState('interior');
-  const [presetId, setPresetId] = useState<string | null>(null);
-  const [wishes, setWishes] = useState('');
-  const nameIn = (name: { ko: string; en: string }) => (i18n.language === 'ko' ? name.ko : name.en);
+/** Stays open beside the board, so that one style after the other can be tried on the selected picture. */
+export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
+  const { t } = useTranslation(['img2style', 'tools']);
+  const isOpen = useStore(generateDock, ({ panel }) => panel === 'styles');
+  const { scene, selection } = useStore(canvas.state);
+  const [chosen, setChosen] = useState<Omit<StyliseSettings, 'presetId'> & { presetId: string | null }>({
+    presetId: null,
+    domain: 'interior',
+    wishes: '',
+    size: '1K',
+  });
+  const selected = selectedItems(scene, selection);
+  const [item] = selected.length === 1 ? selected.filter(({ node }) => isImageToolSourceNode(node)) : [];
+  const assetId = item && pictureOf(item.node).assetId;
+
+  function apply(): void {
+    const { presetId, wishes } = chosen;
+    if (!item || !assetId || !presetId) return;
+    const settings = { ...chosen, presetId, wishes: wishes.trim() };
+    const source = { nodeId: item.id, assetId };
+    void startRun({ ...canvas, tool: 'stylise', settings, source, ...placeBeside(canvas, item) });
+  }
+
   return (
-    <form
-      className={styles.stylePanel}
-      data-own-pointer
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (presetId) onRun({ presetId, domain, wishes: wishes.trim(), size: '1K' });
-      }}
+    <SidePanel
+      open={isOpen}
+      onClose={() => showPanel(null)}
+      title={t('tools:ai.stylise')}
+      footer={
+        <form
+          className={styles.footer}
+          onSubmit={(event) => {
+            event.preventDefault();
+            apply();
+          }}
+        >
+          <TextField
+            aria-label={t('wishes')}
+            placeholder={t('wishes')}
+            maxLength={500}
+            value={chosen.wishes}
+            onChange={(wishes) => setChosen({ ...chosen, wishes })}
+          />
+          <Button type="submit" variant="primary" disabled={!chosen.presetId || !item}>
+            {t('run')}
+          </Button>
+        </form>
+      }
     >
-      <header className={styles.heading}>
-        <h3>{t('tools:ai.stylise')}</h3>
+      <div className={styles.stylePanel}>
+        {assetId ? (
+          <div className={styles.source} key={assetId}>
+            <Thumbnail assets={canvas.assets} assetId={assetId} />
+          </div>
+        ) : (
+          <Message icon={ImageUp} title={t('selectPicture')} />
+        )}
         <SegmentedControl
-          size="xs"
-          value={domain}
-          onChange={setDomain}
+          fullWidth
+          value={chosen.domain}
+          onChange={(domain) => setChosen({ ...chosen, domain })}
           data={[
             { value: 'interior', label: t('domains.interior') },
             { value: 'architecture', label: t('domains.architecture') },
           ]}
         />
-      </header>
-      <div className={styles.styles}>
         {IMG2STYLE_STYLE_CATEGORIES.map((category) => (
-          <section key={category} aria-label={t(`categories.${category}`)}>
-            <h4>{t(`categories.${category}`)}</h4>
-            <div>
-              {STYLE_PRESETS.filter((preset) => preset.category === category).map(({ id, name, colours }) => (
-                <button
-                  key={id}
-                  type="button"
-                  className={styles.style}
-                  aria-pressed={id === presetId}
-                  onClick={() => setPresetId(id)}
-                >
-                  <span className={styles.colours} aria-hidden>
-                    {colours.map((colour) => (
-                      <i key={colour} style={{ background: colour }} />
-                    ))}
-                  </span>
-                  {nameIn(name)}
-                </button>
-              ))}
-            </div>
+          <section key={category} className={styles.styles} aria-label={t(`categories.${category}`)}>
+            <h3>{t(`categories.${category}`)}</h3>
+            {STYLE_PRESETS.filter((preset) => preset.category === category).map((preset) => (
+              <StyleTile
+                key={preset.id}
+                preset={preset}
+                isChosen={preset.id === chosen.presetId}
+                onChoose={() => setChosen({ ...chosen, presetId: preset.id })}
+              />
+            ))}
           </section>
         ))}
       </div>
-      <footer className={styles.footer}>
-        <TextField
-          size="sm"
-          aria-label={t('wishes')}
-          placeholder={t('wishes')}
-          maxLength={500}
-          value={wishes}
-          onChange={setWishes}
-        />
-        <Button type="submit" variant="primary" disabled={!presetId}>
-          {t('run')}
-        </Button>
-      </footer>
-    </form>
+    </SidePanel>
+  );
+}
+
+interface StyleTileProps {
+  preset: (typeof STYLE_PRESETS)[number];
+  isChosen: boolean;
+  onChoose: () => void;
+}
+
+function StyleTile({ preset: { name, colours }, isChosen, onChoose }: StyleTileProps) {
+  const { i18n } = useTranslation();
+  return (
+    <button type="button" className={styles.style} aria-pressed={isChosen} onClick={onChoose}>
+      <span className={styles.colours} aria-hidden>
+        {colours.map((colour) => (
+          <i key={colour} style={{ background: colour }} />
+        ))}
+      </span>
+      {i18n.language === 'ko' ? name.ko : name.en}
+    </button>
   );
 }

@@ -4,15 +4,18 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { type CreateReference, type CreateSettings, readCreateSettings } from '../tools/create.ts';
 
+export type AiPanel = 'history' | 'styles';
+
 export interface GenerateDockState {
   isOpen: boolean;
-  isHistoryOpen: boolean;
+  /** Beside the board. */
+  panel: AiPanel | null;
   settings: CreateSettings;
 }
 
 export const generateDock = createStore<GenerateDockState>(() => ({
   isOpen: false,
-  isHistoryOpen: false,
+  panel: null,
   settings: readCreateSettings({}),
 }));
 
@@ -23,7 +26,7 @@ export function changeSettings(changes: Partial<CreateSettings>): void {
 
 export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));
 export const closeDock = () => generateDock.setState({ isOpen: false });
-export const toggleHistory = () => generateDock.setState(({ isHistoryOpen }) => ({ isHistoryOpen: !isHistoryOpen }));
+export const showPanel = (panel: AiPanel | null) => generateDock.setState({ panel });
 
 /** A node that image tools can start from: a stored picture, neither waiting nor moving. */
 export function isImageToolSourceNode(node: BoardNode): boolean {

@@ -18,7 +18,7 @@ import {
   SkeletonTiles,
 } from '../../ui/index.ts';
 import { Thumbnail } from '../board/CreateFields.tsx';
-import { generateDock, toggleDock, toggleHistory } from '../board/generateDock.ts';
+import { generateDock, showPanel, toggleDock } from '../board/generateDock.ts';
 import { AI_TOOLS, type AiToolId } from '../tools/tools.ts';
 import styles from './HistoryPanel.module.css';
 import { putOnBoard, reusePrompt } from './historyEntries.ts';
@@ -27,9 +27,9 @@ import { HISTORY_TYPES, type HistoryTool, useHistoryList } from './historyList.t
 /** Beside a board: everything that was made, ready to be used again. */
 export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation(['textToImage', 'tools']);
-  const isOpen = useStore(generateDock, (dock) => dock.isHistoryOpen);
+  const isOpen = useStore(generateDock, ({ panel }) => panel === 'history');
   return (
-    <SidePanel open={isOpen} onClose={toggleHistory} title={t('history')}>
+    <SidePanel open={isOpen} onClose={() => showPanel(null)} title={t('history')}>
       <HistoryList
         assets={canvas.assets}
         onPick={async (entry) => {

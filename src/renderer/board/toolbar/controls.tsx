@@ -3,7 +3,7 @@ import { ColorInput, ColorPicker } from '@mantine/core';
 import { Blend, type LucideIcon } from 'lucide-react';
 import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ColorSwatch, IconButton, NumberField, Popover, Slider, Tip } from '../../ui/index.ts';
+import { ColorSwatch, IconButton, NumberField, Popover, Slider, Tip, useEscape } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -174,10 +174,13 @@ export function FontSizeField({ value, onChange }: FontSizeFieldProps) {
 }
 
 export function PanelButton({ icon, label, children }: { icon: LucideIcon; label: string; children: ReactNode }) {
+  const [isOpen, setOpen] = useState(false);
+  // The keys are the board's, which would let go of the selection.
+  useEscape(isOpen, () => setOpen(false));
   return (
-    <Popover position="top">
+    <Popover position="top" opened={isOpen} onChange={setOpen}>
       <Popover.Target>
-        <IconButton icon={icon} label={label} tipSide="top" />
+        <IconButton icon={icon} label={label} tipSide="top" onClick={() => setOpen(!isOpen)} />
       </Popover.Target>
       <Popover.Dropdown>{children}</Popover.Dropdown>
     </Popover>

@@ -65,16 +65,16 @@ function ShownBoard({ session }: { session: BoardSession }) {
   }, [canvas]);
   return (
     <div className={styles.page}>
-      <BoardBar session={session} />
       <div className={styles.canvas}>
+        <BoardBar session={session} />
         <BoardScreen canvas={canvas}>
           {people && presence && <PeopleLayer people={people} presence={presence} />}
           <GenerateDock />
           <StageLayer />
         </BoardScreen>
-        <StylePanel canvas={canvas} />
-        <HistoryPanel canvas={canvas} />
       </div>
+      <StylePanel canvas={canvas} />
+      <HistoryPanel canvas={canvas} />
     </div>
   );
 }

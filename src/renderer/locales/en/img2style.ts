@@ -1,6 +1,7 @@
 import type korean from '../ko/img2style.ts';
 
 const img2style: typeof korean = {
+  selectPicture: 'Select one picture on the board',
   domains: { interior: 'Interior', architecture: 'Architecture' },
   categories: {
     Mood: 'Mood',

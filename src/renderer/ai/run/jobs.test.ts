@@ -1,0 +1,59 @@
+// @vitest-environment node
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { JobEvents, RendererJob } from '../../../shared/channels/job.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
+import { createJobs } from './jobs.ts';
+import { waitingViewOf } from './waitingView.ts';
+
+beforeEach(() => setCurrentAccount({ userId: 'u', sessionIncarnation: 1 }));
+afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
+
+type Event = { [Name in keyof JobEvents]: [Name, Partial<JobEvents[Name]>] }[keyof JobEvents];
+
+const running = (status: string, progress: number, facts = {}): Event => [
+  'job:updated',
+  { status: status as 'running', progress, meta: { boardId: 'b', serverBacked: true }, ...facts },
+];
+
+test.each<[string, Event[], object]>([
+  ['was just asked for', [], { text: 'activity:job.preparing', percent: null, canCancel: false }],
+  ['waits in line', [running('pending', 10, { queueWaiting: true })], { text: 'activity:job.serverQueuedMessage' }],
+  ['is being made', [running('running', 65)], { text: 'activity:job.runningMessage', percent: 65, canCancel: true }],
+  ['is being stored', [running('downloading', 88)], { text: 'activity:job.saving' }],
+  ['was heard of late', [['job:completed', { assetId: 'a' }], running('running', 25)], { percent: 100 }],
+  ["is somebody else's event", [running('running', 65, { ownerUserId: 'other' })], { percent: null }],
+])('a picture that %s says so', (_case, events, shown) => {
+  const listeners = new Map<string, (event: object, payload: never) => void>();
+  const onEvent = ((channel: string, listener: never) => {
+    listeners.set(channel, listener);
+    return () => {};
+  }) as unknown as OnMainEvent;
+  const jobs = createJobs({ onEvent });
+  jobs.begin();
+  jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
+  for (const [channel, payload] of events) {
+    listeners.get(channel)?.({}, { id: 'job', ownerUserId: 'u', ...payload } as never);
+  }
+  const waiting = { ownerUserId: 'u', failure: null };
+  const account = { userId: 'u', isListed: true };
+  expect(waitingViewOf(waiting, jobs.get('job'), account)).toMatchObject({ kind: 'running', ...shown });
+});
+
+test('a job that nobody answered for, and one that no list knows, can be asked for again', async () => {
+  const listed = [{ id: 'ended', status: 'success', ownerUserId: 'u', meta: { taskId: 'task' } }] as RendererJob[];
+  const jobs = createJobs({ invoke: (async () => listed) as unknown as InvokeMain });
+  jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
+  jobs.noteAnswer('job', false);
+  const kindOf = (id: string, ownerUserId = 'u') => {
+    const { isListed } = jobs.store.getState();
+    return waitingViewOf({ ownerUserId, failure: null }, jobs.get(id), { userId: 'u', isListed }).kind;
+  };
+  expect([kindOf('job'), kindOf('unknown')]).toEqual(['unconfirmed', 'running']);
+  await jobs.readList();
+  expect([kindOf('job'), kindOf('unknown'), kindOf('unknown', 'other')]).toEqual([
+    'unconfirmed',
+    'unconfirmed',
+    'others',
+  ]);
+});

@@ -1,0 +1,78 @@
+// @vitest-environment node
+import { expect, test, vi } from 'vitest';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { buildReferencePromptText } from './create.ts';
+import { magicEraseWorkingSize } from './erase.ts';
+import { type AiToolId, aiToolOf } from './tools.ts';
+
+const request = { jobId: 'job', tempTaskId: 'task', boardId: 'b', expectedUserId: 'u' };
+const source = { nodeId: 'node', assetId: 'photo' };
+const assets = { loadAsset: async () => 'data:image/jpeg;base64,AAAA' } as unknown as BoardAssets;
+const lamp = { assetId: 'lamp', label: 'Lamp', refPrompt: ' brass base ' };
+
+test.each<[AiToolId, string, object, object]>([
+  [
+    'create',
+    'text-to-image:submit',
+    { prompt: ' a red chair ', model: 'nano-banana-2', aspectRatio: '3:2', references: [lamp] },
+    {
+      prompt: 'a red chair',
+      aspectRatio: '3:2',
+      providerPrompt: 'a red chair\n\n[References]\n- Lamp: brass base',
+      normalizedRefImages: [{ data: 'AAAA', refAssetId: 'lamp', role: 'reference' }],
+    },
+  ],
+  [
+    'create',
+    'text-to-image:submit',
+    { prompt: 'a red chair', model: 'gpt-image-2.5-flare', aspectRatio: '16:9', references: [lamp] },
+    { imageSize: { width: 1536, height: 864 } },
+  ],
+  [
+    'stylise',
+    'render:submit',
+    { presetId: 'pencil-sketch', domain: 'architecture', wishes: 'softer lines' },
+    { sourceBase64: 'AAAA', requestPolicy: { feature: 'img2style', domain: 'architecture' } },
+  ],
+  ['upscale', 'upscale:submit', { optionId: '4k', width: 1800, height: 1200 }, { optionId: '4k', modelId: 'seedvr' }],
+  ['cutOut', 'bg-remove:submit', {}, { sourceAssetId: 'photo', sourceNodeId: 'node' }],
+  [
+    'erase',
+    'magic-erase:submit',
+    { maskAssetId: 'mask', preparedSourceAssetId: 'small', width: 1440, height: 810 },
+    { preparedSourceAssetId: 'small', maskDimensions: { width: 1440, height: 810 }, outputWasDownscaled: true },
+  ],
+])('%s asks through %s for what stands on the board', async (tool, channel, settings, asked) => {
+  const invoke = vi.fn(async () => ({ success: true }));
+  const given = { request, settings: settings as never, source, assets, invoke: invoke as unknown as InvokeMain };
+  await aiToolOf(tool)?.submit(given);
+  expect(invoke).toHaveBeenCalledExactlyOnceWith(channel, expect.objectContaining(request));
+  expect(invoke.mock.calls).toMatchObject([[channel, asked]]);
+});
+
+test.each([
+  ['  ', [lamp], null],
+  ['a chair', [{ label: 'Lamp', refPrompt: ' ' }], null],
+  [
+    'a chair',
+    [{ refPrompt: 'round' }, lamp, lamp],
+    'a chair\n\n[References]\n- Reference 1: round\n- Lamp: brass base',
+  ],
+])('the words of %j with references', (prompt, referenceImages, text) => {
+  expect(buildReferencePromptText({ prompt, referenceImages })).toBe(text);
+});
+
+test.each([
+  [
+    { width: 2880, height: 1620 },
+    { width: 1440, height: 810, scale: 0.5, wasDownscaled: true },
+  ],
+  [
+    { width: 1000, height: 800 },
+    { width: 1000, height: 800, scale: 1, wasDownscaled: false },
+  ],
+  [{ width: 0, height: 800 }, null],
+])('the eraser works on %o at the size of its provider', (size, working) => {
+  expect(magicEraseWorkingSize(size)).toEqual(working);
+});
