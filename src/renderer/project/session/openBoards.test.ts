@@ -52,6 +52,13 @@ it('without a connection the boards that this computer keeps are listed, and the
   expect(opened.ok && [opened.session.canvasId, opened.session.projectName()]).toEqual(['Bath', 'House']);
 });
 
+it('a project opens with the board that was open last on this computer', async () => {
+  const { openBoards, invoke } = await setUp();
+  await openBoards.open('b');
+  const question = expect.objectContaining({ boardId: 'b', canvasId: 'Bath' });
+  expect(invoke).toHaveBeenCalledWith('project:get-board-detail', question);
+});
+
 it('removing one board of a deleted project leaves the edits in its other boards', async () => {
   const { parts, openBoards, kept, projects } = await setUp();
   const { removeLocalCopy } = createLocalCopies({ ...parts, openBoards } as never);

@@ -95,12 +95,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const { userId } = scope;
     const place = placeOf(boardId);
     const { ownership } = resolveBoardAuthority(place ?? {});
-    const answer = await askPatiently(boardId, { scope, canvasId: wantedCanvas, ownership });
-    const [lastKept] = answer.kind === 'board' ? [] : await keptCanvases(boardId);
+    const [lastOpen] = wantedCanvas ? [] : await keptCanvases(boardId);
+    const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
+    const answer = await askPatiently(boardId, { scope, canvasId: wanted, ownership });
     const canvasId =
-      answer.kind === 'board'
-        ? openBoardCanvasId(answer.board)
-        : (wantedCanvas ?? lastKept?.canvasId ?? primaryBoardCanvasId(boardId));
+      answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
     const keptBody = own && (await kept.read(own).catch(() => null));
     const saving = savingOf(scope, canvasId, boardId);
