@@ -1,16 +1,18 @@
-import { Folder } from 'lucide-react';
+import { Folder, FolderPlus } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { isProjectReadOnly } from '../../shared/board/boardAccessMode.ts';
 import { projects } from '../project/index.ts';
-import { Dialog, stepFocus } from '../ui/index.ts';
+import { Button, Dialog, stepFocus, TextField } from '../ui/index.ts';
 import { folderNameOf } from './folderNames.ts';
 import styles from './MoveDialog.module.css';
-import { moveProject } from './projectCommands.ts';
+import { moveProject, moveProjectToNewFolder } from './projectCommands.ts';
 import type { ProjectItem } from './projectItems.ts';
 
 export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () => void }) {
-  const { t } = useTranslation();
+  const { t } = useTranslation(['common', 'tools']);
+  const [isNaming, setNaming] = useState(false);
   const folders = useStore(projects.store, (state) => state.projects).filter((folder) => !isProjectReadOnly(folder));
   const firstOther = folders.find(({ id }) => id !== item.folder.id)?.id;
   return (
@@ -40,7 +42,52 @@ export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () =
             </button>
           );
         })}
+        {!isNaming && (
+          <button
+            type="button"
+            role="menuitem"
+            data-autofocus={firstOther === undefined || undefined}
+            onClick={() => setNaming(true)}
+          >
+            <FolderPlus size={16} strokeWidth={1.6} aria-hidden />
+            <span>{t('tools:project.newFolder')}</span>
+          </button>
+        )}
       </div>
+      {isNaming && (
+        <NewFolder
+          onName={(name) => {
+            void moveProjectToNewFolder(item.board.id, name);
+            onClose();
+          }}
+        />
+      )}
     </Dialog>
+  );
+}
+
+function NewFolder({ onName }: { onName: (name: string) => void }) {
+  const { t } = useTranslation(['common', 'tools']);
+  const [name, setName] = useState('');
+  return (
+    <form
+      className={styles.newFolder}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (name.trim()) onName(name);
+      }}
+    >
+      <TextField
+        aria-label={t('tools:project.folderName')}
+        placeholder={t('tools:project.folderName')}
+        maxLength={120}
+        value={name}
+        onChange={setName}
+        autoFocus
+      />
+      <Button type="submit" variant="primary" disabled={!name.trim()}>
+        {t('boardList.move')}
+      </Button>
+    </form>
   );
 }

@@ -6,6 +6,7 @@ import { i18n } from '../locales/index.ts';
 import { projectActions, projects } from '../project/index.ts';
 import { findBoard } from '../project/state/projectsState.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
+import { tellChangeFailure } from './changeFailure.ts';
 
 export function openProject(boardId: string): void {
   openPage('project', { id: boardId });
@@ -48,6 +49,10 @@ export async function moveProject(boardId: string, folder: { id: string; name: s
   });
 }
 
+export async function moveProjectToNewFolder(boardId: string, name: string): Promise<void> {
+  await change(async () => moveProject(boardId, { id: await projectActions.createFolder(name), name: name.trim() }));
+}
+
 export async function copyProject(boardId: string, name: string): Promise<void> {
   const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
   const isDone = await change(() => projectActions.copyProject(boardId, i18n.t('common:boardList.copyName', { name })));
@@ -87,7 +92,7 @@ async function tellFailure(title: string, task: () => Promise<unknown>): Promise
     // The account has changed under the wish; whoever is there now did not make it.
     if (code === 'project_write_account_changed') return false;
     console.warn('[projects] a change failed:', error);
-    addToast({ type: 'error', title, message: i18n.t('common:boardList.offlineHint'), replaceKey: 'project-change' });
+    await tellChangeFailure(title, error);
     return false;
   }
 }

@@ -9,6 +9,7 @@ import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
 import { addToast } from '../../ui/index.ts';
+import { tellChangeFailure } from '../changeFailure.ts';
 
 export async function createBoard(boardId: string): Promise<void> {
   const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;
@@ -71,7 +72,10 @@ async function attempt(task: () => Promise<unknown>): Promise<void> {
     await task();
   } catch (error) {
     console.warn('[boards] a change failed:', error);
-    const message = i18n.t(isBoardCanvasFull(error) ? 'project:boards.full' : 'common:boardList.offlineHint');
-    addToast({ type: 'error', title: i18n.t('common:boardList.changeFailed'), message, replaceKey: 'board-change' });
+    const title = i18n.t('common:boardList.changeFailed');
+    const replaceKey = 'project-change';
+    if (isBoardCanvasFull(error))
+      addToast({ type: 'error', title, message: i18n.t('project:boards.full'), replaceKey });
+    else await tellChangeFailure(title, error);
   }
 }

@@ -81,6 +81,7 @@ const common: typeof korean = {
     copied: 'The copy is ready.',
     copying: 'Making a copy…',
     moveToFolder: 'Move to folder',
+    move: 'Move',
     moveMenuLabel: 'Move {{name}}',
     moved: 'Moved to “{{folder}}”.',
     toTrash: 'Move to trash',

@@ -79,6 +79,7 @@ const common = {
     copied: '복사본을 만들었어요.',
     copying: '복사본을 만들고 있어요…',
     moveToFolder: '폴더로 옮기기',
+    move: '옮기기',
     moveMenuLabel: '{{name}} 옮기기',
     moved: '‘{{folder}}’ 폴더로 옮겼어요.',
     toTrash: '휴지통으로 옮기기',
