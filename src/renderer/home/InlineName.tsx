@@ -1,16 +1,18 @@
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useRef } from 'react';
 import styles from './InlineName.module.css';
 
 export interface InlineNameProps {
   name: string;
   label: string;
   maxLength?: number;
+  /** Where the keys go on afterwards; without it that is the link that has got the name. */
+  returnTo?: RefObject<HTMLElement | null>;
   /** Null when it stays as it was. */
   onDone: (name: string | null) => void;
 }
 
 /** A name that is being written in its own place: Enter or leaving it takes it over, Escape does not. */
-export function InlineName({ name, label, maxLength = 120, onDone }: InlineNameProps) {
+export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: InlineNameProps) {
   const isDone = useRef(false);
   const finish = (value: string | null) => {
     if (isDone.current) return;
@@ -20,8 +22,10 @@ export function InlineName({ name, label, maxLength = 120, onDone }: InlineNameP
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
-    focusWhatWasNamed(event.currentTarget);
-    finish(event.key === 'Enter' ? event.currentTarget.value : null);
+    const field = event.currentTarget;
+    finish(event.key === 'Enter' ? field.value : null);
+    if (returnTo) returnTo.current?.focus();
+    else focusWhatWasNamed(field);
   };
   return (
     <input

@@ -1,5 +1,5 @@
 import { Folder, FolderPlus, LayoutGrid, Plus, Star, Trash2, Users, UsersRound } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
 import type { ProjectRecord } from '../../shared/board/records.ts';
@@ -26,6 +26,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   const [isDeleting, setDeleting] = useState(false);
   /** A folder's id, or "new". */
   const [naming, setNaming] = useState<string | null>(null);
+  const newFolder = useRef<HTMLButtonElement>(null);
   const own = folders.filter((folder) => !isTeamProjectAccess(folder) && folder.id !== SHARED_PROJECT_ID);
   const shared = folders.find(({ id }) => id === SHARED_PROJECT_ID);
   const teams = Map.groupBy(folders.filter(isTeamProjectAccess), teamNameOf);
@@ -99,7 +100,13 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
 
       <header className={styles.heading} data-help="folders">
         <h2>{t('tools:project.folders')}</h2>
-        <IconButton icon={Plus} size="sm" label={t('tools:project.newFolder')} onClick={() => setNaming('new')} />
+        <IconButton
+          ref={newFolder}
+          icon={Plus}
+          size="sm"
+          label={t('tools:project.newFolder')}
+          onClick={() => setNaming('new')}
+        />
       </header>
       <ul>
         {naming === 'new' && (
@@ -108,6 +115,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
             <InlineName
               name={t('tools:project.newFolder')}
               label={t('tools:project.folderName')}
+              returnTo={newFolder}
               onDone={(name) => {
                 setNaming(null);
                 if (name) void createFolder(name);
