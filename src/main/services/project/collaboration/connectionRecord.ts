@@ -9,6 +9,7 @@ import type {
 } from '../../../../shared/channels/boardCollaboration.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { AttemptOwner } from './connectAttempts.ts';
+import { createDocumentTrial, type DocumentTrial } from './documentTrial.ts';
 import type { Sender } from './inputs.ts';
 import type { BoardCollaborationDurableReceipt } from './serverNotices.ts';
 import type { CollaborationTransport } from './transport.ts';
@@ -81,6 +82,7 @@ export interface ConnectionRecord extends RecordOrigin, AttemptOwner<ReadyResult
   closed: boolean;
   /** Authoritative in the main process. */
   readonly doc: Y.Doc;
+  readonly trial: DocumentTrial;
   documentId: string | null;
   authorizedScope: CollaborationScope | null;
   serverWritable: boolean;
@@ -120,10 +122,12 @@ export interface ConnectionRecord extends RecordOrigin, AttemptOwner<ReadyResult
 }
 
 export function createConnectionRecord(origin: RecordOrigin): ConnectionRecord {
+  const doc = new Y.Doc({ guid: origin.boardId });
   return {
     ...origin,
     closed: false,
-    doc: new Y.Doc({ guid: origin.boardId }),
+    doc,
+    trial: createDocumentTrial(doc),
     documentId: null,
     authorizedScope: null,
     serverWritable: false,

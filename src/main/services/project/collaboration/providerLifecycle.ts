@@ -242,6 +242,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       if (!isCurrent) throw protocolError(parts.contextFailure(record));
       const { documentId, state } = parts.assertAndEncode(record);
       assertReceiptOf(record, documentId);
+      record.trial.prepare();
       const wasStaged = parts.reconcileStaged(record, generation);
       Object.assign(record, { transportReady: true, ready: true, readyGeneration: generation });
       parts.observe(record, (telemetry) => telemetry.observeReady(record, attempt.mode));

@@ -1,9 +1,6 @@
 /** The document of a record: what goes in is checked, and every change is passed on to where it is not known yet. */
 import * as Y from 'yjs';
-import {
-  encodeBoardCollaborationDocument,
-  previewBoardCollaborationUpdate,
-} from '../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
+import { encodeBoardCollaborationDocument } from '../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
 import type { ConnectionParts } from './connectionParts.ts';
 import { type ConnectionRecord, ORIGINS } from './connectionRecord.ts';
 
@@ -13,11 +10,10 @@ import { type ConnectionRecord, ORIGINS } from './connectionRecord.ts';
  */
 export function applyChecked(record: ConnectionRecord, update: Uint8Array, origin: object | null): boolean {
   const { doc, boardId, documentId: expectedDocumentId } = record;
-  const preview = previewBoardCollaborationUpdate(doc, update, { boardId, expectedDocumentId }, { mend: true });
-  preview.document.destroy();
-  if (!preview.changed) return false;
+  const { changed, repair } = record.trial.check(update, { boardId, expectedDocumentId });
+  if (!changed) return false;
   Y.applyUpdate(doc, update, origin);
-  if (preview.repair) Y.applyUpdate(doc, preview.repair, ORIGINS.mending);
+  if (repair) Y.applyUpdate(doc, repair, ORIGINS.mending);
   return true;
 }
 

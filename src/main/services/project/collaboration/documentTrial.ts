@@ -1,0 +1,185 @@
+/**
+ * Tries updates of a shared document before the document takes them. The contract's own preview reads a large board
+ * several times over, which the main process would stand still for at every move of a node. Here a second copy stays in
+ * step with the document, and only what an update touched is read. Whatever does not pass is left to the contract, which
+ * has the last word and the codes.
+ */
+import * as Y from 'yjs';
+import { keepsOrder } from '../../../../shared/board/changes.ts';
+import {
+  type CollaborationUpdatePreview,
+  previewBoardCollaborationUpdate,
+} from '../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
+import { normalizeBoundedId } from '../../../../shared/board/collaboration/contractError.ts';
+import {
+  BOARD_COLLABORATION_MAX_RECORDS,
+  BOARD_COLLABORATION_MAX_STATE_BYTES,
+  COLLECTIONS,
+  type DocumentTypes,
+  documentTypes,
+  orderedRecordIds,
+} from '../../../../shared/board/collaboration/documentLayout.ts';
+import { type DocumentChanges, watchDocument } from '../../../../shared/board/collaboration/documentReading.ts';
+import {
+  assertStoredValue,
+  type DocumentExpectation,
+  readSharedRecord,
+} from '../../../../shared/board/collaboration/documentValidation.ts';
+import { mendMergedDocument } from '../../../../shared/board/collaboration/mending.ts';
+import { watchSelection } from '../../../../shared/board/collaboration/selectionRules.ts';
+
+export type TrialOutcome = Pick<CollaborationUpdatePreview, 'changed' | 'repair'>;
+
+export interface DocumentTrial {
+  /** Makes the copy now, so that the first edit does not wait for it. */
+  prepare(): void;
+  /** Throws the contract's code for an update that the document may not take. */
+  check(update: Uint8Array, expected: DocumentExpectation): TrialOutcome;
+}
+
+/** Fields that tie records to each other: once they change, edits of several people may need mending. */
+const TIES: ReadonlySet<unknown> = new Set(['parentId', 'source', 'target']);
+/** An update can cut what the document holds in two, which takes some bytes more than its own. */
+const SPLITTING_BYTES = 256;
+
+/** For a document that is sound already. */
+export function createDocumentTrial(document: Y.Doc): DocumentTrial {
+  let copy: TrialCopy | null = null;
+  document.on('update', (update: Uint8Array) => copy && Y.applyUpdate(copy.document, update));
+  const drop = () => {
+    copy?.document.destroy();
+    copy = null;
+  };
+  document.on('destroy', drop);
+
+  return {
+    prepare() {
+      copy ??= copyOf(document);
+    },
+    check(update, expected) {
+      copy ??= copyOf(document);
+      const outcome = tryUpdate(copy, update, document, expected);
+      if (outcome) return outcome;
+      drop();
+      const preview = previewBoardCollaborationUpdate(document, update, expected, { mend: true });
+      preview.document.destroy();
+      return preview;
+    },
+  };
+}
+
+interface TrialCopy {
+  document: Y.Doc;
+  types: DocumentTypes;
+  /** Never less than its state takes. */
+  size: number;
+}
+
+function copyOf(document: Y.Doc): TrialCopy {
+  const state = Y.encodeStateAsUpdate(document);
+  const copy = new Y.Doc();
+  Y.applyUpdate(copy, state);
+  return { document: copy, types: documentTypes(copy), size: state.length };
+}
+
+/** Null when the contract has to decide; the copy can't be used any more then. */
+function tryUpdate(
+  copy: TrialCopy,
+  update: Uint8Array,
+  current: Y.Doc,
+  { boardId }: DocumentExpectation,
+): TrialOutcome | null {
+  const { document, types } = copy;
+  const [topLevelCount, idsBefore] = [document.share.size, idsOf(types)];
+  const changes = watchDocument(types);
+  const selection = watchSelection(document);
+  try {
+    const news = Y.diffUpdate(update, Y.encodeStateVector(document));
+    const written = record(copy, () => Y.applyUpdate(document, update), selection.stop);
+    if (isWaitingForMore(document) || document.share.size !== topLevelCount) return null;
+    if (!written) return { changed: false, repair: null };
+
+    const isTied = written.fields.some((field) => TIES.has(field)) || written.types.some((type) => !type._item);
+    const mended = isTied ? record(copy, () => document.transact(() => mendMergedDocument(types))) : null;
+    const isKnown = written.types.every((type) => type._item || isRecordType(type, types));
+    if (!isKnown || copy.size > BOARD_COLLABORATION_MAX_STATE_BYTES) return null;
+    if (isTied && !hasSoundOrder(types, idsBefore)) return null;
+    if (written.types.some((type: unknown) => type === types.planning)) assertPlanning(types.planning);
+    assertChangedRecords(types, changes, boardId);
+    selection.assertAllowed(news, current);
+    return { changed: true, repair: mended?.update ?? null };
+  } catch {
+    // Which rule was broken is for the contract to say.
+    return null;
+  } finally {
+    changes.stop();
+  }
+}
+
+type ChangedType = Y.Transaction['changed'] extends Map<infer Type, unknown> ? Type : never;
+
+interface Written {
+  update: Uint8Array;
+  types: ChangedType[];
+  fields: unknown[];
+}
+
+/** Null when nothing was written. */
+function record(copy: TrialCopy, write: () => void, done = () => {}): Written | null {
+  let written: Written | null = null;
+  const keep = (update: Uint8Array, _origin: unknown, _document: Y.Doc, { changed }: Y.Transaction) => {
+    const fields = [...changed.values()].flatMap((names) => [...names]);
+    written = { update, types: [...changed.keys()], fields };
+    copy.size += update.length + SPLITTING_BYTES;
+  };
+  copy.document.on('update', keep);
+  try {
+    write();
+  } finally {
+    copy.document.off('update', keep);
+    done();
+  }
+  return written;
+}
+
+/** An update that follows on one that is still to come changes nothing yet. */
+function isWaitingForMore({ store }: Y.Doc): boolean {
+  return store.pendingStructs !== null || store.pendingDs !== null;
+}
+
+/** Metadata and whatever else stands at the top is read whole, by the contract. */
+function isRecordType(type: unknown, { planning, collections }: DocumentTypes): boolean {
+  if (type === planning) return true;
+  return COLLECTIONS.some(({ key }) => type === collections[key].records || type === collections[key].order);
+}
+
+const idsOf = ({ collections }: DocumentTypes) => COLLECTIONS.map(({ key }) => collections[key].order.toArray());
+
+function hasSoundOrder(types: DocumentTypes, idsBefore: readonly (readonly string[])[]): boolean {
+  const ids = COLLECTIONS.map(({ key }) => orderedRecordIds(types.collections[key], (words) => new Error(words)));
+  const count = ids.reduce((sum, list) => sum + list.length, 0);
+  return (
+    count <= BOARD_COLLABORATION_MAX_RECORDS && ids.every((list, index) => keepsOrder(idsBefore[index] ?? [], list))
+  );
+}
+
+function assertPlanning(planning: DocumentTypes['planning']): void {
+  if (planning.size > BOARD_COLLABORATION_MAX_RECORDS) throw new Error('too many fields');
+  for (const [field, value] of planning.entries()) {
+    normalizeBoundedId(field, 'planning_field');
+    assertStoredValue(value, `planning_${field}`);
+  }
+}
+
+function assertChangedRecords(types: DocumentTypes, { records: changed }: DocumentChanges, boardId: string): void {
+  const { nodes } = types.collections;
+  for (const descriptor of COLLECTIONS) {
+    const { records } = types.collections[descriptor.key];
+    for (const id of changed[descriptor.key]) {
+      if (!records.has(id)) continue;
+      const { source, target } = readSharedRecord(descriptor, records.get(id), id, boardId);
+      const isLoose = [source, target].some((end) => typeof end !== 'string' || !nodes.records.has(end));
+      if (descriptor.key === 'edges' && isLoose) throw new Error('orphan edge');
+    }
+  }
+}
