@@ -9,12 +9,12 @@ import { setTimeout } from 'node:timers/promises';
 import { type Connection, type Document, Hocuspocus } from '@hocuspocus/server';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { createKeyedQueue } from '../../../src/shared/async/keyedQueue.ts';
-import { previewBoardCollaborationUpdate } from '../../../src/shared/board/collaboration/boardCollaborationDocumentContract.ts';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { mendMergedDocument } from '../../../src/shared/board/collaboration/mending.ts';
 import { isUuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
+import { createChangeCheck } from './changeCheck.ts';
 import { type Access, ENDINGS, type Ending, endingOf, type Place, readAccess, readPlace } from './places.ts';
 import { readReceipt, readState, type StateReceipt, seedDocuments, storeDocument } from './storedDocuments.ts';
 
@@ -47,6 +47,7 @@ export function openRooms(cloud: Cloud) {
   const { database } = cloud;
   const sockets = new WebSocketServer({ noServer: true });
   const receipts = new Map<string, StateReceipt>();
+  const checks = new WeakMap<Document, ReturnType<typeof createChangeCheck>>();
   /** Nobody comes into a row while it is being emptied. */
   const doors = createKeyedQueue();
 
@@ -82,8 +83,9 @@ export function openRooms(cloud: Cloud) {
       const isChange = type !== 0 && !connection.readOnly && payload.length > EMPTY_STATE_BYTES;
       if (!isChange) return;
       try {
-        const expected = { boardId: context.place.boardId };
-        previewBoardCollaborationUpdate(document, payload, expected, { mend: true }).document.destroy();
+        const check = checks.get(document) ?? createChangeCheck(document, context.place.boardId);
+        checks.set(document, check);
+        check(payload);
       } catch (error) {
         console.warn('[cloud] A change of a shared board was refused:', error);
         end(context.socket, ENDINGS.protocolInvalid);
