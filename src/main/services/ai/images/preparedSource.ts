@@ -15,6 +15,11 @@ export interface NormalizedSource extends Picture {
 const GEMINI_IMAGE_MAX_INLINE_BYTES = 7_000_000;
 const GEMINI_IMAGE_PREP_TARGET_BYTES = 6_500_000;
 const GEMINI_IMAGE_REENCODE_QUALITIES = [95, 92, 88, 84];
+/**
+ * For a photograph the encoder that saves most takes seconds, and a plain one a moment. It has never saved more than this
+ * leaves: what is too large by far in the plain encoding needs no second try.
+ */
+const BEST_SHARE_OF_PLAIN = 0.7;
 const MIME_TYPES: Readonly<Record<string, string>> = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' };
 
 export interface NormalizeOptions {
@@ -46,11 +51,17 @@ export async function normalizePreparedSourceImage(
     const mimeCorrected = detectedMime !== declaredMime;
     return { ...facts, data, mime: detectedMime, normalized: false, mimeCorrected, quality: null };
   }
+  const limit = Math.min(maxBytes, targetBytes);
   let smallestBytes = Number.POSITIVE_INFINITY;
   for (const quality of GEMINI_IMAGE_REENCODE_QUALITIES) {
+    const plainBytes = hasAlpha ? 0 : await plainJpegBytes(data, quality);
+    if (plainBytes * BEST_SHARE_OF_PLAIN > limit) {
+      smallestBytes = Math.min(smallestBytes, plainBytes);
+      continue;
+    }
     const encoded = await encodePreparedSource(data, { hasAlpha, quality });
     smallestBytes = Math.min(smallestBytes, encoded.length);
-    if (encoded.length > Math.min(maxBytes, targetBytes)) continue;
+    if (encoded.length > limit) continue;
     const outputMime = hasAlpha ? 'image/webp' : 'image/jpeg';
     const mimeCorrected = outputMime !== declaredMime;
     return { ...facts, data: encoded, mime: outputMime, normalized: true, mimeCorrected, quality };
@@ -71,6 +82,11 @@ export async function encodePreparedSource(
     ? upright.webp({ quality, alphaQuality: 100, effort: 4, smartSubsample: true })
     : upright.jpeg({ quality, mozjpeg: true, chromaSubsampling: '4:4:4' });
   return imageWork.run(() => encoded.toBuffer());
+}
+
+async function plainJpegBytes(data: Uint8Array, quality: number): Promise<number> {
+  const plain = (await openPicture(data)).jpeg({ quality, chromaSubsampling: '4:4:4' });
+  return (await imageWork.run(() => plain.toBuffer())).length;
 }
 
 async function readHeader(data: Uint8Array) {
