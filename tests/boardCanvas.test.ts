@@ -150,21 +150,27 @@ test('the mouse marks words within a text that is marked already, and never carr
 test('what comes from elsewhere is shown without ever running', async () => {
   board = await lab.open('empty');
   const { page, content } = board;
+  const loaded: string[] = [];
+  page.on('request', (request) => loaded.push(new URL(request.url()).pathname));
   await page.mouse.move(700, 400);
   await page.evaluate(async () => {
     const html = '<b>Oak</b><img src="x" onerror="globalThis.ran = true"><script>globalThis.ran = true</script>';
     const paste = new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true });
     paste.clipboardData?.setData('text/html', html);
     document.body.dispatchEvent(paste);
-    const data = { textHtml: `<p onclick="globalThis.ran = true">Linen</p>${html}`, locked: false };
+    const textHtml = `<p onclick="globalThis.ran = true">Linen</p>${html}`;
+    const data = { textHtml, bgColor: 'url(/colour.png)', locked: false };
     const nodes = [{ id: 'foreign', type: 'textNode', position: { x: 0, y: 0 }, data }];
     globalThis.boardLab.board.edit([{ type: 'nodes.add', nodes }]);
+    globalThis.boardLab.select({ nodes: ['foreign'] });
   });
   await page.getByText('Linen').waitFor();
+  await page.getByRole('toolbar').waitFor();
   expect((await content()).nodes.map(({ data }) => data.textHtml)).toContain('<b>Oak</b>');
   expect(
     await page.evaluate(() => [Reflect.get(globalThis, 'ran'), document.querySelectorAll('[onclick]').length]),
   ).toEqual([undefined, 0]);
+  expect(loaded).not.toContain('/colour.png');
 });
 
 test('nodes travel over the clipboard with their edges, and get ids of their own', async () => {

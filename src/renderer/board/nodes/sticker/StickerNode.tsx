@@ -13,7 +13,7 @@ function StickerNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
   const shape = normalizeStickerShape(node.data.stickerShape);
   if (shape === 'symbol') return <SymbolView data={node.data} />;
-  const colour = shape === 'note' ? { background: noteColourOf(node.data), color: NOTE_INK } : undefined;
+  const colour = shape === 'note' ? { backgroundColor: noteColourOf(node.data), color: NOTE_INK } : undefined;
   return (
     <div
       className={styles.sticker}

@@ -48,7 +48,7 @@ function TableNode({ node, size }: NodeViewProps) {
               alignItems: ALIGN[cell.verticalAlign],
               textAlign: cell.textAlign as 'left',
               color: cell.textColor || undefined,
-              background: cell.backgroundColor || undefined,
+              backgroundColor: cell.backgroundColor || undefined,
               fontFamily: fontStackOf(cell.fontFamily),
               fontSize: cell.fontSize,
               fontWeight: cell.fontWeight,

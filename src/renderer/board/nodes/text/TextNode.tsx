@@ -10,7 +10,7 @@ function TextNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
   const { bgColor } = node.data;
   return (
-    <div className={styles.text} style={typeof bgColor === 'string' ? { background: bgColor } : undefined}>
+    <div className={styles.text} style={typeof bgColor === 'string' ? { backgroundColor: bgColor } : undefined}>
       <RichText node={node} placeholder={t('text.placeholder')} />
     </div>
   );
