@@ -10,11 +10,15 @@ export async function measureMemory(): Promise<Measured[]> {
   const program = await startProgram();
   await program.page('main');
   const main = Number(program.process.pid);
-  const all = familyOf(main);
-  const total = all.reduce((sum, pid) => sum + heldBy(pid), 0);
+  const total = heldByFamily(main);
   const ownOnly = heldBy(main);
   await program.quit();
   return [{ what: 'all processes, main process alone', ours: total, bare: ownOnly, unit: 'MB' }];
+}
+
+/** A process with all that it started, in megabytes. */
+export function heldByFamily(pid: number): number {
+  return familyOf(pid).reduce((sum, id) => sum + heldBy(id), 0);
 }
 
 function familyOf(pid: number): number[] {

@@ -3,6 +3,7 @@ import { measureAssets } from './assets.ts';
 import { measureBoardFrames } from './boardFrames.ts';
 import { measureBridge } from './bridge.ts';
 import { measureMemory } from './memory.ts';
+import { measurePictureMemory } from './pictureMemory.ts';
 import { measureProjects } from './projects.ts';
 import { measureStart } from './start.ts';
 import { type Measured, printTable } from './table.ts';
@@ -14,6 +15,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
   projects: ['Projects and boards, beside the bare database query', measureProjects],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
+  pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],
 };
 
 const chosen = process.argv.slice(2);

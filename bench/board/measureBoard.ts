@@ -3,12 +3,8 @@
  * that shows the same nodes as empty boxes. The page's browser should draw without a limit on its frames
  * (`--disable-frame-rate-limit --disable-gpu-vsync`), or both come out alike.
  */
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import react from '@vitejs/plugin-react';
 import type { Page } from 'playwright-core';
-import { build, preview } from 'vite';
+import { serveBoardPage } from './serveBoardPage.ts';
 
 type Shown = 'board' | 'bare';
 
@@ -38,12 +34,7 @@ const FRAMES = 240;
 const ROUNDS = 3;
 
 export async function measureBoard(page: Page): Promise<BoardMeasures> {
-  const root = join(import.meta.dirname, 'page');
-  const outDir = await mkdtemp(join(tmpdir(), 'tarvexbrd-board-bench-'));
-  const shared = { root, configFile: false, logLevel: 'error' } as const;
-  await build({ ...shared, base: './', plugins: [react()], build: { outDir, emptyOutDir: true, target: 'chrome130' } });
-  const server = await preview({ ...shared, build: { outDir }, preview: { port: 0, strictPort: false } });
-  const address = server.resolvedUrls?.local[0] ?? '';
+  const { address, close } = await serveBoardPage();
   const times: Record<string, number[]> = {};
   try {
     await page.setViewportSize({ width: 1400, height: 900 });
@@ -57,8 +48,7 @@ export async function measureBoard(page: Page): Promise<BoardMeasures> {
       }
     }
   } finally {
-    await server.close();
-    await rm(outDir, { recursive: true, force: true });
+    await close();
   }
   const journeys = Object.keys(JOURNEYS) as Journey[];
   return Object.fromEntries(

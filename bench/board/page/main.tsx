@@ -1,4 +1,7 @@
-/** `?show=board` shows the board on the program's canvas, `?show=bare` the same nodes as empty boxes of the library. */
+/**
+ * Shows the board on the program's canvas; with `?show=bare` the same nodes as empty boxes of the library, with
+ * `?pictures=none` the board without its pictures.
+ */
 import { ReactFlow } from '@xyflow/react';
 import '@xyflow/react/dist/base.css';
 import { createRoot } from 'react-dom/client';
@@ -25,10 +28,11 @@ declare global {
   }
 }
 
+const wish = new URLSearchParams(location.search);
 const nodes = largeBoard();
 const root = createRoot(document.getElementById('root') as HTMLElement);
 
-if (new URLSearchParams(location.search).get('show') === 'bare') {
+if (wish.get('show') === 'bare') {
   const boxes = nodes.map(({ id, position, style }) => ({
     id,
     position,
@@ -49,7 +53,7 @@ if (new URLSearchParams(location.search).get('show') === 'bare') {
   );
 } else {
   const assets = createMemoryAssets();
-  await Promise.all([startTexts(), largeBoardPictures(assets)]);
+  await Promise.all([startTexts(), wish.get('pictures') !== 'none' && largeBoardPictures(assets)]);
   const backEnd = createMemoryBackEnd({ boardId: 'board_bench', body: { nodes } });
   const canvas = createCanvas({ board: createOpenBoard({ boardId: 'board_bench', backEnd }), assets });
   root.render(
