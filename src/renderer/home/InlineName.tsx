@@ -23,6 +23,8 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
     event.stopPropagation();
     if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     const field = event.currentTarget;
+    // What gets the focus next would take the same key for a press.
+    event.preventDefault();
     finish(event.key === 'Enter' ? field.value : null);
     if (returnTo) returnTo.current?.focus();
     else focusWhatWasNamed(field);

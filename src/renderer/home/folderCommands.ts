@@ -1,5 +1,5 @@
 import type { ProjectRecord } from '../../shared/board/records.ts';
-import { openPage } from '../app/pages/navigation.ts';
+import { openPage, openPageFromHere } from '../app/pages/navigation.ts';
 import { i18n } from '../locales/index.ts';
 import { projectActions } from '../project/index.ts';
 import { addToast, confirm } from '../ui/index.ts';
@@ -7,7 +7,8 @@ import { folderNameOf } from './folderNames.ts';
 import { change } from './projectCommands.ts';
 
 export async function createFolder(name: string): Promise<void> {
-  await change(async () => openPage('home', { in: await projectActions.createFolder(name) }));
+  const openNext = openPageFromHere();
+  await change(async () => openNext('home', { in: await projectActions.createFolder(name) }));
 }
 
 export async function renameFolder(folderId: string, name: string): Promise<void> {
