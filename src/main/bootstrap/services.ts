@@ -22,6 +22,7 @@ import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { awaitUploadsIn } from '../services/file/assets/assetBackgroundUploads.ts';
 import { measureAssetUploadPhase } from '../services/file/assets/assetUploadPhaseTiming.ts';
 import { createFileService } from '../services/file/fileService.ts';
+import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
 import { createLiveBoards } from '../services/project/collaboration/index.ts';
 import { projectCoordinator } from '../services/project/projectCoordinator.ts';
@@ -121,6 +122,7 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
     registerServices: (channels: AppChannels) =>
       registerServices(desktop.channels, channels, {
         historyService,
+        galleryService,
         projectService,
         signupSurveyService,
         helpGuideService,
