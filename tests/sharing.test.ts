@@ -79,10 +79,11 @@ test('somebody is invited, works along, and leaves; the project is private again
   await mina.mouse.move(700, 300);
   await mina.mouse.down();
   await mina.mouse.move(1100, 500, { steps: 8 });
-  await expect.poll(() => distance(jun), 'the others see it move').toBeGreaterThan(250);
+  // The others see it on its way.
+  await expect.poll(() => distance(jun)).toBeGreaterThan(250);
   await mina.mouse.up();
   await expect.poll(async () => (await distance(jun)) - (await distance(mina))).toBe(0);
-  await expect.poll(() => jun.getByText('미나').count(), 'the name at the pointer').toBeGreaterThan(0);
+  await expect.poll(() => jun.getByText('미나').count()).toBeGreaterThan(0);
 
   await button(jun, '공유').click();
   await button(jun, '프로젝트에서 나가기').click();
