@@ -7,6 +7,8 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   helpGuide: () => import('./helpGuide/index.ts'),
   support: () => import('./support/index.ts'),
   assets: () => import('./assets/index.ts'),
+  ai: () => import('./ai/index.ts'),
+  history: () => import('./history/index.ts'),
   boardTrash: () => import('./boardTrash/index.ts'),
   collaboration: () => import('./collaboration/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),

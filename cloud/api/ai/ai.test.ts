@@ -1,0 +1,237 @@
+import { createHash, randomUUID } from 'node:crypto';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { keepAsset, personalKey } from '../assets/objects.ts';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let user: TestUser;
+let stranger: TestUser;
+let photo: string;
+
+beforeAll(async () => {
+  server = await startTestCloud(family);
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
+  user = await server.signUp('designer@example.com');
+  stranger = await server.signUp('stranger@example.com');
+  // A red chair before a white wall.
+  photo = await keepPicture(
+    `<rect width="400" height="300" fill="#f4f4f2"/><rect x="140" y="90" width="120" height="150" fill="#a33"/>`,
+  );
+}, 60_000);
+afterAll(() => server.stop());
+
+async function keepPicture(shapes: string, size = { width: 400, height: 300 }): Promise<string> {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}">${shapes}</svg>`;
+  const bytes = await sharp(Buffer.from(svg)).png().toBuffer();
+  const id = createHash('sha256').update(bytes).digest('hex');
+  const stored = await server.cloud.objects.write(
+    server.cloud.buckets.assets,
+    personalKey(user.id, id, 'png'),
+    bytes,
+    'image/png',
+  );
+  await keepAsset(server.cloud.database, user.id, id, 'png', stored);
+  return id;
+}
+
+const submit = (feature: string, body: object, jobId: string = randomUUID()) =>
+  user.post(
+    `/api/ai/${feature}/jobs`,
+    { jobId, tempTaskId: 'waiting', boardId: 'board', ...body },
+    { 'idempotency-key': jobId },
+  );
+
+async function finished(jobId: unknown) {
+  return vi.waitFor(async () => {
+    const { body } = await user.get(`/api/ai/jobs/${jobId}`);
+    expect(['completed', 'failed']).toContain(body.status);
+    return body;
+  }, 20_000);
+}
+
+async function pictureOf(assetId: unknown) {
+  const key = personalKey(user.id, String(assetId), 'png');
+  const bytes = await server.cloud.objects.read(server.cloud.buckets.assets, key);
+  expect(
+    createHash('sha256')
+      .update(bytes ?? '')
+      .digest('hex'),
+  ).toBe(assetId);
+  const { data, info } = await sharp(bytes ?? Buffer.of())
+    .ensureAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  const at = (x: number, y: number) => [
+    ...data.subarray((Math.floor(y * info.height) * info.width + Math.floor(x * info.width)) * 4).subarray(0, 4),
+  ];
+  return { width: info.width, height: info.height, at };
+}
+
+test('a prompt becomes a picture of the account, with its entry in the history', async () => {
+  const { body } = await submit('text-to-image', {
+    prompt: '초록색 소파\0',
+    model: 'gpt-image-2.5-flare',
+    imageSize: { width: 640, height: 400 },
+  });
+  expect(body).toMatchObject({ success: true, status: 'queued', option: { imageSize: { width: 640, height: 400 } } });
+  const status = await finished(body.jobId);
+  expect(status).toMatchObject({ status: 'completed', resultMime: 'image/png' });
+  expect(await pictureOf(status.resultAssetId)).toMatchObject({ width: 640, height: 400 });
+
+  const [entry] = await server.cloud.database.asUser(user.id, ({ sql }) =>
+    sql('select * from public.history where id = $1', [status.historyId]),
+  );
+  expect(entry).toMatchObject({
+    type: 'TEXT_TO_IMAGE',
+    status: 'success',
+    prompt: '초록색 소파',
+    result_asset_id: status.resultAssetId,
+  });
+  const read = "select request_summary->'client'->>'tempTaskId' as task, ack from public.jobs where id = $1";
+  expect(await server.cloud.database.asUser(user.id, ({ sql }) => sql(read, [body.jobId]))).toEqual([
+    { task: 'waiting', ack: false },
+  ]);
+  expect(await server.cloud.database.asUser(stranger.id, ({ sql }) => sql(read, [body.jobId]))).toEqual([]);
+
+  expect((await stranger.get(`/api/ai/jobs/${body.jobId}`)).body.error).toBe('job_not_found');
+  const first = await user.post('/api/jobs/ack', { jobId: body.jobId });
+  expect(first.body).toEqual({ success: true, jobId: body.jobId, status: 'completed', ackedAt: expect.any(String) });
+  expect(await user.post('/api/jobs/ack', { jobId: body.jobId })).toEqual(first);
+  const mimes = await user.post('/api/jobs/result-mimes', { assetIds: [status.resultAssetId, 'unknown'] });
+  expect(mimes.body).toEqual({ items: [{ assetId: status.resultAssetId, mimeType: 'image/png' }] });
+});
+
+test('a request that comes again gets its job, but a refused one can come again with another picture', async () => {
+  const jobId = randomUUID();
+  const refused = await submit('bg-remove', { sourceAssetId: 'f'.repeat(64) }, jobId);
+  expect(refused).toMatchObject({ status: 400, body: { error: 'source_asset_not_readable' } });
+  expect((await user.get(`/api/ai/jobs/${jobId}`)).status).toBe(404);
+  expect((await submit('bg-remove', { sourceAssetId: photo }, jobId)).body.success).toBe(true);
+  const status = await finished(jobId);
+  expect((await submit('bg-remove', { sourceAssetId: photo }, jobId)).body).toMatchObject({
+    resultAssetId: status.resultAssetId,
+  });
+  const picture = await pictureOf(status.resultAssetId);
+  expect([picture.at(0.1, 0.5)[3], picture.at(0.5, 0.5)[3]]).toEqual([0, 255]);
+  const [count] = await server.cloud.database.sql(
+    'select count(*)::int from public.history where api_generation_id = $1',
+    [jobId],
+  );
+  expect(count).toEqual({ count: 1 });
+});
+
+test.each([
+  ['missing prompt', 'text-to-image', { prompt: ' ' }, 422, 'missing_prompt'],
+  ['no source', 'upscaler', { optionId: '2k' }, 400, 'missing_source_asset'],
+  [
+    'too large to grow',
+    'upscaler',
+    { optionId: '2k', dimensions: { width: 4000, height: 10 } },
+    422,
+    'source_already_large',
+  ],
+  ['team', 'text-to-image', { prompt: 'a', ownerScope: 'organization' }, 403, 'team_ai_runtime_disabled'],
+  ['video', 'video', {}, 422, 'video_generation_unavailable'],
+])('refuses: %s', async (_name, feature, body, status, error) => {
+  expect(await submit(feature, body)).toMatchObject({ status, body: { error } });
+});
+
+test('a cancelled job makes nothing, and a job that has ended stays as it is', async () => {
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '1';
+  const { body } = await submit('text-to-image', { prompt: 'bedroom' });
+  server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
+  const cancel = async () => (await user.post(`/api/ai/jobs/${body.jobId}/cancel`)).body.status;
+  expect(await cancel()).toBe('cancelled');
+  const done = await submit('text-to-image', { prompt: 'kitchen' });
+  await finished(done.body.jobId);
+  expect((await user.post(`/api/ai/jobs/${done.body.jobId}/cancel`)).body.status).toBe('completed');
+  expect((await user.get(`/api/ai/jobs/${body.jobId}`)).body).toMatchObject({
+    status: 'cancelled',
+    resultAssetId: null,
+  });
+});
+
+test('edits change what was marked, and lose the margin that the source was sent with', async () => {
+  const mask = await keepPicture(
+    '<rect width="400" height="300" fill="#000"/><rect x="140" y="90" width="120" height="150" fill="#fff"/>',
+  );
+  const { body } = await submit('gemini-image', {
+    feature: 'detail-edit',
+    sourceAssetId: photo,
+    preparedSourceAssetId: photo,
+    preparedReferenceImages: [{ preparedReferenceAssetId: mask, role: 'manual-edit-mask', requestIndex: 0 }],
+    prompt: 'edit',
+    requestedSize: '1K',
+    img2imgEdit: { editRequests: [{ prompt: 'make the chair blue' }] },
+    requestPolicy: {
+      providerInputPadding: {
+        source: { canvasSize: { width: 400, height: 300 }, cropRect: { x: 100, y: 0, width: 300, height: 300 } },
+      },
+    },
+  });
+  const status = await finished(body.jobId);
+  const picture = await pictureOf(status.resultAssetId);
+  expect(picture).toMatchObject({ width: 1024, height: 1024 });
+  const [red = 0, , blue = 0] = picture.at(0.33, 0.5);
+  expect(blue).toBeGreaterThan(red + 30);
+  expect(picture.at(0.9, 0.5).slice(0, 3)).toEqual([244, 244, 242]);
+  const [entry] = await server.cloud.database.sql('select type, history_feature from public.history where id = $1', [
+    status.historyId,
+  ]);
+  expect(entry).toEqual({ type: 'IMG2IMG', history_feature: 'detail-edit' });
+});
+
+test('every other feature ends in a real file', async () => {
+  const mask = await keepPicture(
+    '<rect width="400" height="300" fill="#000"/><rect x="130" y="80" width="140" height="170" fill="#fff"/>',
+  );
+  const jobs = await Promise.all([
+    submit('upscaler', { sourceAssetId: photo, optionId: '2k', dimensions: { width: 400, height: 300 } }),
+    submit('magic-erase', { sourceAssetId: photo, preparedSourceAssetId: photo, maskAssetId: mask }),
+    submit('seamless-texture', { sourceAssetId: photo }),
+    submit('3d', { sourceAssetId: photo }),
+  ]);
+  const [large, erased, texture, model] = await Promise.all(jobs.map(({ body }) => finished(body.jobId)));
+  expect((await pictureOf(large?.resultAssetId)).width).toBe(2480);
+  const [red = 0, green = 0] = (await pictureOf(erased?.resultAssetId)).at(0.5, 0.5);
+  expect(Math.abs(red - green), 'the chair is gone').toBeLessThan(12);
+  expect((await pictureOf(texture?.resultAssetId)).width).toBe(1024);
+  expect(model).toMatchObject({
+    resultMime: 'model/gltf-binary',
+    modelFormat: 'glb',
+    modelUrl: expect.stringMatching(/^https:/),
+  });
+}, 60_000);
+
+test('prepared references are held for a request, then given up', async () => {
+  const [object] = await server.cloud.database.sql<{ id: string }>(
+    'select id from api.asset_objects where asset_id = $1',
+    [photo],
+  );
+  const request = { marker: 'job', feature: 'imgEdit', candidates: [{ assetId: photo, assetObjectId: object?.id }] };
+  const post = async (action: string) =>
+    (await user.post('/api/ai/gemini-image/prepared-references', { action, ...request })).body;
+  const held = async () =>
+    (await server.cloud.database.sql(`select 1 from api.asset_references where ref_type like 'pre_%'`)).length;
+  expect(await post('mark')).toMatchObject({ ok: true, candidateCount: 1, marked: 1 });
+  expect(await held()).toBe(1);
+  expect(await post('release')).toMatchObject({ ok: true, scheduled: 1 });
+  expect(await held()).toBe(0);
+});
+
+test('a scene is described by what the picture shows, and its elements get masks', async () => {
+  const { body } = await user.post('/api/ai/helpers/gemini/analyze', { scene: 'interior', sourceAssetId: photo });
+  const { elements } = body.result as { elements: { label: string; x: number; box_2d: number[]; colour: string }[] };
+  const chair = elements.find(({ colour }) => /^#[9ab]/.test(colour));
+  expect(chair).toMatchObject({ label: expect.any(String), x: expect.closeTo(500, -2) });
+  const segments = await user.post('/api/ai/helpers/fal/sam-segment', {
+    imageDataUrl: `data:image/png;base64,${Buffer.from((await server.cloud.objects.read(server.cloud.buckets.assets, personalKey(user.id, photo, 'png'))) ?? []).toString('base64')}`,
+    elements: [chair, { id: 'nothing' }],
+  });
+  expect(segments.body.result).toMatchObject([
+    { isMaskAvailable: true },
+    { id: 'nothing', maskUrl: null, isMaskAvailable: false },
+  ]);
+});

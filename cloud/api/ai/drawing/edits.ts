@@ -1,0 +1,176 @@
+/** Changes pictures the way a prompt, a style, a mask or a material asks for. */
+import sharp from 'sharp';
+import { hashOf } from './chance.ts';
+import { luminance, type Rgb, rgbOf } from './colours.ts';
+import {
+  fromPicture,
+  isEmpty,
+  type Layer,
+  open,
+  type Picture,
+  readPicture,
+  readSelection,
+  resizeLayer,
+  type Size,
+} from './pictures.ts';
+import { readScene } from './scene.ts';
+import { materialSwatch } from './surfaces.ts';
+import { type Look, lookIn, type Part, partIn } from './words.ts';
+
+/** How a style colours shadows, middle tones and lights, and what it does to contrast and colourfulness. */
+interface Grade {
+  tones: readonly [shadow: string, middle: string, light: string];
+  contrast: number;
+  colourfulness: number;
+  /** How much of the tones goes over the picture. */
+  strength: number;
+}
+
+const STYLES: readonly (readonly [RegExp, Grade])[] = [
+  [/japandi|재팬디|젠 |\bzen\b|wabi/i, grade(['#3a3129', '#b39b7d', '#f4ecdf'], 0.94, 0.72, 0.42)],
+  [/nordic|scandinav|북유럽|스칸디/i, grade(['#39434a', '#b8bcb7', '#fbfaf6'], 0.98, 0.66, 0.42)],
+  [/industrial|loft|인더스트리얼|로프트/i, grade(['#1b1d20', '#7d746c', '#e2d7c8'], 1.2, 0.6, 0.44)],
+  [/luxur|classic|elegant|럭셔리|클래식|고급/i, grade(['#20160f', '#a67c46', '#fdf1d8'], 1.14, 1.06, 0.4)],
+  [/mid.?century|retro|vintage|미드센추리|레트로|빈티지/i, grade(['#2c2018', '#b9763f', '#f6e3bf'], 1.06, 1.08, 0.44)],
+  [/natural|organic|biophil|forest|내추럴|자연/i, grade(['#252b20', '#8f9668', '#f7f1de'], 1.02, 1.04, 0.38)],
+  [/hanok|korean|한옥|한국/i, grade(['#2a1d14', '#a8794c', '#f5ead6'], 1.04, 0.9, 0.42)],
+  [/night|moody|밤|야간/i, grade(['#0c1226', '#5d5a78', '#ffd9a0'], 1.18, 0.9, 0.58)],
+  [/sunset|evening|golden|노을|저녁/i, grade(['#3a1c1c', '#cf7b45', '#ffe2ae'], 1.08, 1.12, 0.5)],
+  [/sketch|drawing|line|스케치|드로잉/i, grade(['#3c3a38', '#b8b4ae', '#ffffff'], 1.25, 0.08, 0.3)],
+  [/minimal|modern|white|미니멀|모던|화이트/i, grade(['#2f3133', '#b9b5af', '#fffefb'], 1.06, 0.74, 0.4)],
+];
+
+function grade(tones: Grade['tones'], contrast: number, colourfulness: number, strength: number): Grade {
+  return { tones, contrast, colourfulness, strength };
+}
+
+/** Turns the whole picture towards the style; a style without a known word gets a mood of its own. */
+export function restyle(picture: Picture, words: string, reference: Rgb | null): Picture {
+  const known = STYLES.find(([word]) => word.test(words))?.[1];
+  const { tones, contrast, colourfulness, strength } =
+    known ?? STYLES[hashOf(words) % STYLES.length]?.[1] ?? grade(['#2f3133', '#b9b5af', '#fffefb'], 1, 1, 0.3);
+  const accent = reference ?? (lookIn(words) ? rgbOf(lookIn(words)?.colour ?? '') : null);
+  const [shadow, middle, light] = [rgbOf(tones[0]), accent ?? rgbOf(tones[1]), rgbOf(tones[2])];
+  const pixels = new Uint8Array(picture.pixels);
+  for (let at = 0; at < pixels.length; at += 4) {
+    const [red, green, blue] = [pixels[at] ?? 0, pixels[at + 1] ?? 0, pixels[at + 2] ?? 0];
+    const plain = luminance([red, green, blue]);
+    const bright = Math.min(255, Math.max(0, (plain - 128) * contrast + 130));
+    const share = bright / 255;
+    for (let part = 0; part < 3; part += 1) {
+      const tone =
+        share < 0.5 ? blend(shadow[part], middle[part], share * 2) : blend(middle[part], light[part], share * 2 - 1);
+      const own = bright + ((pixels[at + part] ?? 0) - plain) * colourfulness;
+      pixels[at + part] = Math.min(255, Math.max(0, blend(own, tone, strength)));
+    }
+  }
+  return { ...picture, pixels };
+}
+
+export interface EditRequest {
+  words: string;
+  mask: Uint8Array | null;
+  reference: Uint8Array | null;
+}
+
+/** Gives the marked place, or the surface that the words name, another material or colour. */
+export async function repaint(picture: Picture, { words, mask, reference }: EditRequest): Promise<Picture> {
+  const selection = mask ? await readSelection(mask, picture) : await findNamed(picture, partIn(words));
+  const look = lookIn(words);
+  if (!selection || isEmpty(selection)) return restyle(picture, words, reference && (await averageColour(reference)));
+  // Whoever marks a place without naming a colour still has to see that something happened there.
+  const fallback: Look = { colour: STYLES[hashOf(words) % STYLES.length]?.[1].tones[1] ?? '#a67c46', finish: 'paint' };
+  const cover = reference ? await tiled(reference, picture) : await materialCover(look ?? fallback, picture);
+  return lay(picture, cover, selection);
+}
+
+/** Puts a cover over the selected place and keeps the light that falls there. */
+export async function lay(picture: Picture, cover: Picture, selection: Layer): Promise<Picture> {
+  const edge = Math.max(picture.width, picture.height) / 900;
+  const soft = (await resizeLayer(selection, picture, edge)).values;
+  const pixels = new Uint8Array(picture.pixels);
+  let [total, weight] = [0, 1];
+  for (let index = 0, at = 0; index < soft.length; index += 1, at += 4) {
+    const share = soft[index] ?? 0;
+    if (share < 128) continue;
+    total += luminance([pixels[at] ?? 0, pixels[at + 1] ?? 0, pixels[at + 2] ?? 0]);
+    weight += 1;
+  }
+  const usual = Math.max(24, total / weight);
+  for (let index = 0, at = 0; index < soft.length; index += 1, at += 4) {
+    const share = (soft[index] ?? 0) / 255;
+    if (share === 0) continue;
+    const light = luminance([pixels[at] ?? 0, pixels[at + 1] ?? 0, pixels[at + 2] ?? 0]) / usual;
+    const shading = Math.min(1.45, Math.max(0.3, 0.18 + 0.82 * light));
+    for (let part = 0; part < 3; part += 1) {
+      const painted = Math.min(255, (cover.pixels[at + part] ?? 0) * shading);
+      pixels[at + part] = blend(pixels[at + part], painted, share);
+    }
+  }
+  return { ...picture, pixels };
+}
+
+/** The places of a scene that a part of a room usually is. */
+const SURFACES: Record<Part, readonly string[]> = {
+  wall: ['wall', 'facade'],
+  floor: ['floor', 'road'],
+  main: ['sofa', 'furniture'],
+  rug: ['rug'],
+  table: ['furniture'],
+  curtain: ['window'],
+};
+
+async function findNamed(picture: Picture, part: Part | null): Promise<Layer | null> {
+  if (!part) return null;
+  const { elements } = await readScene(picture);
+  const found = elements.filter(({ surface }) => SURFACES[part].includes(surface));
+  const [first] = found;
+  if (!first) return null;
+  const values = first.mask.values.map((_, index) => Math.max(...found.map(({ mask }) => mask.values[index] ?? 0)));
+  return { ...first.mask, values };
+}
+
+export async function averageColour(bytes: Uint8Array): Promise<Rgb> {
+  const { pixels } = await readPicture(await open(bytes).resize(1, 1, { fit: 'fill' }).png().toBuffer());
+  return [pixels[0] ?? 0, pixels[1] ?? 0, pixels[2] ?? 0];
+}
+
+async function materialCover(look: Look, { width, height }: Size): Promise<Picture> {
+  return readPicture(Buffer.from(materialSwatch(look, width, height)), { width, height });
+}
+
+/** The picture of a material, laid out again and again. */
+export async function tiled(
+  material: Uint8Array,
+  { width, height }: Size,
+  tile = Math.max(width, height) / 3.2,
+): Promise<Picture> {
+  const one = await open(material)
+    .resize(Math.round(tile), Math.round(tile), { fit: 'inside' })
+    .removeAlpha()
+    .png()
+    .toBuffer();
+  const { width: side = 1, height: upright = 1 } = await sharp(one).metadata();
+  const covered = { width: Math.max(width, side), height: Math.max(height, upright) };
+  const ground = sharp({ create: { ...covered, channels: 4, background: '#ffffff' } }).composite([
+    { input: one, tile: true, gravity: 'northwest' },
+  ]);
+  return readPicture(
+    await ground
+      .png({ compressionLevel: 1 })
+      .toBuffer()
+      .then((bytes) =>
+        sharp(bytes).extract({ left: 0, top: 0, width, height }).png({ compressionLevel: 1 }).toBuffer(),
+      ),
+  );
+}
+
+/** Cuts a rectangle out of the picture. */
+export async function crop(picture: Picture, area: Size & { left: number; top: number }): Promise<Picture> {
+  const { data, info } = await fromPicture(picture).extract(area).raw().toBuffer({ resolveWithObject: true });
+  return { pixels: data, width: info.width, height: info.height };
+}
+
+function blend(from = 0, to = 0, share = 0): number {
+  return from + (to - from) * share;
+}

@@ -1,0 +1,262 @@
+/**
+ * Fills a place from its surroundings: every pixel of the hole takes over another place of the picture whose neighbours
+ * look like its own. The places are found on a small copy, coarse first, and then copied at full size.
+ */
+import { createChance } from './chance.ts';
+import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
+
+const FINEST = 300;
+const LEVELS = 4;
+const REACH = 3;
+const ROUNDS = 5;
+
+interface Ground {
+  pixels: Uint8Array;
+  /** 1 where something has to be made up. */
+  hole: Uint8Array;
+  width: number;
+  height: number;
+}
+
+export async function erase(picture: Picture, selection: Layer, dilatePixels: number): Promise<Picture> {
+  const grown = await grow(selection, dilatePixels);
+  const area = around(grown);
+  if (!area) return picture;
+  const cutLayer = cut(grown.values, grown.width, area, 1);
+  const full: Ground = {
+    ...area,
+    pixels: cut(picture.pixels, picture.width, area, 4),
+    hole: cutLayer.map((value) => (value > 0 ? 1 : 0)),
+  };
+  const filled = await fill(full);
+
+  const pixels = new Uint8Array(picture.pixels);
+  const seam = Math.max(area.width, area.height) / 450;
+  const soft = (await resizeLayer({ ...area, values: cutLayer }, area, seam)).values;
+  for (let y = 0; y < area.height; y += 1) {
+    for (let x = 0; x < area.width; x += 1) {
+      const index = y * area.width + x;
+      const share = full.hole[index] ? 1 : (soft[index] ?? 0) / 255;
+      const at = ((y + area.top) * picture.width + x + area.left) * 4;
+      for (let part = 0; part < 3; part += 1) {
+        const own = pixels[at + part] ?? 0;
+        pixels[at + part] = own + ((filled[index * 4 + part] ?? 0) - own) * share;
+      }
+    }
+  }
+  return { ...picture, pixels };
+}
+
+async function grow(selection: Layer, by: number): Promise<Layer> {
+  const { values } = await resizeLayer(selection, selection, Math.max(1, by) / 2);
+  return { ...selection, values: values.map((value) => (value > 24 ? 255 : 0)) };
+}
+
+/** The hole with enough of what surrounds it. */
+function around({ values, width, height }: Layer) {
+  let [left, right, top, bottom] = [width, -1, height, -1];
+  for (let index = 0; index < values.length; index += 1) {
+    if (!values[index]) continue;
+    const [x, y] = [index % width, Math.floor(index / width)];
+    [left, right, top, bottom] = [Math.min(left, x), Math.max(right, x), Math.min(top, y), Math.max(bottom, y)];
+  }
+  if (right < 0) return null;
+  const margin = Math.round(Math.max(right - left, bottom - top) * 0.9) + 24;
+  [left, top] = [Math.max(0, left - margin), Math.max(0, top - margin)];
+  return { left, top, width: Math.min(width, right + margin) - left, height: Math.min(height, bottom + margin) - top };
+}
+
+function cut(
+  data: Uint8Array,
+  width: number,
+  area: { left: number; top: number; width: number; height: number },
+  parts: number,
+) {
+  const result = new Uint8Array(area.width * area.height * parts);
+  for (let y = 0; y < area.height; y += 1) {
+    const from = ((y + area.top) * width + area.left) * parts;
+    result.set(data.subarray(from, from + area.width * parts), y * area.width * parts);
+  }
+  return result;
+}
+
+/** Answers the pixels with the hole filled. */
+async function fill(full: Ground): Promise<Uint8Array> {
+  const chance = createChance(full.width * 31 + full.height);
+  const finest = Math.min(1, FINEST / Math.max(full.width, full.height));
+  let places: Int32Array | null = null;
+  let last: Ground | null = null;
+  for (let level = LEVELS - 1; level >= 0; level -= 1) {
+    const scale = finest / 2 ** level;
+    const ground = await shrink(full, scale);
+    spread(ground);
+    const known = sourcePlaces(ground);
+    if (known.length === 0) continue;
+    places = search(ground, carryOver(places, last, ground, known, chance), known, chance);
+    last = ground;
+  }
+  const result = new Uint8Array(full.pixels);
+  if (!places || !last) {
+    spread({ ...full, pixels: result });
+    return result;
+  }
+  const { width, height } = last;
+  for (let index = 0; index < full.hole.length; index += 1) {
+    if (!full.hole[index]) continue;
+    const [x, y] = [index % full.width, Math.floor(index / full.width)];
+    const [smallX, smallY] = [
+      Math.min(width - 1, Math.floor((x * width) / full.width)),
+      Math.min(height - 1, Math.floor((y * height) / full.height)),
+    ];
+    const place = places[smallY * width + smallX] ?? 0;
+    const [shiftX, shiftY] = [(place % width) - smallX, Math.floor(place / width) - smallY];
+    const fromX = Math.min(full.width - 1, Math.max(0, x + Math.round((shiftX * full.width) / width)));
+    const fromY = Math.min(full.height - 1, Math.max(0, y + Math.round((shiftY * full.height) / height)));
+    const from = (fromY * full.width + fromX) * 4;
+    // A place found on the small copy can touch the hole at full size.
+    const source = full.hole[fromY * full.width + fromX] ? null : full.pixels.subarray(from, from + 3);
+    result.set(
+      source ?? last.pixels.subarray((smallY * width + smallX) * 4, (smallY * width + smallX) * 4 + 3),
+      index * 4,
+    );
+  }
+  return result;
+}
+
+async function shrink(full: Ground, scale: number): Promise<Ground> {
+  const size = {
+    width: Math.max(12, Math.round(full.width * scale)),
+    height: Math.max(12, Math.round(full.height * scale)),
+  };
+  // The hole must not colour what lies around it.
+  const open = full.pixels.slice();
+  for (let index = 0; index < full.hole.length; index += 1) open[index * 4 + 3] = full.hole[index] ? 0 : 255;
+  const { data } = await fromPicture({ ...full, pixels: open })
+    .resize(size.width, size.height, { fit: 'fill' })
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  const hole = new Uint8Array(size.width * size.height);
+  for (let index = 0; index < hole.length; index += 1) hole[index] = (data[index * 4 + 3] ?? 0) < 250 ? 1 : 0;
+  return { ...size, pixels: new Uint8Array(data), hole };
+}
+
+/** A first guess: colours run into the hole from its rim. */
+function spread({ pixels, hole, width, height }: Ground): void {
+  const empty = new Uint8Array(hole);
+  let rim = [...hole.keys()].filter((index) => hole[index]);
+  while (rim.length > 0) {
+    const next: number[] = [];
+    const made: [number, number, number, number][] = [];
+    for (const index of rim) {
+      const x = index % width;
+      const sum = [0, 0, 0];
+      let count = 0;
+      for (const neighbour of [x > 0 ? index - 1 : -1, x < width - 1 ? index + 1 : -1, index - width, index + width]) {
+        if (neighbour < 0 || neighbour >= width * height || empty[neighbour]) continue;
+        for (let part = 0; part < 3; part += 1) sum[part] = (sum[part] ?? 0) + (pixels[neighbour * 4 + part] ?? 0);
+        count += 1;
+      }
+      if (count === 0) next.push(index);
+      else made.push([index, (sum[0] ?? 0) / count, (sum[1] ?? 0) / count, (sum[2] ?? 0) / count]);
+    }
+    if (made.length === 0) return; // Nothing but hole.
+    for (const [index, ...colour] of made) {
+      pixels.set(colour, index * 4);
+      empty[index] = 0;
+    }
+    rim = next;
+  }
+}
+
+/** Places whose whole neighbourhood is known. */
+function sourcePlaces({ hole, width, height }: Ground): Int32Array {
+  const places: number[] = [];
+  for (let y = REACH; y < height - REACH; y += 1) {
+    for (let x = REACH; x < width - REACH; x += 1) {
+      let isKnown = true;
+      for (let dy = -REACH; dy <= REACH && isKnown; dy += 1) {
+        for (let dx = -REACH; dx <= REACH && isKnown; dx += 1) isKnown = !hole[(y + dy) * width + x + dx];
+      }
+      if (isKnown) places.push(y * width + x);
+    }
+  }
+  return Int32Array.from(places);
+}
+
+function carryOver(
+  coarse: Int32Array | null,
+  from: Ground | null,
+  ground: Ground,
+  known: Int32Array,
+  chance: () => number,
+): Int32Array {
+  const { width, height, hole } = ground;
+  const valid = new Set(known);
+  const any = () => known[Math.floor(chance() * known.length)] ?? 0;
+  return Int32Array.from(hole, (isHole, index) => {
+    if (!isHole) return index;
+    if (!coarse || !from) return any();
+    const [x, y] = [index % width, Math.floor(index / width)];
+    const [smallX, smallY] = [
+      Math.min(from.width - 1, Math.floor((x * from.width) / width)),
+      Math.min(from.height - 1, Math.floor((y * from.height) / height)),
+    ];
+    const place = coarse[smallY * from.width + smallX] ?? 0;
+    const found =
+      (y + Math.round(((Math.floor(place / from.width) - smallY) * height) / from.height)) * width +
+      x +
+      Math.round((((place % from.width) - smallX) * width) / from.width);
+    return valid.has(found) ? found : any();
+  });
+}
+
+/** Good places are handed on to neighbours, and others are tried at random around them. */
+function search(ground: Ground, places: Int32Array, known: Int32Array, chance: () => number): Int32Array {
+  const { pixels, hole, width, height } = ground;
+  const isKnown = new Uint8Array(width * height);
+  for (const place of known) isKnown[place] = 1;
+  const holes = [...hole.keys()].filter((index) => hole[index]);
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const step = round % 2 ? -1 : 1;
+    for (const index of step > 0 ? holes : holes.toReversed()) {
+      let best = places[index] ?? 0;
+      let cost = patchCost(ground, index, best, Number.POSITIVE_INFINITY);
+      const consider = (place: number) => {
+        if (place < 0 || place >= isKnown.length || !isKnown[place] || place === best) return;
+        const found = patchCost(ground, index, place, cost);
+        if (found < cost) [best, cost] = [place, found];
+      };
+      const [beside, above] = [index - step, index - step * width];
+      if (beside >= 0 && beside < places.length) consider((places[beside] ?? 0) + step);
+      if (above >= 0 && above < places.length) consider((places[above] ?? 0) + step * width);
+      for (let radius = Math.max(width, height); radius >= 1; radius /= 2.2) {
+        const x = Math.round((best % width) + (chance() * 2 - 1) * radius);
+        const y = Math.round(Math.floor(best / width) + (chance() * 2 - 1) * radius);
+        if (x >= 0 && x < width && y >= 0 && y < height) consider(y * width + x);
+      }
+      places[index] = best;
+    }
+    // The next round compares with what has been found.
+    for (const index of holes) {
+      const from = (places[index] ?? 0) * 4;
+      pixels.copyWithin(index * 4, from, from + 3);
+    }
+  }
+  return places;
+}
+
+function patchCost({ pixels, width, height }: Ground, at: number, place: number, limit: number): number {
+  const [x, y] = [at % width, Math.floor(at / width)];
+  let [sum, count] = [0, 0];
+  for (let dy = -REACH; dy <= REACH; dy += 1) {
+    if (y + dy < 0 || y + dy >= height) continue;
+    for (let dx = -REACH; dx <= REACH; dx += 1) {
+      if (x + dx < 0 || x + dx >= width) continue;
+      const shift = dy * width + dx;
+      sum += distance(pixels, pixels, (at + shift) * 4, (place + shift) * 4);
+      count += 1;
+    }
+    if (sum / 49 > limit) return Number.POSITIVE_INFINITY;
+  }
+  return sum / count;
+}

@@ -1,0 +1,15 @@
+/** What the drawing thread can be asked for. */
+import { draw } from './draw.ts';
+import { readPicture } from './pictures.ts';
+import { readScene, segmentScene } from './scene.ts';
+
+export const operations = {
+  draw,
+  look: async (picture: Uint8Array) => readScene(await readPicture(picture, { longEdge: 1024 })),
+  segment: async (picture: Uint8Array, boxes: readonly (readonly number[] | null)[]) =>
+    segmentScene(await readPicture(picture, { longEdge: 1024 }), boxes),
+};
+
+export type Operations = typeof operations;
+export type Operation = keyof Operations;
+export type Result<Name extends Operation> = Awaited<ReturnType<Operations[Name]>>;

@@ -1,0 +1,97 @@
+/** Pictures as rows of red, green, blue and opacity, and single layers of them. */
+import sharp, { type Sharp } from 'sharp';
+
+export interface Picture {
+  pixels: Uint8Array;
+  width: number;
+  height: number;
+}
+
+/** One value for each pixel, from 0 to 255. */
+export interface Layer {
+  values: Uint8Array;
+  width: number;
+  height: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface DrawnFile extends Size {
+  bytes: Uint8Array;
+  mime: string;
+  extension: 'png' | 'glb';
+}
+
+/** Far above real photographs, and far below what exhausts the memory. */
+const MAX_PIXELS = 120_000_000;
+
+export function open(bytes: Uint8Array): Sharp {
+  return sharp(bytes, { limitInputPixels: MAX_PIXELS }).autoOrient();
+}
+
+/** Upright. With a size, stretched to it; with a long edge, made smaller until it fits. */
+export async function readPicture(bytes: Uint8Array, fit: Size | { longEdge: number } | null = null): Promise<Picture> {
+  const opened = open(bytes);
+  if (fit && 'longEdge' in fit) {
+    opened.resize(fit.longEdge, fit.longEdge, { fit: 'inside', withoutEnlargement: true });
+  } else if (fit) {
+    opened.resize(fit.width, fit.height, { fit: 'fill' });
+  }
+  const { data, info } = await opened.toColourspace('srgb').ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  return { pixels: data, width: info.width, height: info.height };
+}
+
+export function fromPicture({ pixels, width, height }: Picture): Sharp {
+  return sharp(pixels, { raw: { width, height, channels: 4 } });
+}
+
+export async function toFile(drawing: Sharp): Promise<DrawnFile> {
+  const { data, info } = await drawing.png({ compressionLevel: 6 }).toBuffer({ resolveWithObject: true });
+  return { bytes: data, mime: 'image/png', extension: 'png', width: info.width, height: info.height };
+}
+
+export async function resizeLayer({ values, width, height }: Layer, size: Size, blur = 0): Promise<Layer> {
+  const drawing = sharp(values, { raw: { width, height, channels: 1 } }).resize(size.width, size.height, {
+    fit: 'fill',
+  });
+  if (blur >= 0.3) drawing.blur(blur);
+  return { ...size, values: await drawing.extractChannel(0).raw().toBuffer() };
+}
+
+/** What a mask selects. It may be painted white on black, on clear ground, or drawn over the picture itself. */
+export async function readSelection(mask: Uint8Array, picture: Picture): Promise<Layer> {
+  const { width, height } = picture;
+  const painted = (await readPicture(mask, { width, height })).pixels;
+  const count = width * height;
+  const values = new Uint8Array(count);
+  let [clear, plain] = [0, 0];
+  for (let at = 0; at < painted.length; at += 4) {
+    if ((painted[at + 3] ?? 0) < 128) clear += 1;
+    const green = painted[at + 1] ?? 0;
+    const isGrey = Math.abs((painted[at] ?? 0) - green) < 24 && Math.abs((painted[at + 2] ?? 0) - green) < 24;
+    if (isGrey && (green < 48 || green > 207)) plain += 1;
+  }
+  const kind = clear > count * 0.002 ? 'on clear ground' : plain > count * 0.97 ? 'white on black' : 'over the picture';
+  for (let index = 0, at = 0; index < count; index += 1, at += 4) {
+    if (kind === 'on clear ground') values[index] = painted[at + 3] ?? 0;
+    else if (kind === 'white on black') values[index] = painted[at + 1] ?? 0;
+    else {
+      values[index] = distance(painted, picture.pixels, at) > 60 ? 255 : 0;
+    }
+  }
+  return { values, width, height };
+}
+
+export function isEmpty({ values }: Layer): boolean {
+  return !values.some((value) => value > 127);
+}
+
+/** How far two pictures lie apart in one place. */
+export function distance(one: Uint8Array, other: Uint8Array, at: number, otherAt = at): number {
+  let sum = 0;
+  for (let part = 0; part < 3; part += 1) sum += Math.abs((one[at + part] ?? 0) - (other[otherAt + part] ?? 0));
+  return sum;
+}

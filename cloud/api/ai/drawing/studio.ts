@@ -1,0 +1,79 @@
+/** Draws beside the cloud, one picture after the other, so that every request is answered meanwhile. */
+import { Worker } from 'node:worker_threads';
+import type { Operation, Operations, Result } from './operations.ts';
+
+interface Waiting {
+  resolve: (result: unknown) => void;
+  reject: (error: Error) => void;
+}
+
+export interface Order {
+  id: number;
+  operation: Operation;
+  given: readonly unknown[];
+}
+
+export type Answer = { id: number; result: unknown } | { id: number; error: string };
+
+/** The thread ends when there was nothing to draw for a while. */
+const IDLE_MS = 60_000;
+
+export function createStudio() {
+  const waiting = new Map<number, Waiting>();
+  let worker: Worker | null = null;
+  let idle: NodeJS.Timeout | undefined;
+  let turn: Promise<unknown> = Promise.resolve();
+  let lastId = 0;
+
+  function open(): Worker {
+    const opened = new Worker(new URL('./worker.ts', import.meta.url));
+    opened.unref();
+    opened.on('message', (answer: Answer) => {
+      const asked = waiting.get(answer.id);
+      waiting.delete(answer.id);
+      if ('error' in answer) asked?.reject(new Error(answer.error));
+      else asked?.resolve(answer.result);
+    });
+    opened.on('error', (error) => fail(opened, error));
+    opened.on('exit', () => fail(opened, new Error('The drawing thread has ended.')));
+    return opened;
+  }
+
+  /** A thread that broke down takes its drawing with it; the next one gets a new thread. */
+  function fail(broken: Worker, error: unknown) {
+    if (worker !== broken) return;
+    worker = null;
+    for (const { reject } of waiting.values()) reject(error instanceof Error ? error : new Error(String(error)));
+    waiting.clear();
+  }
+
+  function send(operation: Operation, given: readonly unknown[]): Promise<unknown> {
+    clearTimeout(idle);
+    worker ??= open();
+    lastId += 1;
+    const id = lastId;
+    const asked = worker;
+    return new Promise<unknown>((resolve, reject) => {
+      waiting.set(id, { resolve, reject });
+      asked.postMessage({ id, operation, given } satisfies Order);
+    }).finally(() => {
+      idle = setTimeout(() => void close(), IDLE_MS).unref();
+    });
+  }
+
+  async function close(): Promise<void> {
+    clearTimeout(idle);
+    const open = worker;
+    worker = null;
+    await open?.terminate();
+  }
+
+  return {
+    ask<Name extends Operation>(operation: Name, ...given: Parameters<Operations[Name]>): Promise<Result<Name>> {
+      const answer = turn.then(() => send(operation, given));
+      turn = answer.catch(() => undefined); // Whoever asked hears of it.
+      return answer as Promise<Result<Name>>;
+    },
+    close,
+  };
+}

@@ -1,0 +1,234 @@
+/** What the AI features differ in: what each job reads, what is kept of its request, and what is drawn. */
+import { getFeatureBaseName, PRODUCTS } from '../../../src/shared/ai/featureNameRegistry.ts';
+import { getImageEditFeaturePolicy, normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
+import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
+import {
+  calculateUpscaleOptions,
+  getUpscaleBlockReason,
+  getUpscaleDisplayLabel,
+  normalizeUpscaleOptionId,
+} from '../../../src/shared/ai/upscalePolicy.ts';
+import { Refusal } from '../refusal.ts';
+import type { Assignment } from './drawing/draw.ts';
+import { editAssignment, imaginationOf, preparedReferences } from './imageEdits.ts';
+
+/** A picture that a job needs. `word` stands in the codes of refusals: "missing_source_asset". */
+export interface WantedInput {
+  name: string;
+  word: string;
+  assetId: string;
+}
+
+export interface Feature {
+  provider: string;
+  /** The word in the job's row, by which a client finds who follows the job. */
+  type: string | ((body: LooseRecord) => string);
+  historyType: string | ((body: LooseRecord) => string);
+  label: (body: LooseRecord) => string;
+  inputs: (body: LooseRecord) => WantedInput[];
+  /** What the job's row and the history entry keep of the request, beside where it came from. */
+  summary: (body: LooseRecord) => LooseRecord;
+  /** What the server settled on, for the answer to the submit. */
+  option?: (body: LooseRecord) => LooseRecord;
+  /** Says no to what cannot be done. */
+  check?: (body: LooseRecord) => void;
+  historyOptions: (body: LooseRecord) => LooseRecord;
+  assign: (body: LooseRecord, pictures: Readonly<Record<string, Uint8Array>>) => Assignment;
+}
+
+export const FEATURES: Readonly<Record<string, Feature>> = {
+  'text-to-image': {
+    provider: 'stand-in',
+    type: 'text_to_image',
+    historyType: 'TEXT_TO_IMAGE',
+    label: () => PRODUCTS.imgCreate,
+    inputs: () => [],
+    check: requirePrompt,
+    summary: (body) => ({ textToImage: textToImageRecipe(body) }),
+    option: (body) => ({ ...textToImageRecipe(body), model: body.model, resultLabel: PRODUCTS.imgCreate }),
+    historyOptions: (body) => ({
+      feature: 'textToImage',
+      ...textToImageRecipe(body),
+      textToImage: textToImageRecipe(body),
+    }),
+    assign: (body) => imaginationOf(body, []),
+  },
+  'gemini-image': imageEdits('gemini'),
+  'gpt-image-2.5': imageEdits('gpt-image-2.5'),
+  'bg-remove': {
+    ...fromOnePicture({ type: 'bg_remove', historyType: 'BG_REMOVER', label: PRODUCTS.bgRemove }),
+    summary: (body) => ({ bgRemove: { source: body.dimensions ?? null, output: body.dimensions ?? null } }),
+    historyOptions: (body) => ({ feature: 'bg-remover', sourceDimensions: body.dimensions ?? null }),
+    assign: (_body, pictures) => ({ kind: 'cutOut', source: given(pictures, 'source') }),
+  },
+  'magic-erase': {
+    ...fromOnePicture({ type: 'magic_erase', historyType: 'MAGIC_ERASE', label: PRODUCTS.magicErase }),
+    inputs: (body) => [
+      { name: 'original', word: 'source', assetId: textOf(body.sourceAssetId) },
+      { name: 'source', word: 'prepared_source', assetId: textOf(body.preparedSourceAssetId) },
+      { name: 'mask', word: 'mask', assetId: textOf(body.maskAssetId) },
+    ],
+    summary: (body) => ({
+      magicErase: { resultLabel: PRODUCTS.magicErase, ...eraseRecipe(body) },
+      mask: { assetId: body.maskAssetId },
+      preparedSource: { assetId: body.preparedSourceAssetId },
+    }),
+    historyOptions: (body) => ({ feature: 'magic-erase', ...eraseRecipe(body), regions: body.regions ?? [] }),
+    assign: (body, pictures) => ({
+      kind: 'erase',
+      source: given(pictures, 'source'),
+      mask: given(pictures, 'mask'),
+      dilatePixels: Math.max(0, finiteNumberOf(body.dilatePixels) ?? 10),
+    }),
+  },
+  upscaler: {
+    ...fromOnePicture({ type: 'upscaler', historyType: 'UPSCALE', label: PRODUCTS.upscaler }),
+    label: (body) => getUpscaleDisplayLabel(body.optionId),
+    check(body) {
+      const { width, height } = recordOf(body.dimensions);
+      const [wide, high] = [finiteNumberOf(width), finiteNumberOf(height)];
+      const reason = wide && high ? getUpscaleBlockReason(wide, high, upscaleOption(body)) : null;
+      if (reason ?? !normalizeUpscaleOptionId(body.optionId)) throw new Refusal(422, reason ?? 'unsupported_option');
+    },
+    summary: (body) => ({ upscaler: upscaleRecipe(body) }),
+    option: upscaleRecipe,
+    historyOptions: (body) => ({ feature: 'upscaler', ...upscaleRecipe(body) }),
+    assign: (body, pictures) => ({ kind: 'enlarge', source: given(pictures, 'source'), optionId: upscaleOption(body) }),
+  },
+  texture: textures('texture_extract', 'TEXTURE_EXTRACTION', PRODUCTS.textureExtraction),
+  'seamless-texture': textures('seamless_texture', 'SEAMLESS_TEXTURE', PRODUCTS.seamlessTexture),
+  '3d': {
+    ...fromOnePicture({ type: 'threed', historyType: 'THREED', label: PRODUCTS.make3d }),
+    inputs: (body) => [
+      ...sourceOf(body),
+      ...Object.entries(recordOf(body.viewAssetIds)).map(([side, id]) => ({
+        name: side,
+        word: 'source',
+        assetId: textOf(id),
+      })),
+    ],
+    summary: (body) => ({ threed: { options: body.options ?? {}, resultLabel: PRODUCTS.make3d } }),
+    historyOptions: (body) => ({ feature: 'threed', ...recordOf(body.options), format: 'glb' }),
+    assign: (_body, pictures) => ({ kind: 'model', source: given(pictures, 'source') }),
+  },
+};
+
+export function wordOf(word: string | ((body: LooseRecord) => string), body: LooseRecord): string {
+  return typeof word === 'string' ? word : word(body);
+}
+
+function given(pictures: Readonly<Record<string, Uint8Array>>, name: string): Uint8Array {
+  const picture = pictures[name];
+  if (!picture) throw new Error(`The picture "${name}" is missing.`);
+  return picture;
+}
+
+function sourceOf(body: LooseRecord): WantedInput[] {
+  return [{ name: 'source', word: 'source', assetId: textOf(body.sourceAssetId) }];
+}
+
+function fromOnePicture({ type, historyType, label }: { type: string; historyType: string; label: string }) {
+  return { provider: 'stand-in', type, historyType, label: () => label, inputs: sourceOf };
+}
+
+function requirePrompt(body: LooseRecord): void {
+  if (!textOf(body.prompt)) throw new Refusal(422, 'missing_prompt');
+}
+
+function textToImageRecipe(body: LooseRecord): LooseRecord {
+  const { width, height } = imaginationOf(body, []).size;
+  return {
+    prompt: body.prompt,
+    modelId: textOf(body.model),
+    size: textOf(body.size) || '1K',
+    imageSize: { width, height },
+    quality: body.quality ?? null,
+    background: body.background ?? null,
+  };
+}
+
+/** The image-edit family: their feature stands in the request. */
+function imageEdits(provider: string): Feature {
+  const policyOf = (body: LooseRecord) => getImageEditFeaturePolicy(body.feature);
+  const isCreation = (body: LooseRecord) => normalizeImageEditFeature(body.feature) === 'textToImage';
+  const recipe = (body: LooseRecord) => {
+    const { feature, prompt, engineId, engineName, model, requestedSize, resolution, requestPolicy, img2imgEdit } =
+      body;
+    return { feature, prompt, engineId, engineName, model, requestedSize, resolution, requestPolicy, img2imgEdit };
+  };
+  return {
+    provider,
+    type: (body) => normalizeImageEditFeature(body.feature),
+    historyType: (body) => policyOf(body).historyType,
+    label: (body) => textOf(body.engineName) || getFeatureBaseName(normalizeImageEditFeature(body.feature)) || 'Image',
+    inputs: (body) => [
+      ...(isCreation(body) ? [] : sourceOf(body)),
+      ...(textOf(body.preparedSourceAssetId)
+        ? [{ name: 'prepared', word: 'prepared_source', assetId: textOf(body.preparedSourceAssetId) }]
+        : []),
+      ...preparedReferences(body).map(({ name, assetId }) => ({ name, word: 'reference', assetId })),
+    ],
+    check: (body) => (isCreation(body) ? requirePrompt(body) : undefined),
+    summary: (body) => ({
+      geminiImage: recipe(body),
+      preparedSource: { assetId: body.preparedSourceAssetId ?? null, mime: body.preparedSourceMime ?? null },
+    }),
+    option: (body) => ({ model: body.model, requestedSize: body.requestedSize ?? body.resolution }),
+    historyOptions: (body) => ({
+      ...recipe(body),
+      feature: normalizeImageEditFeature(body.feature),
+      quality: body.quality ?? null,
+      ...(isCreation(body) && { textToImage: { prompt: body.prompt }, size: textOf(body.requestedSize) || '1K' }),
+    }),
+    assign: (body, pictures) =>
+      isCreation(body) ? imaginationOf(body, Object.values(pictures)) : editAssignment(body, pictures),
+  };
+}
+
+function textures(type: string, historyType: string, label: string): Feature {
+  const recipe = ({ featureVariant, texturePipeline, materialAnalysis }: LooseRecord) => ({
+    featureVariant: featureVariant ?? type,
+    texturePipeline: texturePipeline ?? null,
+    historyType,
+    materialAnalysis: materialAnalysis ?? null,
+  });
+  return {
+    ...fromOnePicture({ type, historyType, label }),
+    historyType: (body) => textOf(body.historyType) || historyType,
+    inputs: (body) => [
+      ...sourceOf(body),
+      ...(textOf(body.selectedCropAssetId)
+        ? [{ name: 'crop', word: 'source', assetId: textOf(body.selectedCropAssetId) }]
+        : []),
+    ],
+    summary: (body) => ({ texture: recipe(body) }),
+    historyOptions: recipe,
+    assign: (_body, pictures) => ({ kind: 'texture', source: pictures.crop ?? given(pictures, 'source') }),
+  };
+}
+
+function eraseRecipe(body: LooseRecord): LooseRecord {
+  return {
+    sourceAssetId: body.sourceAssetId,
+    sourceNodeId: body.sourceNodeId ?? null,
+    maskAssetId: body.maskAssetId,
+    originalSourceAssetId: body.originalSourceAssetId ?? null,
+    preparedSourceAssetId: body.preparedSourceAssetId,
+    sizeMode: body.sizeMode ?? 'standard',
+  };
+}
+
+function upscaleOption(body: LooseRecord): string {
+  return normalizeUpscaleOptionId(body.optionId) ?? textOf(body.optionId);
+}
+
+function upscaleRecipe(body: LooseRecord): LooseRecord {
+  const { width, height } = recordOf(body.dimensions);
+  const { options } = calculateUpscaleOptions({ width: Number(width), height: Number(height) });
+  return {
+    optionId: upscaleOption(body),
+    modelId: textOf(body.modelId) || 'seedvr',
+    resultLabel: getUpscaleDisplayLabel(body.optionId),
+    output: options.find(({ id }) => id === upscaleOption(body))?.output ?? null,
+  };
+}

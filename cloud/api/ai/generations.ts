@@ -1,0 +1,91 @@
+/** The history entry that a finished job leaves. */
+import type { LooseRecord } from '../../../src/shared/ai/looseValues.ts';
+import { textOf } from '../../../src/shared/ai/looseValues.ts';
+import type { Database, StoredObject } from '../../contract.ts';
+import { insertEntry } from '../history/entries.ts';
+import type { DrawnFile } from './drawing/pictures.ts';
+import { FEATURES, wordOf } from './features.ts';
+import type { JobRequest } from './jobs.ts';
+
+export interface StoredResult {
+  /** Of the asset. */
+  id: string;
+  file: DrawnFile;
+  stored: StoredObject;
+}
+
+interface Generation extends JobRequest {
+  historyId: string;
+  result: StoredResult;
+  previewAssetId: string | null;
+  now: Date;
+}
+
+export async function writeGeneration(database: Pick<Database, 'sql'>, generation: Generation): Promise<void> {
+  const { id, user_id, feature: name, body, historyId, result, previewAssetId, now } = generation;
+  const feature = FEATURES[name];
+  if (!feature) throw new Error(`No feature is called "${name}".`);
+  const { width, height, mime } = result.file;
+  const label = feature.label(body);
+  const sourceAssetId = textOf(body.originalSourceAssetId) || textOf(body.sourceAssetId) || null;
+  const sourceNodeId = textOf(body.sourceNodeId) || null;
+  const source = sourceAssetId && { assetId: sourceAssetId, role: 'source', type: 'imageNode', nodeId: sourceNodeId };
+  await insertEntry(
+    database,
+    user_id,
+    {
+      id: historyId,
+      type: wordOf(feature.historyType, body),
+      status: 'success',
+      boardId: textOf(body.boardId) || null,
+      sourceAssetId,
+      sourceNodeId,
+      resultAssetId: result.id,
+      resultMime: mime,
+      previewAssetId,
+      displayLabel: label,
+      engineId: textOf(body.engineId) || textOf(body.model) || textOf(body.modelId) || null,
+      engineName: textOf(body.engineName) || label,
+      prompt: textOf(body.prompt) || null,
+      apiGenerationId: id,
+      options: {
+        ...recipeOf(feature.historyOptions(body), { historyId, resultAssetId: result.id }),
+        ...(width > 0 && { output: { width, height, ...outputOf(body) } }),
+      },
+      connectedNodes: [
+        ...(source ? [source] : []),
+        { assetId: result.id, role: 'result', type: 'imageNode', mode: 'render' },
+      ],
+      createdAt: now.toISOString(),
+    },
+    [
+      ...(sourceAssetId
+        ? [{ assetId: sourceAssetId, refType: 'history_source', refId: `history:${historyId}:source`, nodeId: null }]
+        : []),
+      { assetId: result.id, refType: 'history_result', refId: `history:${historyId}:result`, nodeId: null },
+      ...(previewAssetId
+        ? [
+            {
+              assetId: previewAssetId,
+              refType: 'history_thumbnail',
+              refId: `history:${historyId}:thumbnail`,
+              nodeId: null,
+            },
+          ]
+        : []),
+    ],
+  );
+}
+
+function outputOf(body: LooseRecord): LooseRecord {
+  const size = textOf(body.requestedSize) || textOf(body.size);
+  return size ? { size } : {};
+}
+
+/** Recipes name the result that they have led to. */
+function recipeOf(options: LooseRecord, made: { historyId: string; resultAssetId: string }): LooseRecord {
+  const edit = options.img2imgEdit;
+  return typeof edit === 'object' && edit !== null
+    ? { ...options, img2imgEdit: { ...edit, resultAssetId: made.resultAssetId } }
+    : options;
+}

@@ -1,0 +1,132 @@
+/** Answers at once what a picture shows: its surfaces, their outlines and the material of a crop. */
+import { createHash } from 'node:crypto';
+import { z } from 'zod';
+import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
+import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
+import { findAsset } from '../assets/objects.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+import type { SceneElement } from './drawing/scene.ts';
+import { jobsOf } from './runner.ts';
+
+const request = z.looseObject({});
+const LABELS: Readonly<Record<string, string>> = {
+  ...{
+    wall: '벽',
+    floor: '바닥',
+    ceiling: '천장',
+    window: '창문',
+    rug: '러그',
+    sofa: '소파',
+    plant: '식물',
+    furniture: '가구',
+  },
+  ...{ sky: '하늘', landscape: '조경', tree: '나무', road: '길', facade: '외벽', roof: '지붕' },
+};
+const MAX_SEGMENTS = 40;
+const MASK_ADDRESS_SECONDS = 60 * 60;
+
+export const helperRoutes: RouteFamily['routes'] = {
+  async 'POST /api/ai/helpers/gemini/analyze'({ user, body }, cloud) {
+    const asked = requireBody(request, body);
+    const picture = await pictureOf(cloud, user, asked.base64, asked.sourceAssetId);
+    const { isExterior, elements } = await jobsOf(cloud).studio.ask('look', picture);
+    const target = textOf(asked.auditTarget);
+    const shown = elements.filter(({ surface }) => !target || target.includes(surface)).map(describe);
+    const stage = { stage: 'analyze', provider: 'stand-in', model: 'colour-regions', finishReason: 'STOP' };
+    const result = {
+      scene_type: isExterior ? 'Exterior' : 'Interior',
+      elements: shown,
+      ...(asked.includeMetadata === true && { metadata: { ...stage, providerRequests: [stage] } }),
+    };
+    return { body: { success: true, result } };
+  },
+
+  async 'POST /api/ai/helpers/fal/sam-segment'({ user, body }, cloud) {
+    const asked = requireBody(request, body);
+    const picture = await pictureOf(cloud, user, asked.imageDataUrl, null);
+    const elements = listOf(asked.elements).slice(0, MAX_SEGMENTS).map(recordOf);
+    const masks = await jobsOf(cloud).studio.ask('segment', picture, elements.map(boxOf));
+    const result = await Promise.all(
+      elements.map(async (element, index) => {
+        const mask = masks[index];
+        const maskUrl = mask ? await storeMask(cloud, user, mask) : null;
+        const id =
+          textOf(element.id) ||
+          textOf(element.sornRegionId) ||
+          textOf(element.analysisAreaId) ||
+          `analysis_element_${index}`;
+        return {
+          ...element,
+          id,
+          sam_hint: element.sam_hint ?? null,
+          maskUrl,
+          isMaskAvailable: maskUrl !== null,
+          error: false,
+        };
+      }),
+    );
+    return { body: { success: true, result } };
+  },
+
+  async 'POST /api/ai/helpers/texture/material-analysis'({ user, body }, cloud) {
+    const asked = requireBody(request, body);
+    const picture = await pictureOf(cloud, user, asked.imageBase64, asked.inputAssetId ?? asked.sourceAssetId);
+    const [largest] = (await jobsOf(cloud).studio.ask('look', picture)).elements;
+    const materialAnalysis = {
+      material: largest?.material ?? 'painted',
+      colour: largest?.colour ?? null,
+      coverage: largest ? Math.round(largest.share * 100) / 100 : null,
+    };
+    return {
+      body: { success: true, materialAnalysis, analysisMetadata: { provider: 'stand-in', model: 'colour-regions' } },
+    };
+  },
+
+  /** The largest surface is what a texture is made from. */
+  async 'POST /api/ai/helpers/texture/region-prep'({ user, body }, cloud) {
+    const asked = requireBody(request, body);
+    const picture = await pictureOf(cloud, user, asked.imageBase64, asked.inputAssetId ?? asked.sourceAssetId);
+    const [largest] = (await jobsOf(cloud).studio.ask('look', picture)).elements;
+    if (!largest) return { body: { success: true, ok: false, reason: 'material_region_not_found' } };
+    return { body: { success: true, ok: true, box: largest.box, confidence: Math.min(0.95, 0.5 + largest.share) } };
+  },
+};
+
+function describe({ surface, material, colour, box, pin }: SceneElement, index: number) {
+  return {
+    id: `${surface}_${index + 1}`,
+    label: LABELS[surface] ?? surface,
+    surface,
+    category: surface,
+    material,
+    texture: material,
+    colour,
+    sam_prompt: surface,
+    box_2d: box,
+    pin_position: pin,
+    ...pin,
+  };
+}
+
+function boxOf(element: LooseRecord): number[] | null {
+  const box = listOf(element.samBox_2d ?? element.box_2d).map(finiteNumberOf);
+  const [top, left, bottom, right] = box;
+  return top != null && left != null && bottom != null && right != null && bottom > top && right > left
+    ? [top, left, bottom, right]
+    : null;
+}
+
+async function pictureOf(cloud: Cloud, user: CloudUser, sent: unknown, assetId: unknown): Promise<Uint8Array> {
+  const text = textOf(sent).replace(/^data:[^,;]*;base64,/i, '');
+  if (text) return Buffer.from(text, 'base64');
+  const asset = textOf(assetId) ? await findAsset(cloud.database, user.id, textOf(assetId)) : undefined;
+  const bytes = asset && (await cloud.objects.read(cloud.buckets.assets, asset.object_key));
+  if (!bytes) throw new Refusal(400, 'source_asset_not_readable', { details: { providerAttempted: false } });
+  return bytes;
+}
+
+async function storeMask(cloud: Cloud, user: CloudUser, mask: Uint8Array): Promise<string> {
+  const key = `users/${user.id}/masks/${createHash('sha256').update(mask).digest('hex')}.png`;
+  await cloud.objects.write(cloud.buckets.assets, key, mask, 'image/png');
+  return cloud.objects.presignGet(cloud.buckets.assets, key, { expiresSeconds: MASK_ADDRESS_SECONDS });
+}

@@ -1,0 +1,186 @@
+/** Reads a request of the image-edit family: which words count, what was marked, and how large the result is. */
+
+import { normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
+import {
+  finiteNumberOf,
+  firstPresent,
+  isRecord,
+  type LooseRecord,
+  listOf,
+  recordOf,
+  textOf,
+} from '../../../src/shared/ai/looseValues.ts';
+import {
+  MATERIAL_VISUALIZER_OUTPUT_LONG_EDGE,
+  normalizeMaterialVisualizerOutputSize,
+} from '../../../src/shared/ai/materialVisualizerOutputSizePolicy.ts';
+import { STANDARD_ASPECT_RATIOS } from '../../../src/shared/ai/standardAspectGeometry.ts';
+import { hashOf } from './drawing/chance.ts';
+import type { Assignment, Padding, Rectangle } from './drawing/draw.ts';
+import type { EditRequest } from './drawing/edits.ts';
+import type { Size } from './drawing/pictures.ts';
+
+type Pictures = Readonly<Record<string, Uint8Array>>;
+
+interface Reference {
+  name: string;
+  assetId: string;
+  role: string;
+  label: string;
+  requestIndex: number | null;
+}
+
+const MASK_ROLES = ['manual-edit-mask', 'people-placement-mask', 'material-mask'];
+const REFERENCE_ROLES = ['surface-reference', 'request-reference', 'preset-reference', 'global-reference', 'reference'];
+/** Features that change the picture as a whole. */
+const WHOLE_PICTURE = ['img2style', 'conceptToImage'];
+
+export function preparedReferences(body: LooseRecord): Reference[] {
+  return listOf(body.preparedReferenceImages)
+    .filter(isRecord)
+    .map((image, index) => ({
+      name: `reference-${index}`,
+      assetId: textOf(image.preparedReferenceAssetId),
+      role: textOf(image.role) || 'reference',
+      label: textOf(image.label),
+      requestIndex: finiteNumberOf(image.requestIndex),
+    }));
+}
+
+export function imaginationOf(body: LooseRecord, references: Uint8Array[]): Extract<Assignment, { kind: 'imagine' }> {
+  const prompt = textOf(body.prompt);
+  return {
+    kind: 'imagine',
+    prompt,
+    size: sizeOfCreation(body),
+    seed: hashOf(`${prompt}${textOf(body.jobId)}`),
+    references,
+  };
+}
+
+function sizeOfCreation(body: LooseRecord): Size {
+  const named = sizeIn(body.imageSize);
+  if (named) return named;
+  const label = textOf(recordOf(recordOf(body.requestPolicy).output).aspectRatio);
+  const ratio =
+    STANDARD_ASPECT_RATIOS.find((known) => known.label === label)?.ratio ?? (body.requestPolicy ? 1 : 4 / 3);
+  // Every ratio has the area of a square of 1024.
+  return { width: Math.round(1024 * Math.sqrt(ratio)), height: Math.round(1024 / Math.sqrt(ratio)) };
+}
+
+export function editAssignment(body: LooseRecord, pictures: Pictures): Assignment {
+  const source = pictures.prepared ?? pictures.source;
+  if (!source) throw new Error('The source picture is missing.');
+  const references = preparedReferences(body);
+  return (
+    coverAssignment(body, pictures, references) ?? {
+      kind: 'edit',
+      source,
+      padding: pictures.prepared ? paddingOf(body) : null,
+      size: resultSize(body),
+      ...changesOf(body, pictures, references),
+    }
+  );
+}
+
+function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[]) {
+  const [policy, edit] = [recordOf(body.requestPolicy), recordOf(body.img2imgEdit)];
+  const pictureOf = (reference: Reference | undefined) => (reference && pictures[reference.name]) ?? null;
+  const general = references.find(({ role }) => REFERENCE_ROLES.includes(role));
+  if (WHOLE_PICTURE.includes(normalizeImageEditFeature(body.feature))) {
+    const preset = recordOf(policy.stylePreset ?? edit.stylePreset);
+    const words = [
+      policy.stylePresetLabel,
+      edit.stylePresetLabel,
+      preset.label,
+      policy.stylePresetPromptText,
+      preset.promptText,
+    ];
+    const style = words.map(textOf).filter(Boolean).join(', ') || textOf(body.prompt) || 'modern';
+    return { style, styleReference: pictureOf(general), changes: [] };
+  }
+  const masks = references.filter(({ role }) => MASK_ROLES.includes(role));
+  const requests = listOf(edit.editRequests).filter(isRecord);
+  const changes = requests.map((request, index): EditRequest => {
+    const isOwn = (reference: Reference) =>
+      reference.requestIndex === index || references.every((one) => one.requestIndex === null);
+    return {
+      words: [request.prompt, request.text, request.label, request.targetLabel].map(textOf).filter(Boolean).join(', '),
+      mask: pictureOf(masks.find(isOwn) ?? masks[index]),
+      reference: pictureOf(references.find((one) => REFERENCE_ROLES.includes(one.role) && isOwn(one))),
+    };
+  });
+  const whole: EditRequest = {
+    words: textOf(firstPresent(edit.basePrompt, body.prompt)),
+    mask: pictureOf(masks[0]),
+    reference: pictureOf(general),
+  };
+  return { style: '', styleReference: null, changes: changes.length > 0 ? changes : [whole] };
+}
+
+/** The material visualiser sends its region apart; the result is the whole picture with the region laid in. */
+function coverAssignment(body: LooseRecord, pictures: Pictures, references: Reference[]): Assignment | null {
+  const region = recordOf(recordOf(recordOf(body.requestPolicy).materialVisualizer).clientRoi);
+  const labelled = (...labels: string[]) => {
+    const found = references.find(({ label }) => labels.includes(label));
+    return (found && pictures[found.name]) ?? null;
+  };
+  const inOutput = region.compositionSpace === 'output' || Number(region.version) >= 2;
+  const place = rectangleIn(inOutput ? region.outputRect : region.sourceRect);
+  const mask = labelled(
+    'material_visualizer_composite_mask_source_rect',
+    'material_visualizer_mask_roi',
+    'rough_location_hint',
+  );
+  const [preview, material] = [labelled('material_visualizer_preview_roi'), labelled('material_swatch')];
+  if (!place || !mask || !(preview ?? material) || !pictures.source) return null;
+  return {
+    kind: 'cover',
+    source: pictures.source,
+    size: inOutput ? sizeIn(region.outputSize) : null,
+    region: place,
+    preview,
+    material,
+    mask,
+    padding: paddingIn(region.providerInputPadding),
+  };
+}
+
+function resultSize(body: LooseRecord): Size | { longEdge: number } {
+  const policy = recordOf(body.requestPolicy);
+  const label = firstPresent(body.requestedSize, body.resolution, recordOf(policy.output).size);
+  return (
+    sizeIn(policy.output) ?? {
+      longEdge: MATERIAL_VISUALIZER_OUTPUT_LONG_EDGE[normalizeMaterialVisualizerOutputSize(label)],
+    }
+  );
+}
+
+function paddingOf(body: LooseRecord): Padding | null {
+  const record = recordOf(
+    firstPresent(recordOf(body.requestPolicy).providerInputPadding, recordOf(body.providerInput).providerInputPadding),
+  );
+  return paddingIn(record.source ?? record);
+}
+
+function paddingIn(value: unknown): Padding | null {
+  const { canvasSize, cropRect } = recordOf(value);
+  const [canvas, shown] = [sizeIn(canvasSize), rectangleIn(cropRect)];
+  return canvas && shown && { canvasSize: canvas, cropRect: shown };
+}
+
+function rectangleIn(value: unknown): Rectangle | null {
+  const size = sizeIn(value);
+  const { x, y } = recordOf(value);
+  return size && { ...size, x: finiteNumberOf(x) ?? 0, y: finiteNumberOf(y) ?? 0 };
+}
+
+const MAX_SIDE = 8000;
+
+function sizeIn(value: unknown): Size | null {
+  const [width, height] = [finiteNumberOf(recordOf(value).width), finiteNumberOf(recordOf(value).height)];
+  const isUsable = (side: number | null) => side !== null && side >= 1 && side <= MAX_SIDE;
+  return width && height && isUsable(width) && isUsable(height)
+    ? { width: Math.round(width), height: Math.round(height) }
+    : null;
+}

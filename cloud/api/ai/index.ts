@@ -1,0 +1,69 @@
+/**
+ * AI generation without a provider: every feature has its jobs, their steps and their place in the history, and ends in
+ * a picture that is drawn here from what was asked for.
+ */
+import { z } from 'zod';
+import type { RouteFamily } from '../../contract.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+import { helperRoutes } from './helpers.ts';
+import { advanceJob, readJob } from './jobs.ts';
+import { preparedReferenceRoutes } from './preparedReferences.ts';
+import { jobsOf } from './runner.ts';
+import { statusOf } from './status.ts';
+import { submitRoutes } from './submits.ts';
+
+const ackBody = z.strictObject({ jobId: z.string().min(1) });
+const mimesBody = z.strictObject({ assetIds: z.array(z.string().min(1).max(256)).max(200) });
+
+export const family: RouteFamily = {
+  name: 'AI generation',
+  routes: {
+    ...submitRoutes,
+    ...helperRoutes,
+    ...preparedReferenceRoutes,
+
+    'GET /api/ai/jobs/:id': async ({ user, params }, cloud) => ({
+      body: await statusOf(cloud, await readJob(cloud.database, user, params.id ?? '')),
+    }),
+
+    /** A job that has ended stays as it is; the answer tells how. */
+    async 'POST /api/ai/jobs/:id/cancel'({ user, params }, cloud) {
+      const { id } = await readJob(cloud.database, user, params.id ?? '');
+      const now = new Date(cloud.now());
+      await advanceJob(cloud.database, id, now, { status: 'cancelled', cancelled_at: now, terminal_at: now });
+      return { body: await statusOf(cloud, await readJob(cloud.database, user, id)) };
+    },
+
+    /** No job was ever made for a team here. */
+    'GET /api/team/ai/text-to-image'() {
+      throw new Refusal(404, 'job_not_found');
+    },
+
+    async 'POST /api/jobs/ack'({ user, body }, cloud) {
+      const { jobId } = requireBody(ackBody, body, 'job_ack_request_invalid');
+      const [row] = await cloud.database.sql<{ status: string; acked_at: Date }>(
+        `update public.jobs set ack = true, acked_at = coalesce(acked_at, $3)
+           where id = $1 and user_id = $2 and terminal_at is not null returning status, acked_at`,
+        [jobId, user.id, new Date(cloud.now())],
+      );
+      if (row) return { body: { success: true, jobId, status: row.status, ackedAt: row.acked_at.toISOString() } };
+      await readJob(cloud.database, user, jobId);
+      throw new Refusal(409, 'job_not_finished');
+    },
+
+    async 'POST /api/jobs/result-mimes'({ user, body }, cloud) {
+      const { assetIds } = requireBody(mimesBody, body, 'job_result_mimes_request_invalid');
+      const items = await cloud.database.sql(
+        `select asset_id as "assetId", mime_type as "mimeType" from api.asset_objects
+           where owner_user_id = $1 and asset_id = any ($2)`,
+        [user.id, assetIds],
+      );
+      return { body: { items } };
+    },
+  },
+  start(cloud) {
+    const jobs = jobsOf(cloud);
+    jobs.resume().catch((error) => console.error('[cloud] AI jobs could not be taken up again:', error));
+    return jobs.stop;
+  },
+};

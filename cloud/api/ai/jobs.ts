@@ -1,0 +1,120 @@
+/** The rows of AI jobs: one store for every feature, which clients also read as a table. */
+import type { LooseRecord } from '../../../src/shared/ai/looseValues.ts';
+import { ACTIVE_SERVER_STATUSES, type ServerJobStatusWord } from '../../../src/shared/ai/serverJobStatus.ts';
+import type { CloudUser, Database } from '../../contract.ts';
+import { Refusal } from '../refusal.ts';
+
+export interface JobRow {
+  id: string;
+  user_id: string;
+  type: string;
+  status: ServerJobStatusWord;
+  board_id: string | null;
+  provider: string | null;
+  model: string | null;
+  request_summary: LooseRecord;
+  source_asset_id: string | null;
+  source_node_id: string | null;
+  result_asset_id: string | null;
+  history_id: string | null;
+  provider_job_id: string | null;
+  provider_status: string | null;
+  failure_code: string | null;
+  failure_message_for_user: string | null;
+  created_at: Date;
+  acked_at: Date | null;
+}
+
+export interface NewJob {
+  id: string;
+  type: string;
+  /** Names the entry of the feature table that draws it. */
+  feature: string;
+  boardId: string | null;
+  provider: string;
+  model: string | null;
+  summary: LooseRecord;
+  sourceAssetId: string | null;
+  sourceNodeId: string | null;
+  body: LooseRecord;
+  /** Objects that the job reads, by what they are for. */
+  inputs: Readonly<Record<string, string>>;
+}
+
+type Sql = Pick<Database, 'sql'>;
+
+const JOB_ACTIVE = `status in (${ACTIVE_SERVER_STATUSES.map((status) => `'${status}'`).join(', ')})`;
+
+/** Null when the job is there already. */
+export async function insertJob(database: Database, user: CloudUser, job: NewJob, now: Date): Promise<JobRow | null> {
+  return database.transaction(async (transaction) => {
+    const [row] = await transaction.sql<JobRow>(
+      `insert into public.jobs (id, user_id, type, status, board_id, provider, model, request_summary, source_asset_id,
+           source_node_id, created_at, updated_at, submitted_at)
+         values ($1, $2, $3, 'queued', $4, $5, $6, $7, $8, $9, $10, $10, $10) on conflict do nothing returning *`,
+      [
+        ...[job.id, user.id, job.type, job.boardId, job.provider, job.model, JSON.stringify(job.summary)],
+        ...[job.sourceAssetId, job.sourceNodeId, now],
+      ],
+    );
+    if (!row) return null;
+    await transaction.sql('insert into api.job_requests (job_id, feature, body, inputs) values ($1, $2, $3, $4)', [
+      job.id,
+      job.feature,
+      JSON.stringify(job.body),
+      JSON.stringify(job.inputs),
+    ]);
+    return row;
+  });
+}
+
+export async function readJob(database: Sql, user: CloudUser, id: string): Promise<JobRow> {
+  const [row] = await database.sql<JobRow>('select * from public.jobs where id = $1 and user_id = $2', [id, user.id]);
+  if (!row) throw new Refusal(404, 'job_not_found');
+  return row;
+}
+
+/** The columns that change with a step of a job. */
+export type JobChange = Readonly<Partial<Record<keyof JobRow | StepTime, unknown>>>;
+type StepTime =
+  | 'provider_submitted_at'
+  | 'provider_completed_at'
+  | 'ingestion_started_at'
+  | 'completed_at'
+  | 'cancelled_at'
+  | 'terminal_at'
+  | 'error';
+
+/** Changes a job that still runs. Answers false when it has ended meanwhile, for example because it was cancelled. */
+export async function advanceJob(database: Sql, id: string, now: Date, change: JobChange): Promise<boolean> {
+  const columns = Object.keys(change);
+  const changed = await database.sql(
+    `update public.jobs set updated_at = $2, ${columns.map((column, index) => `${column} = $${index + 3}`).join(', ')}
+       where id = $1 and ${JOB_ACTIVE} returning 1`,
+    [id, now, ...Object.values(change)],
+  );
+  return changed.length > 0;
+}
+
+export interface JobRequest {
+  id: string;
+  user_id: string;
+  feature: string;
+  body: LooseRecord;
+  inputs: Readonly<Record<string, string>>;
+}
+
+export async function readJobRequest(database: Sql, id: string): Promise<JobRequest | undefined> {
+  const [request] = await database.sql<JobRequest>(
+    `select id, user_id, feature, body, inputs from public.jobs join api.job_requests on job_id = id
+       where id = $1 and ${JOB_ACTIVE}`,
+    [id],
+  );
+  return request;
+}
+
+/** Oldest first: what was under way when the server ended. */
+export async function listActiveJobs(database: Sql): Promise<string[]> {
+  const rows = await database.sql<{ id: string }>(`select id from public.jobs where ${JOB_ACTIVE} order by created_at`);
+  return rows.map(({ id }) => id);
+}

@@ -1,0 +1,50 @@
+/** Pictures prepared for a request are kept from deletion until the request has been sent, or nobody has sent it. */
+import { z } from 'zod';
+import { sha256Hex } from '../../../src/shared/records/shapes.ts';
+import type { RouteFamily } from '../../contract.ts';
+import { requireBody } from '../refusal.ts';
+
+/** Clients that end or change their account on the way never release what they marked. */
+const KEPT_HOURS = 24;
+
+const shape = z.strictObject({
+  action: z.enum(['mark', 'release']),
+  marker: z.string().min(1).max(200),
+  feature: z.string().min(1).max(100),
+  candidates: z.array(z.strictObject({ assetId: sha256Hex, assetObjectId: z.uuid() })).max(200),
+});
+
+export const preparedReferenceRoutes: RouteFamily['routes'] = {
+  async 'POST /api/ai/gemini-image/prepared-references'({ user, body }, cloud) {
+    const { action, marker, feature, candidates } = requireBody(shape, body, 'prepared_references_request_invalid');
+    const now = cloud.now();
+    const expiresAt = new Date(now + KEPT_HOURS * 60 * 60 * 1000);
+    const refId = (assetObjectId: string) => `${user.id}:${feature}:${marker}:${assetObjectId}`;
+    const count = await cloud.database.transaction(async ({ sql }) => {
+      await sql('delete from api.asset_references where expires_at < $1', [new Date(now)]);
+      let changed = 0;
+      for (const { assetId, assetObjectId } of candidates) {
+        const rows =
+          action === 'mark'
+            ? await sql(
+                `insert into api.asset_references (ref_type, ref_id, asset_id, user_id, expires_at)
+                   select 'pre_submit_prepared_reference', $1, asset_id, owner_user_id, $5 from api.asset_objects
+                   where id = $2 and asset_id = $3 and owner_user_id = $4
+                   on conflict (ref_type, ref_id, asset_id) do update set expires_at = excluded.expires_at returning 1`,
+                [refId(assetObjectId), assetObjectId, assetId, user.id, expiresAt],
+              )
+            : await sql(
+                `delete from api.asset_references
+                   where ref_type = 'pre_submit_prepared_reference' and ref_id = $1 and asset_id = $2 returning 1`,
+                [refId(assetObjectId), assetId],
+              );
+        changed += rows.length;
+      }
+      return changed;
+    });
+    const answer = { candidateCount: candidates.length, count, failed: candidates.length - count };
+    if (action === 'release') return { body: { ok: true, ...answer, scheduled: count, skippedActive: 0, failed: 0 } };
+    if (answer.failed === 0) return { body: { ok: true, ...answer, marked: count } };
+    return { body: { ok: false, reason: 'prepared_reference_not_found', ...answer, marked: count } };
+  },
+};

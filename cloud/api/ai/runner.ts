@@ -1,0 +1,130 @@
+/** Leads jobs from "queued" to their end, beside the requests. After a restart it goes on with what was under way. */
+import { createHash, randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Cloud, Database } from '../../contract.ts';
+import { keepAsset, personalKey } from '../assets/objects.ts';
+import type { DrawnFile } from './drawing/pictures.ts';
+import { createStudio } from './drawing/studio.ts';
+import { FEATURES } from './features.ts';
+import { type StoredResult, writeGeneration } from './generations.ts';
+import { advanceJob, type JobRequest, listActiveJobs, readJobRequest } from './jobs.ts';
+
+/** How long a picture takes at least, so that programs see it on its way. Drawing itself is often quicker. */
+const USUAL_SECONDS = 3.4;
+const FAILURE_MESSAGE = '이미지를 만들지 못했습니다. 다시 시도해 주세요.';
+
+/** Those of each cloud, since tests run several in one process. */
+const runners = new WeakMap<Cloud, JobRunner>();
+
+export function jobsOf(cloud: Cloud): JobRunner {
+  const runner = runners.get(cloud) ?? createJobRunner(cloud);
+  runners.set(cloud, runner);
+  return runner;
+}
+
+export type JobRunner = ReturnType<typeof createJobRunner>;
+
+function createJobRunner(cloud: Cloud) {
+  const { database, settings } = cloud;
+  const studio = createStudio();
+  const running = new Set<Promise<void>>();
+  const stopping = new AbortController();
+  const now = () => new Date(cloud.now());
+
+  const shareOf = (share: number) =>
+    wait(Number(settings.TARVEXBRD_AI_JOB_SECONDS ?? USUAL_SECONDS) * share * 1000, undefined, {
+      signal: stopping.signal,
+    });
+
+  async function lead(id: string): Promise<void> {
+    const request = await readJobRequest(database, id);
+    if (!request) return;
+    await shareOf(0.15);
+    if (!(await advanceJob(database, id, now(), { status: 'charged' }))) return;
+    await shareOf(0.15);
+    const providerJobId = `draw_${createHash('sha256').update(id).digest('hex').slice(0, 20)}`;
+    const submitted = { status: 'provider_waiting', provider_status: 'IN_PROGRESS', provider_job_id: providerJobId };
+    if (!(await advanceJob(database, id, now(), { ...submitted, provider_submitted_at: now() }))) return;
+    const [drawing] = await Promise.all([draw(request), shareOf(0.55)]);
+    const drawn = { status: 'result_ingesting', provider_status: 'COMPLETED', provider_completed_at: now() };
+    if (!(await advanceJob(database, id, now(), { ...drawn, ingestion_started_at: now() }))) return;
+    await shareOf(0.15);
+    await complete(request, drawing);
+  }
+
+  async function draw({ feature, body, inputs }: JobRequest) {
+    const pictures: Record<string, Uint8Array> = {};
+    for (const [name, key] of Object.entries(inputs)) {
+      const bytes = await cloud.objects.read(cloud.buckets.assets, key);
+      if (!bytes) throw new Error(`The object ${key} is gone.`);
+      pictures[name] = bytes;
+    }
+    const assignment = FEATURES[feature]?.assign(body, pictures);
+    if (!assignment) throw new Error(`Nothing draws "${feature}".`);
+    return studio.ask('draw', assignment);
+  }
+
+  /** Result, history entry and the end of the job stand together or not at all. */
+  async function complete(request: JobRequest, drawing: Awaited<ReturnType<typeof draw>>): Promise<void> {
+    const [result, preview] = await Promise.all([
+      store(request, drawing.result),
+      drawing.preview && store(request, drawing.preview),
+    ]);
+    await database.transaction(async (transaction) => {
+      const historyId = `hist_${randomUUID().replaceAll('-', '')}`;
+      const change = { result_asset_id: result.id, history_id: historyId, completed_at: now(), terminal_at: now() };
+      if (!(await advanceJob(transaction, request.id, now(), { status: 'completed', ...change }))) return;
+      await keep(transaction, request, result);
+      if (preview) await keep(transaction, request, preview);
+      await writeGeneration(transaction, {
+        ...request,
+        historyId,
+        result,
+        previewAssetId: preview?.id ?? null,
+        now: now(),
+      });
+    });
+  }
+
+  async function store({ user_id }: JobRequest, file: DrawnFile): Promise<StoredResult> {
+    const id = createHash('sha256').update(file.bytes).digest('hex');
+    const key = personalKey(user_id, id, file.extension);
+    return { id, file, stored: await cloud.objects.write(cloud.buckets.assets, key, file.bytes, file.mime) };
+  }
+
+  async function fail(id: string, error: unknown): Promise<void> {
+    console.error(`[cloud] The AI job ${id} has failed:`, error);
+    const failure = {
+      failure_code: 'generation_failed',
+      failure_message_for_user: FAILURE_MESSAGE,
+      error: 'generation_failed',
+    };
+    await advanceJob(database, id, now(), { status: 'failed', ...failure, terminal_at: now() });
+  }
+
+  return {
+    studio,
+
+    run(id: string): void {
+      const work = lead(id)
+        .catch((error) => (stopping.signal.aborted ? undefined : fail(id, error)))
+        .catch((error) => console.error(`[cloud] The AI job ${id} could not be ended:`, error))
+        .finally(() => running.delete(work));
+      running.add(work);
+    },
+
+    async resume(): Promise<void> {
+      for (const id of await listActiveJobs(database)) this.run(id);
+    },
+
+    async stop(): Promise<void> {
+      stopping.abort();
+      await studio.close();
+      await Promise.all(running);
+    },
+  };
+}
+
+function keep(database: Pick<Database, 'sql'>, { user_id }: JobRequest, { id, file, stored }: StoredResult) {
+  return keepAsset(database, user_id, id, file.extension, stored);
+}

@@ -1,0 +1,95 @@
+/** Takes AI jobs in: whatever a job reads must be there, and a request that comes again gets the job that it made. */
+import { randomUUID } from 'node:crypto';
+import { isRecord, type LooseRecord, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
+import type { ServerJobStatus } from '../../../src/shared/ai/serverJobStatus.ts';
+import type { ApiRequest, Cloud, CloudUser, RouteFamily } from '../../contract.ts';
+import { findOnBoard } from '../assets/boards.ts';
+import { findAsset } from '../assets/objects.ts';
+import { Refusal, withoutNullCharacters } from '../refusal.ts';
+import { FEATURES, type WantedInput, wordOf } from './features.ts';
+import { insertJob, readJob } from './jobs.ts';
+import { jobsOf } from './runner.ts';
+import { statusOf } from './status.ts';
+
+export const submitRoutes: RouteFamily['routes'] = {
+  ...Object.fromEntries(
+    Object.keys(FEATURES).map((name) => [
+      `POST /api/ai/${name}/jobs`,
+      async (request: ApiRequest & { user: CloudUser }, cloud: Cloud) => ({ body: await submit(name, request, cloud) }),
+    ]),
+  ),
+  /** Nothing here can write a film. */
+  'POST /api/ai/video/jobs'() {
+    throw new Refusal(422, 'video_generation_unavailable', {
+      message: 'Videos can only be generated with a configured server.',
+    });
+  },
+};
+
+async function submit(name: string, { user, headers, body: sent }: ApiRequest & { user: CloudUser }, cloud: Cloud) {
+  const feature = FEATURES[name];
+  if (!feature || !isRecord(sent)) throw new Refusal(400, 'ai_request_invalid');
+  const body = recordOf(withoutNullCharacters(sent));
+  const id = textOf(headers['idempotency-key']) || textOf(body.jobId) || randomUUID();
+  const answer = async (): Promise<ServerJobStatus> => ({
+    ...(await statusOf(cloud, await readJob(cloud.database, user, id))),
+    ...(feature.option && { option: feature.option(body) }),
+    ...(body.preparedSourceAssetId ? { preparedSourceAssetId: textOf(body.preparedSourceAssetId) } : {}),
+    ...(body.preparedSourceMime ? { preparedSourceMime: textOf(body.preparedSourceMime) } : {}),
+  });
+  const [known] = await cloud.database.sql<{ user_id: string }>('select user_id from public.jobs where id = $1', [id]);
+  if (known && known.user_id !== user.id) throw new Refusal(409, 'job_id_taken');
+  if (known) return answer();
+
+  if (body.ownerScope === 'organization') throw new Refusal(403, 'team_ai_runtime_disabled');
+  feature.check?.(body);
+  const inputs: Record<string, string> = {};
+  for (const input of feature.inputs(body)) inputs[input.name] = await findInput(cloud, user, body, input);
+  const boardId = textOf(body.boardId) || null;
+  const [sourceAssetId, sourceNodeId] = [textOf(body.sourceAssetId) || null, textOf(body.sourceNodeId) || null];
+  const made = await insertJob(
+    cloud.database,
+    user,
+    {
+      id,
+      type: wordOf(feature.type, body),
+      feature: name,
+      boardId,
+      provider: feature.provider,
+      model: textOf(body.model) || textOf(body.modelId) || null,
+      summary: {
+        client: { tempTaskId: textOf(body.tempTaskId) || null },
+        board: { boardId },
+        source: { assetId: sourceAssetId, sourceNodeId, dimensions: body.dimensions ?? null },
+        ...feature.summary(body),
+      },
+      sourceAssetId,
+      sourceNodeId,
+      body,
+      inputs,
+    },
+    new Date(cloud.now()),
+  );
+  const accepted = await answer();
+  if (made) jobsOf(cloud).run(id);
+  return accepted;
+}
+
+/** The key of the object that holds the picture: of the account itself, or of a board that it sees. */
+async function findInput(
+  cloud: Cloud,
+  user: CloudUser,
+  body: LooseRecord,
+  { word, assetId }: WantedInput,
+): Promise<string> {
+  if (!assetId) throw new Refusal(400, `missing_${word}_asset`);
+  const boardId = textOf(body.boardId);
+  const asset =
+    (await findAsset(cloud.database, user.id, assetId)) ??
+    (boardId ? await findOnBoard(cloud, user, boardId, assetId) : undefined);
+  const isStored = asset && (await cloud.objects.head(cloud.buckets.assets, asset.object_key));
+  if (!asset || !isStored) {
+    throw new Refusal(400, `${word}_asset_not_readable`, { message: 'The server does not hold this picture.' });
+  }
+  return asset.object_key;
+}
