@@ -1,34 +1,32 @@
 /** The AI features, as the program starts them. Nothing of them is loaded before a window asks for one. */
-import type { AiCalls } from '../../../shared/channels/ai.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
-import { answerUnavailable, unavailableAnswer } from '../../bridge/unavailableChannels.ts';
+import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
+import { bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
 import type { RegisterDurableCollaborationAuthority } from '../project/collaboration/connectionParts.ts';
 import type { DurableBoard, ProjectNeighbours } from '../project/projectNeighbours.ts';
 
 const submits = () => import('./submits/index.ts');
 const jobs = () => import('./jobs/index.ts');
 
-/** Who answers a request for AI work. */
-const SUBMIT_HANDLERS = {
-  'text-to-image:submit': 'handleTextToImageSubmit',
-  'render:submit': 'handleRenderSubmit',
-  'bg-remove:submit': 'handleBgRemoveSubmit',
-  'magic-erase:submit': 'handleMagicEraseSubmit',
-  'upscale:submit': 'handleUpscaleSubmit',
-  'detail-edit:prepare-provider-input': 'handleDetailEditPrepareProviderInput',
-  'gemini:analyze': 'handleGeminiAnalyze',
-  'fal:sam-segment': 'handleFalSamSegment',
-} as const satisfies Partial<Record<keyof AiCalls, string>>;
-
 export const aiService = {
   register(channels: AppChannels): void {
-    for (const [channel, name] of Object.entries(SUBMIT_HANDLERS)) {
-      channels.handle(channel as keyof typeof SUBMIT_HANDLERS, async (request) => {
-        const handlers: Record<string, unknown> = await submits();
-        const handler = handlers[name];
-        return typeof handler === 'function' ? handler(request) : unavailableAnswer('ai');
-      });
-    }
+    bindAssetStorePorts({
+      preparedReferences: {
+        schedulePreSubmitPreparedReferenceCleanup: async (request) =>
+          (await submits()).schedulePreSubmitPreparedReferenceCleanup(request),
+      },
+    });
+    channels.handle('text-to-image:submit', async (request) => (await submits()).handleTextToImageSubmit(request));
+    channels.handle('render:submit', async (request) => (await submits()).handleRenderSubmit(request));
+    channels.handle('bg-remove:submit', async (request) => (await submits()).handleBgRemoveSubmit(request));
+    channels.handle('magic-erase:submit', async (request) => (await submits()).handleMagicEraseSubmit(request));
+    channels.handle('upscale:submit', async (request) => (await submits()).handleUpscaleSubmit(request));
+    channels.handle('detail-edit:prepare-provider-input', async (request) =>
+      (await submits()).handleDetailEditPrepareProviderInput(request),
+    );
+    channels.handle('gemini:analyze', async (request) => (await submits()).handleGeminiAnalyze(request));
+    channels.handle('fal:sam-segment', async (request) => (await submits()).handleFalSamSegment(request));
+
     channels.handle('job:list', async (request) => (await jobs()).handleJobList(request));
     channels.handle('job:cancel', async (request) => (await jobs()).handleJobCancel(request));
     channels.handle('job:issue-materialization-proof', async (request) =>
