@@ -49,6 +49,7 @@ function Dock() {
       className={styles.dock}
       aria-label={t('title')}
       data-own-pointer
+      data-dock
       onSubmit={(event) => {
         event.preventDefault();
         generate();

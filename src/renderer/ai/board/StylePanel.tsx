@@ -13,11 +13,13 @@ import { Thumbnail } from './CreateFields.tsx';
 import { generateDock, isImageToolSourceNode, showPanel } from './generateDock.ts';
 import styles from './panels.module.css';
 import { placeBeside } from './places.ts';
+import { useSelectionInView } from './useSelectionInView.ts';
 
 /** Stays open beside the board, so that one style after the other can be tried on the selected picture. */
 export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation(['img2style', 'tools']);
   const isOpen = useStore(generateDock, ({ panel }) => panel === 'styles');
+  useSelectionInView(canvas, isOpen);
   const { scene, selection } = useStore(canvas.state);
   const [chosen, setChosen] = useState<Omit<StyliseSettings, 'presetId'> & { presetId: string | null }>({
     presetId: null,

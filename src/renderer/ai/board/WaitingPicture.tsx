@@ -53,6 +53,7 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
       </Card>
     );
   }
+  const { prompt } = waiting.generation.settings;
   const percent = view.kind === 'running' ? view.percent : null;
   return (
     <Card assets={place.assets} assetId={waiting.generation.source?.assetId} state="running">
@@ -69,6 +70,7 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
           <X size={16} strokeWidth={1.8} aria-hidden />
         </button>
       )}
+      {typeof prompt === 'string' && <p className={styles.prompt}>{prompt}</p>}
       <div className={styles.progress} role="status">
         <span className={styles.tool}>{tool && textOf(tool.label)}</span>
         <span className={styles.line}>

@@ -1,5 +1,5 @@
 /** Where on a board a result will stand. */
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { findFreeNodePosition } from '../../../shared/board/placement.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -14,19 +14,36 @@ export interface ResultPlace {
 
 const LONG_SIDE = 360;
 const GAP = 40;
+const COLUMN = 3;
+const MOST_ATTEMPTS = 60;
 
-/** As large as its source, so that the two can be compared at a glance. */
+/**
+ * As large as its source, so that the two can be compared at a glance. What is tried on one picture stands under each
+ * other, a few in a column.
+ */
 export function placeBeside(canvas: BoardCanvasCore, { x, y, width, height }: SceneItem): ResultPlace {
-  return freePlace(canvas, { x: x + width + GAP, y, width, height });
+  const taken = canvas.state.getState().scene.items.filter(({ node }) => node.type !== 'frameNode');
+  const spotOf = (attempt: number): Rect => ({
+    x: x + (1 + Math.floor(attempt / COLUMN)) * (width + GAP),
+    y: y + (attempt % COLUMN) * (height + GAP),
+    width,
+    height,
+  });
+  const spots = Array.from({ length: MOST_ATTEMPTS }, (_, attempt) => spotOf(attempt));
+  const free = spots.find((spot) => !taken.some((item) => overlaps(spot, item)));
+  return placeOn(canvas, free ?? spotOf(MOST_ATTEMPTS));
 }
 
 /** In the middle of what is seen. */
 export function placeInView(canvas: BoardCanvasCore, aspectRatio: string): ResultPlace {
   const size = sizeOfAspect(aspectRatio);
   const seen = canvas.viewport.visible();
-  const x = seen.x + (seen.width - size.width) / 2;
-  const y = seen.y + (seen.height - size.height) / 2;
-  return freePlace(canvas, { x, y, ...size });
+  const start = { x: seen.x + (seen.width - size.width) / 2, y: seen.y + (seen.height - size.height) / 2 };
+  const taken = canvas.state
+    .getState()
+    .scene.items.filter(({ node }) => node.type !== 'frameNode')
+    .map(({ x, y, width, height }) => ({ position: { x, y }, style: { width, height } }));
+  return placeOn(canvas, { ...findFreeNodePosition(start, taken, size.width, size.height, GAP), ...size });
 }
 
 /** "3:2" at the length of a new picture; a square for what nobody can read. */
@@ -36,14 +53,9 @@ export function sizeOfAspect(aspectRatio: string): Size {
   return { width: Math.round(width * scale), height: Math.round(height * scale) };
 }
 
-function freePlace(canvas: BoardCanvasCore, wanted: Rect): ResultPlace {
-  const { scene } = canvas.state.getState();
-  const taken = scene.items
-    .filter(({ node }) => node.type !== 'frameNode')
-    .map(({ x, y, width, height }) => ({ position: { x, y }, style: { width, height } }));
-  const { width, height } = wanted;
-  const rect = { ...findFreeNodePosition(wanted, taken, width, height, GAP / 2), width, height };
+/** Brought into view, and into the frame that lies there. */
+function placeOn(canvas: BoardCanvasCore, rect: Rect): ResultPlace {
   canvas.viewport.reveal(rect);
-  const frame = frameFor(scene, { type: 'mediaNode' } as BoardNode, rect);
+  const frame = frameFor(canvas.state.getState().scene, { type: 'mediaNode' } as BoardNode, rect);
   return frame ? { rect: { ...rect, x: rect.x - frame.x, y: rect.y - frame.y }, parentId: frame.id } : { rect };
 }

@@ -19,6 +19,7 @@ import {
 } from '../../ui/index.ts';
 import { Thumbnail } from '../board/CreateFields.tsx';
 import { generateDock, showPanel, toggleDock } from '../board/generateDock.ts';
+import { useSelectionInView } from '../board/useSelectionInView.ts';
 import { AI_TOOLS, type AiToolId } from '../tools/tools.ts';
 import styles from './HistoryPanel.module.css';
 import { putOnBoard, reusePrompt } from './historyEntries.ts';
@@ -28,6 +29,7 @@ import { HISTORY_TYPES, type HistoryTool, useHistoryList } from './historyList.t
 export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation(['textToImage', 'tools']);
   const isOpen = useStore(generateDock, ({ panel }) => panel === 'history');
+  useSelectionInView(canvas, isOpen);
   return (
     <SidePanel open={isOpen} onClose={() => showPanel(null)} title={t('history')}>
       <HistoryList

@@ -42,7 +42,13 @@ export function useAccountJobs(): void {
     };
     const releases = [
       aiJobs.begin(),
-      aiJobs.store.subscribe(settleAll),
+      aiJobs.store.subscribe(({ jobs }, before) => {
+        settleAll();
+        for (const { id, status, boardId } of jobs.values()) {
+          const isFresh = status === 'success' && (before.jobs.get(id)?.status ?? status) !== status;
+          if (isFresh && boardId && !openBoards.get(boardId)) void tellElsewhere(boardId);
+        }
+      }),
       openBoards.opened.subscribe(followBoards),
       // Somebody whose sign-in had run out is back.
       subscribeAccount(() => void aiJobs.readList()),

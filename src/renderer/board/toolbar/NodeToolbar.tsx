@@ -144,9 +144,11 @@ function Floating({ bounds, above, children }: FloatingProps) {
   const [top, bottom] = [bounds.y * zoom + y, (bounds.y + bounds.height) * zoom + y];
   const [start, end] = [bounds.x * zoom + x, (bounds.x + bounds.width) * zoom + x];
   const middle = (start + end) / 2;
+  const dock = parent?.querySelector('[data-dock]')?.getBoundingClientRect();
+  const floor = dock ? dock.top - room.y : room.height;
   const isInWindow = bottom > 0 && top < room.height && end > 0 && start < room.width;
   const wanted = top - size.height - above >= TOP_EDGE ? top - size.height - above : bottom + GAP;
-  const placed = Math.max(TOP_EDGE, Math.min(room.height - size.height - EDGE, wanted));
+  const placed = Math.max(TOP_EDGE, Math.min(floor - size.height - EDGE, wanted));
   const isBesideTools = rail && placed + size.height > rail.top - room.y - EDGE && placed < rail.bottom - room.y + EDGE;
   const leftEdge = isBesideTools ? rail.right - room.x + EDGE : EDGE;
   const left = Math.max(leftEdge, Math.min(room.width - size.width - EDGE, middle - size.width / 2));

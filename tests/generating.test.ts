@@ -1,0 +1,86 @@
+/** Pictures from words: whatever happens on the way, each stands once on its board and once in the history. */
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test, vi } from 'vitest';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+const PATIENCE = { timeout: 60_000 };
+const programs: Program[] = [];
+let cloud: LocalCloud;
+afterAll(async () => {
+  for (const program of programs) await program.kill();
+  await cloud?.stop();
+});
+
+async function start(profile?: string): Promise<[Program, Page]> {
+  const program = await startProgram({ cloud, ...(profile && { profile }) });
+  programs.push(program);
+  const page = await program.page('main');
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return [program, page];
+}
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+async function generate(page: Page, prompt: string): Promise<void> {
+  const field = page.getByLabel('장면 설명');
+  if (!(await field.isVisible())) await button(page, 'AI 생성').click();
+  await field.fill(prompt);
+  await field.press('Enter');
+}
+
+interface StoredNode {
+  data: { isGhost?: boolean; assetId?: string; generation?: { settings: { prompt: string } } };
+}
+
+/** What every computer sees: the words of the finished pictures on all boards, and of the history; and open jobs. */
+async function standing() {
+  const boards = await cloud.sql<{ nodes_json: StoredNode[] }>('select nodes_json from board_canvases');
+  const nodes = boards.flatMap(({ nodes_json }) => nodes_json);
+  const finished = nodes.filter(({ data }) => data.isGhost === false && data.assetId);
+  const [left] = await cloud.sql<{ count: number }>('select count(*)::int as count from jobs where not ack');
+  const [history] = await cloud.sql<{ count: number }>('select count(*)::int as count from history');
+  return {
+    pictures: finished.map(({ data }) => data.generation?.settings.prompt),
+    waiting: nodes.length - finished.length,
+    openJobs: left?.count,
+    history: history?.count,
+  };
+}
+
+test('a picture whose program died, whose answer was lost or whose board was closed still arrives once', async () => {
+  cloud = await startLocalCloud();
+  const [first, page] = await start();
+  await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  await generate(page, '참나무 바닥의 거실');
+  await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(1), PATIENCE);
+  await first.kill();
+
+  const [second, again] = await start(first.profile);
+  const once = { pictures: ['참나무 바닥의 거실'], waiting: 0, openJobs: 0, history: 1 };
+  await vi.waitFor(async () => expect(await standing()).toEqual(once), PATIENCE);
+
+  await second.cloud.fault({ path: '/api/ai/', method: 'POST', effect: 'drop-answer', times: 1 });
+  await generate(again, '아침 햇살이 드는 침실');
+  await vi.waitFor(async () => expect((await standing()).pictures).toHaveLength(2), PATIENCE);
+
+  await generate(again, '대리석 욕실');
+  await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(3), PATIENCE);
+  await again.getByRole('button', { name: '새 프로젝트 닫기' }).click();
+  await again.getByRole('heading', { name: '모든 프로젝트' }).waitFor();
+  await vi.waitFor(
+    async () => expect(await cloud.sql("select id from jobs where status = 'completed'")).toHaveLength(3),
+    PATIENCE,
+  );
+  await again.getByRole('link', { name: '새 프로젝트', exact: true }).click();
+  await again.getByRole('link', { name: '보드 1' }).click();
+  await vi.waitFor(
+    async () =>
+      expect(await standing()).toEqual({
+        pictures: ['참나무 바닥의 거실', '아침 햇살이 드는 침실', '대리석 욕실'],
+        ...{ waiting: 0, openJobs: 0, history: 3 },
+      }),
+    PATIENCE,
+  );
+});
