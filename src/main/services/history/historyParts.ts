@@ -1,7 +1,7 @@
 /** What the operations of the history work with, and whose history it is. */
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
-import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
+import { accountClient, getUserScopedDataContext, type UserScopedDataContext } from '../../supabase/userDataClient.ts';
 import { isHistoryWriteLeaseEnabled, runRemoteHistoryWrite } from './historyWriteLease.ts';
 import { getLocalQuerySnapshot } from './local/historyList.ts';
 import { createLocalHistory } from './local/historyTable.ts';
@@ -23,7 +23,7 @@ const DEFAULTS = {
     typeof authSessionProvider,
     'getCurrentSession' | 'captureAccountScope' | 'isAccountScopeCurrent'
   >,
-  openUser: getUserScopedDataContext,
+  openUser,
   local: createLocalHistory(),
   listLocal: getLocalQuerySnapshot,
   reads: remoteHistoryReads,
@@ -34,6 +34,13 @@ const DEFAULTS = {
   isLeaseEnabled: () => isHistoryWriteLeaseEnabled(),
 };
 
+/** This computer knows the history too: without a connection it answers at once, not after the last attempt. */
+async function openUser(): Promise<UserScopedDataContext> {
+  const context = await getUserScopedDataContext();
+  if (context.error) return context;
+  return { ...context, client: accountClient(context.expectedAccountScope, { retry: false }) };
+}
+
 export function createHistoryParts(given: Partial<typeof DEFAULTS> = {}) {
   const parts = { ...DEFAULTS, ...given };
   const currentUserId = () => userIdOf(parts.accounts.getCurrentSession());
@@ -41,7 +48,7 @@ export function createHistoryParts(given: Partial<typeof DEFAULTS> = {}) {
   async function resolveHistoryUserReadAccess(): Promise<HistoryReadAccess> {
     if (!currentUserId()) return { user: null, reason: 'no-user' };
     const context = await parts.openUser();
-    return context.error ? { user: null, reason: context.error } : { user: context as HistoryUser, reason: null };
+    return context.error ? { user: null, reason: context.error } : { user: context, reason: null };
   }
 
   return Object.freeze({

@@ -115,6 +115,7 @@ it('drops from this computer what the server dropped, once the server says so', 
   test.state.retention = { enabled: true, known: true, insertCutoff: since, now: '2026-03-09T00:00:00.000Z' };
   test.state.rows = ({ query }) => (query.has('id') ? [{ id: desktopId(2) }] : []);
   await test.history.query({});
+  await vi.waitFor(() => expect(test.local.getLocalHistoryEntryById(desktopId(1))).toBeNull());
   test.state.userId = null;
   expect(await list({})).toEqual([3, 2, 4]);
 });

@@ -4,7 +4,7 @@ import type { HistoryCalls, HistoryKey, HistoryPageAnswer, HistoryStats } from '
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { buildHistoryDisplayEntry } from '../../../shared/history/historyDisplayEntry.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
-import { debugHistory } from './historyDebug.ts';
+import { debugHistory, logRuntimePathsOnce } from './historyDebug.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
 import { HOME_HISTORY_LIMIT, historyAnswerOf, readHistoryQuery } from './historyQuery.ts';
 import { buildHistoryStats, monthOf } from './historyStats.ts';
@@ -27,14 +27,14 @@ interface Form<Entry extends object> {
 export function createHistoryReads(parts: HistoryParts) {
   const { accounts, local, reads, retention, resolveHistoryUserReadAccess: resolveAccess } = parts;
 
+  /** Nobody who wants to see the history waits for it. It never fails. */
+  const pruneMeanwhile = (user: HistoryUser) => void retention.syncHistoryRetention(user);
+
   const full: Form<HistoryEntry> = {
     operation: 'history:get-by-id',
-    fetch: async (user, key) => {
-      const [entry] = await Promise.all([
-        reads.fetchHistoryEntryByKey(user, key),
-        retention.syncHistoryRetention(user),
-      ]);
-      return entry;
+    fetch: (user, key) => {
+      pruneMeanwhile(user);
+      return reads.fetchHistoryEntryByKey(user, key);
     },
     ofCopy: (entry) => entry,
     recovery: {},
@@ -92,6 +92,7 @@ export function createHistoryReads(parts: HistoryParts) {
   }
 
   async function query(filters: unknown): Promise<HistoryEntry[] | HistoryPageAnswer> {
+    logRuntimePathsOnce('history:query');
     const wanted = readHistoryQuery(recordOf(filters));
     const account = accounts.captureAccountScope();
     const isCurrent = () => accounts.isAccountScopeCurrent(account);
@@ -110,7 +111,8 @@ export function createHistoryReads(parts: HistoryParts) {
     if (!isCurrent()) return accountChanged();
     if (!user) return fromCopy(reason);
     try {
-      const [page] = await Promise.all([reads.fetchRemoteHistory(user, wanted), retention.syncHistoryRetention(user)]);
+      pruneMeanwhile(user);
+      const page = await reads.fetchRemoteHistory(user, wanted);
       if (!isCurrent()) return accountChanged();
       const { entries, total, hasMore } = page;
       if (wanted.payload === 'detail') await local.saveEntriesToCache(entries, 'history:query');
