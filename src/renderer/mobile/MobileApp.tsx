@@ -5,6 +5,7 @@ import { AccountMenu } from '../app/frame/AccountMenu.tsx';
 import { TopBarBrand } from '../app/frame/TopBarBrand.tsx';
 import { openPage, type Place, usePlace } from '../app/pages/navigation.ts';
 import { PageHost } from '../app/pages/PageHost.tsx';
+import { Invitations } from '../home/sharing/Invitations.tsx';
 import { IconButton } from '../ui/index.ts';
 import styles from './MobileApp.module.css';
 import { MobileHome } from './MobileHome.tsx';
@@ -19,7 +20,10 @@ export function MobileApp({ user }: { user: SessionUser }) {
     <>
       <header className={styles.bar}>
         {isHome ? <TopBarBrand label={t('topBar.goHome')} /> : <BackButton key={place.route} place={place} />}
-        <AccountMenu user={user} />
+        <span className={styles.account}>
+          <Invitations />
+          <AccountMenu user={user} />
+        </span>
       </header>
       <main className={styles.page}>{isHome ? <MobileHome /> : <PageHost />}</main>
     </>

@@ -1,4 +1,5 @@
 /** Open boards as tabs of the top bar. Closing one saves its board first. */
+import { resolveBoardAuthority } from '../../shared/board/boardAuthority.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
 import { showTopBarTabs, type TopBarTab } from '../app/frame/topBarTabs.ts';
 import { openPage, type Place, placeOf } from '../app/pages/navigation.ts';
@@ -31,6 +32,8 @@ export function showBoardTab(boardId: string): void {
     },
     { scheduleSupabaseMirror: false },
   );
+  // The time of somebody else's row is not this account's to write.
+  if (resolveBoardAuthority(place).ownership === 'shared') return;
   projectActions
     .noteOpened(boardId)
     .catch((error) => console.warn('[projects] last opening not noted:', codeOf(error)));

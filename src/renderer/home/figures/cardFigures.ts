@@ -3,6 +3,7 @@ import { Building2, Folder, type LucideIcon, UsersRound } from 'lucide-react';
 import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
 import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { i18n } from '../../locales/index.ts';
+import { resolveOwnerLabel } from '../../project/sharing/ownerLabel.ts';
 import { folderNameOf } from '../folderNames.ts';
 import { kindOf, type ProjectItem } from '../projectItems.ts';
 
@@ -52,6 +53,6 @@ export function ownerLineOf(item: ProjectItem): { icon: LucideIcon; text: string
     return { icon: Building2, text: name || i18n.t('common:boardList.ownerTeamNoName') };
   }
   if (kindOf(item) !== 'shared') return { icon: Folder, text: folderNameOf(folder) };
-  const owner = typeof board.sharedOwnerLabel === 'string' ? board.sharedOwnerLabel : '';
-  return { icon: UsersRound, text: owner || i18n.t('common:boardList.where.shared') };
+  const owner = resolveOwnerLabel(board, folder);
+  return { icon: UsersRound, text: owner?.label ?? i18n.t('common:boardList.where.shared') };
 }

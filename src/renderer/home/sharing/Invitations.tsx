@@ -8,6 +8,7 @@ import { openPage } from '../../app/pages/navigation.ts';
 import { invitations, syncSupabaseProjects } from '../../project/index.ts';
 import type { Invitation } from '../../project/sharing/invitations.ts';
 import { Avatar, addToast, Button, IconButton, ListState, Message, Popover, SkeletonRows } from '../../ui/index.ts';
+import { folderNameOf } from '../folderNames.ts';
 import { dayOf } from './dayOf.ts';
 import styles from './Invitations.module.css';
 
@@ -80,7 +81,7 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
 }
 
 function Entry({ invitation, accept }: { invitation: Invitation; accept: () => Promise<void> }) {
-  const { t, i18n } = useTranslation(['share', 'common']);
+  const { t, i18n } = useTranslation(['share', 'common', 'tools']);
   const [busy, setBusy] = useState<'accept' | 'decline' | null>(null);
   const { owner, kind, name, expiresAt } = invitation;
   const isExpired = Date.parse(expiresAt) <= Date.now();
@@ -106,7 +107,7 @@ function Entry({ invitation, accept }: { invitation: Invitation; accept: () => P
       <Avatar name={owner.name} picture={owner.picture} size={32} />
       <div className={styles.text}>
         <p className={styles.from}>{t(`inbox.${kind}`, { owner: owner.name })}</p>
-        <p className={styles.name}>{name}</p>
+        <p className={styles.name}>{kind === 'folder' ? folderNameOf({ id: '', name, boards: [] }) : name}</p>
         <p className={styles.until} data-expired={isExpired || undefined}>
           {isExpired ? t('inbox.expired') : t('inbox.until', { date: dayOf(expiresAt, i18n.language) })}
         </p>

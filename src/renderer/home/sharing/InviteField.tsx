@@ -57,6 +57,7 @@ export function InviteField({ target, hint, invite }: InviteFieldProps) {
         position="bottom"
         offset={4}
         width="target"
+        withRoles={false}
         closeOnEscape={false}
         closeOnClickOutside={false}
       >

@@ -78,7 +78,7 @@ function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) 
           await (wanted ? boardSharing.share(id) : stopSharing(id, people.people));
           await people.reload();
         }}
-        onGiveUp={() => void boardSharing.unshare(id)}
+        onGiveUp={() => void boardSharing.giveUp(id)}
       />
     </>
   );

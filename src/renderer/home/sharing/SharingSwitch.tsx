@@ -8,7 +8,7 @@ export interface SharingSwitchProps {
   isShared: boolean;
   work: SharingWork | undefined;
   onChange: (isShared: boolean) => void;
-  /** After a failed attempt to share. */
+  /** After a failure: as it was before. */
   onGiveUp: () => void;
 }
 
@@ -36,12 +36,9 @@ export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwi
           <strong>{t(`failed.${work.wish}`)}</strong>
           {t(NOT_READY.includes(work.code) ? 'failed.busy' : 'failed.detail')}
         </p>
-        {/* Until it is over, in one way or the other, the project's own saves wait. */}
-        {work.wish === 'shared' && (
-          <Button size="sm" variant="quiet" onClick={onGiveUp}>
-            {t('common:actions.cancel')}
-          </Button>
-        )}
+        <Button size="sm" variant="quiet" onClick={onGiveUp}>
+          {t('common:actions.cancel')}
+        </Button>
         <Button size="sm" onClick={() => onChange(work.wish === 'shared')}>
           {t('common:actions.retry')}
         </Button>

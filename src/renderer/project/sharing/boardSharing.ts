@@ -150,6 +150,11 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     works,
     share: (boardId: string) => change(boardId, 'shared'),
     unshare: (boardId: string) => change(boardId, 'private'),
+    /** After a failure the board stays, or becomes again, what it was before. */
+    async giveUp(boardId: string): Promise<void> {
+      if (works.getState()[boardId]?.wish === 'shared') await change(boardId, 'private');
+      else show(boardId, null);
+    },
     readAccess,
 
     /** A preparation that broke off holds its board's saves, so an open board doesn't wait for its person to notice. */

@@ -17,6 +17,7 @@ import {
 } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import type { KeptBodies } from '../saving/keptBodies.ts';
+import { resolveMemberLabels, UNNAMED } from '../sharing/memberLabels.ts';
 import { refreshSharedProjects } from '../sharing/sharedProjects.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { NO_PROJECTS, normalizeProjects, type ProjectsState } from '../state/projectsState.ts';
@@ -184,12 +185,31 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
       readSharedProjects: (question) => invoke('project:get-all', question),
       commitSharedProjects(shared) {
         projects.setProjects(mergeSharedProjectsInMemory(store.getState().projects, shared));
+        void nameOwners(shared);
         return true;
       },
     }).catch((error) => {
       console.warn('[project-sync] boards shared with the account could not be read:', messageOf(error));
       return false;
     });
+  }
+
+  /** The list names them by their ids only. */
+  async function nameOwners(shared: readonly ProjectRecord[]): Promise<void> {
+    const scope = captureAccountScope();
+    const boards = shared.flatMap((project) => project.boards);
+    for (const [ownerId, owned] of Map.groupBy(boards, ({ sharedOwnerUserId }) => sharedOwnerUserId)) {
+      const [first] = owned;
+      if (!first || typeof ownerId !== 'string') continue;
+      const [sharedOwnerDisplayName] = await resolveMemberLabels({
+        accountUserId: scope.userId ?? '',
+        board: { boardId: first.id, userIds: [ownerId] },
+        kind: 'shared',
+        listProfiles: (question) => invoke('board-share:list-profiles', question),
+      });
+      if (!isAccountScopeCurrent(scope) || sharedOwnerDisplayName === UNNAMED) continue;
+      for (const { id } of owned) projects.patchBoard({ id, sharedOwnerDisplayName });
+    }
   }
 
   async function sync(scope: AccountScope, asked: number): Promise<SyncResult> {
