@@ -1,14 +1,79 @@
-import type { OpenCall } from './projectAnswers.ts';
+/** The pointers of those who look through a board's review at the same time. */
+import type { ReviewSubscription } from './boardReview.ts';
+import type { Call } from './form.ts';
+import type { ProjectRefusal } from './projectAnswers.ts';
+
+/** Boards of a team have no live review. */
+export type LiveReviewRole = 'owner' | 'reviewer';
+
+export type BoardLiveReviewResult =
+  | {
+      success: true;
+      status: 'subscribed';
+      error: null;
+      boardId: string;
+      subscriptionId: string;
+      accessRole: LiveReviewRole;
+    }
+  | { success: true; status: 'board_not_found'; error: null; boardId: string }
+  | { success: true; status: 'unsubscribed' | 'not_subscribed' | 'published'; error: null }
+  | {
+      success: false;
+      status:
+        | 'invalid'
+        | 'not_subscribed'
+        | 'auth_unavailable'
+        | 'account_mismatch'
+        | 'remote_error'
+        | 'channel_error'
+        | 'timed_out'
+        | 'cancelled'
+        | 'rate_limited'
+        | 'publish_failed';
+      error: string;
+    };
+
+export interface LiveReviewCursor extends ReviewSubscription {
+  kind: 'cursor';
+  /** In the board's own coordinates. */
+  x: number;
+  y: number;
+  visible: boolean;
+}
+
+/** All that others learn of somebody: no name, no account. */
+export interface LiveReviewParticipant {
+  sessionId: string;
+}
+
+export type LiveReviewStatus =
+  /** These three end the subscription. */
+  | { status: 'resubscribe_required'; reason: 'account_changed' | 'role_changed' | 'channel_error' }
+  | { status: 'access_revoked'; reason: 'access_removed' }
+  | { status: 'authorization_unavailable'; reason: 'access_recheck_failed' }
+  | { status: 'publish_failed'; reason: string };
+
+export type LiveReviewNews =
+  | { type: 'presence'; participants: readonly LiveReviewParticipant[] }
+  | { type: 'cursor'; actorSessionId: string; remoteSequence: number; x: number; y: number; visible: boolean }
+  | ({ type: 'status' } & LiveReviewStatus);
+
+export type BoardLiveReviewEvent = {
+  boardId: string;
+  subscriptionId: string;
+  /** From 1 on. */
+  sequence: number;
+} & LiveReviewNews;
 
 export interface BoardLiveReviewCalls {
-  'board-live-review:subscribe': OpenCall;
-  'board-live-review:unsubscribe': OpenCall;
+  'board-live-review:subscribe': Call<ReviewSubscription, BoardLiveReviewResult | ProjectRefusal>;
+  'board-live-review:unsubscribe': Call<ReviewSubscription, BoardLiveReviewResult>;
 }
 
 export interface BoardLiveReviewMessages {
-  'board-live-review:publish': unknown;
+  'board-live-review:publish': LiveReviewCursor;
 }
 
 export interface BoardLiveReviewEvents {
-  'board-live-review:event': unknown;
+  'board-live-review:event': BoardLiveReviewEvent;
 }
