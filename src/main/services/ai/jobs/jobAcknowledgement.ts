@@ -3,12 +3,12 @@
  * this computer. Whatever breaks off in between can be done again.
  */
 import { validateJobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
-import { textOf } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { JobCalls, LifecycleAnswer, LifecycleStep, ProofAnswer } from '../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { API_SERVER, accountChanged, ownerConflict, refusal } from './jobAnswers.ts';
-import { type JobHost, jobHost, readOwnJob } from './jobHost.ts';
+import { isSameTeamJob, type JobHost, jobHost, readOwnJob } from './jobHost.ts';
 import type { JobPatch, LocalJobRow } from './jobLifecycle.ts';
 import type { ProofToken, ResultIdentity } from './materializationProofs.ts';
 import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
@@ -130,10 +130,7 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
       return API_SERVER;
     }
     const status = await host.server.getTeamTextToImageJobStatus(row.id, account);
-    const isSame = status?.success && status.ownerScope === 'organization' && status.organizationId && status.projectId;
-    const isEnd = row.status === 'success' ? status?.resultAssetId === row.asset_id : row.status === 'failed';
-    const end = row.status === 'success' ? 'completed' : 'failed';
-    if (!isSame || !isEnd || status.status !== end || status.jobId !== row.id || status.boardId !== row.board_id) {
+    if (!isSameTeamJob(row, status) || !isSameEnd(row, status)) {
       throw codedError('team_job_terminal_identity_mismatch');
     }
     return 'team-local-receipt';
@@ -167,6 +164,11 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
   }
 
   return Object.freeze({ handleJobIssueMaterializationProof, handleJobUpdateLifecycle });
+}
+
+function isSameEnd(row: LocalJobRow, { status, resultAssetId }: LooseRecord): boolean {
+  if (row.status === 'success') return status === 'completed' && resultAssetId === row.asset_id;
+  return row.status === 'failed' && status === 'failed';
 }
 
 function failedStep(error: unknown, fallback: string): LifecycleStep {

@@ -45,3 +45,10 @@ export function readOwnJob({ database }: Pick<JobHost, 'database'>, jobId: strin
   const rows = database().query<LocalJobRow>('SELECT * FROM jobs WHERE id = ? AND user_id = ?', [jobId, userId]);
   return rows[0] ?? null;
 }
+
+/** Whether the server speaks of the same job on the same board of a team. */
+export function isSameTeamJob(row: LooseRecord, status: LooseRecord | null): status is LooseRecord {
+  const { success, ownerScope, organizationId, projectId, jobId, boardId } = status ?? {};
+  const isNamed = success === true && ownerScope === 'organization' && organizationId && projectId;
+  return Boolean(isNamed && jobId === row.id && boardId === row.board_id);
+}

@@ -127,7 +127,6 @@ export function createJobLifecycle({
 }
 
 export const jobLifecycle = createJobLifecycle();
-export const { registerJobOwner, emitJobEvent, upsertLocalJobCache } = jobLifecycle;
 
 function mergedRow(stored: LocalJobRow | undefined, patch: JobPatch, now: string): SqlRow {
   return {

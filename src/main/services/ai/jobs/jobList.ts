@@ -7,7 +7,7 @@ import type { JobCalls, RendererJob } from '../../../../shared/channels/job.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { SqlValue } from '../../../db/index.ts';
 import { SERVER_SIDE_TEAM_JOB_TYPES } from '../../assetLifecycle/maintenanceService.ts';
-import { type JobHost, jobHost } from './jobHost.ts';
+import { isSameTeamJob, type JobHost, jobHost } from './jobHost.ts';
 import { resumeWatchers } from './jobWatchers.ts';
 import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
 import { MOST_RECOVERED, RECOVERABLE_STATUSES } from './remoteJobs.ts';
@@ -82,20 +82,13 @@ export function createJobList(
     try {
       const read = isTeam ? server.getTeamTextToImageJobStatus : server.getJobStatus;
       const status = await read(jobId, account);
-      if (isTeam && !isOfSameBoard(row, status)) return null;
-      return { ...row, ...status, type: (isTeam && status?.type) || row.type };
+      if (isTeam && !isSameTeamJob(row, status)) return null;
+      return { ...row, ...status, type: row.type };
     } catch (error) {
       console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
       return isTeam ? null : row;
     }
   }
-}
-
-function isOfSameBoard(row: JobRow, status: LooseRecord | null): boolean {
-  const { success, ownerScope, organizationId, projectId, jobId, boardId, type } = status ?? {};
-  const isNamed = success === true && ownerScope === 'organization' && organizationId && projectId;
-  const isKnown = !type || SERVER_SIDE_TEAM_JOB_TYPES.includes(String(type));
-  return Boolean(isNamed && isKnown && jobId === row.id && boardId === row.board_id);
 }
 
 /** A row that cannot be read must not take the others with it. */

@@ -11,8 +11,8 @@ import { accountClient } from '../../../supabase/userDataClient.ts';
 import { type AccountRequestOptions, createAccountRequest } from '../../file/assets/accountRequest.ts';
 import { COUNTED, rowsOf } from '../../project/remote/remoteRows.ts';
 
-export const JOB_ACK_ROUTE = '/api/jobs/ack';
-export const JOB_RESULT_MIME_ROUTE = '/api/jobs/result-mimes';
+const JOB_ACK_ROUTE = '/api/jobs/ack';
+const JOB_RESULT_MIME_ROUTE = '/api/jobs/result-mimes';
 
 const ACTIVE = ['pending', 'running', 'downloading', 'queued', 'charged', 'provider_waiting', 'result_ingesting'];
 const TERMINAL = ['failed', 'cancelled', 'reconcile_required', 'success', 'completed'];
