@@ -278,7 +278,7 @@ it('tells the home screen what is planned, and of a figure that the server lacks
   expect(await call('home:upcoming-planning', { ...days, to: '2026-04-01' })).toMatchObject({
     error: 'home_upcoming_input_invalid',
   });
-  expect(await call('home:review-open-counts', boards)).toEqual({ success: true, status: 'unavailable', boards: [] });
+  expect(await call('home:review-open-counts', boards)).toEqual({ success: true, status: 'ok', boards: [] });
 });
 
 it('lists and opens the boards of a team, and keeps none of them', async () => {

@@ -238,9 +238,4 @@ test('the home screen gets the coming days and the cards their figures', async (
     p_to: '2026-04-01',
   });
   expect(tooLong.error?.message).toBe('home_upcoming_input_invalid');
-  const reviews = await member.client.rpc('read_board_review_open_counts', { p_board_ids: ['teamboard_1'] });
-  expect(reviews.error, 'not there yet: programs leave the figure out').toMatchObject({
-    code: 'PGRST202',
-    message: expect.stringContaining('read_board_review_open_counts'),
-  });
 });

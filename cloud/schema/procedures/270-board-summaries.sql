@@ -1,5 +1,5 @@
 -- Figures of many rows at once, for the home screen and the cards of the list. A row that the account may not read is
--- left out. (The count of open reviews comes with the reviews.)
+-- left out.
 
 create function internal.readable_boards(p_board_ids text[], p_auth_refusal text) returns setof boards
 language plpgsql stable security definer set search_path = public as $$

@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startForTest, type TestBackEnd } from './testing.ts';
+
+type Account = Awaited<ReturnType<TestBackEnd['signUp']>>;
+
+const BOARD = 'board_1';
+const PICTURE = 'b'.repeat(64);
+
+let cloud: TestBackEnd;
+let owner: Account;
+let guest: Account;
+let stranger: Account;
+
+beforeAll(async () => {
+  cloud = await startForTest();
+  owner = await cloud.signUp('owner@example.com');
+  guest = await cloud.signUp('guest@example.com');
+  stranger = await cloud.signUp('stranger@example.com');
+  const { sql } = cloud.backEnd.database;
+  await owner.client.rpc('create_project_catalog_entry', {
+    p_expected_user_id: owner.userId,
+    p_project_id: 'proj_1',
+    p_name: 'Work',
+  });
+  await sql(
+    "insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name) values ($1, $2, 'proj_1', 'proj_1', $3, 'Lobby')",
+    [BOARD, owner.userId, `personal_${owner.userId}`],
+  );
+  await sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $3)', [
+    BOARD,
+    guest.userId,
+    randomUUID(),
+  ]);
+}, 60_000);
+afterAll(() => cloud.stop());
+
+async function ask({ client }: Account, procedure: string, parameters: object = {}) {
+  const { data, error } = await client.rpc(procedure, { p_board_id: BOARD, ...parameters });
+  return error ? { refused: error.message } : data[0];
+}
+
+function begin(account: Account, ids = { p_thread_id: randomUUID(), p_comment_id: randomUUID() }, more: object = {}) {
+  const anchor = { p_anchor_kind: 'board', p_anchor_x: 4, p_anchor_y: -2.5, p_anchor_node_id: null };
+  return ask(account, 'create_board_review_thread', { ...ids, ...anchor, p_body: 'Oak?', ...more });
+}
+
+function answer(account: Account, threadId: string, version: number, more: object = {}) {
+  const comment = { p_comment_id: randomUUID(), p_parent_comment_id: null, p_body: 'Walnut.' };
+  const parameters = { p_thread_id: threadId, p_expected_state_version: version, ...comment, ...more };
+  return ask(account, 'add_board_review_comment', parameters);
+}
+
+test('a thread takes comments, is resolved and reopened, each time by whoever has seen its latest version', async () => {
+  const ids = { p_thread_id: randomUUID(), p_comment_id: randomUUID() };
+  const thread = await begin(guest, ids);
+  expect(thread).toMatchObject({
+    status: 'created',
+    thread_id: ids.p_thread_id,
+    thread_status: 'open',
+    state_version: 1,
+  });
+  expect(await begin(guest, ids), 'sent again').toEqual(thread);
+  expect(await begin(owner, ids)).toEqual({ refused: 'board_review_request_reused' });
+
+  const reply = { p_parent_comment_id: ids.p_comment_id, p_comment_id: randomUUID() };
+  expect(await answer(owner, thread.thread_id, 1, reply)).toMatchObject({ status: 'created', state_version: 2 });
+  expect(await answer(owner, thread.thread_id, 1, reply), 'sent again').toMatchObject({
+    status: 'created',
+    state_version: 2,
+  });
+  expect(await answer(guest, thread.thread_id, 1)).toMatchObject({
+    status: 'stale',
+    state_version: 2,
+    comment_id: null,
+  });
+  const toReply = { p_parent_comment_id: reply.p_comment_id };
+  expect(await answer(guest, thread.thread_id, 2, toReply), 'one level deep').toMatchObject({
+    status: 'parent_not_found',
+  });
+
+  const resolve = (p_resolved: boolean, p_expected_state_version: number) =>
+    ask(owner, 'set_board_review_thread_resolution', {
+      p_thread_id: thread.thread_id,
+      p_resolved,
+      p_expected_state_version,
+    });
+  expect(await resolve(true, 2)).toMatchObject({ status: 'resolved', state_version: 3, resolved_by: owner.userId });
+  expect(await resolve(true, 3)).toMatchObject({ status: 'unchanged', state_version: 3 });
+  expect(await answer(guest, thread.thread_id, 3)).toMatchObject({ status: 'thread_resolved', state_version: 3 });
+  expect(await resolve(false, 3)).toMatchObject({ status: 'reopened', state_version: 4, resolved_at: null });
+
+  const { threads, ...access } = await ask(guest, 'get_board_review_snapshot');
+  expect(access).toEqual({
+    status: 'ok',
+    board_id: BOARD,
+    access_role: 'reviewer',
+    can_write: true,
+    can_moderate: false,
+  });
+  expect(threads).toMatchObject([
+    { id: ids.p_thread_id, anchorX: 4, anchorNodeId: null, comments: [{ body: 'Oak?' }, { body: 'Walnut.' }] },
+  ]);
+  const { data: counts } = await owner.client.rpc('read_board_review_open_counts', { p_board_ids: [BOARD] });
+  expect(counts).toMatchObject([{ board_id: BOARD, scope: 'shared', open_count: 1, read_only: false }]);
+});
+
+test('only the author and the owner delete, and what is deleted is gone', async () => {
+  const { thread_id: p_thread_id, comment_id: p_comment_id } = await begin(owner);
+  const comment = { p_thread_id, p_comment_id, p_expected_state_version: 1 };
+  expect(await ask(guest, 'delete_board_review_comment', comment)).toMatchObject({ status: 'delete_forbidden' });
+  expect(await ask(owner, 'delete_board_review_comment', comment)).toMatchObject({
+    status: 'deleted',
+    state_version: 2,
+  });
+  const thread = { p_thread_id, p_expected_state_version: 2 };
+  expect(await ask(guest, 'delete_board_review_thread', thread)).toMatchObject({ status: 'delete_forbidden' });
+  expect(await ask(owner, 'delete_board_review_thread', thread)).toMatchObject({
+    status: 'deleted',
+    state_version: 2,
+    deleted_comment_count: 1,
+  });
+  expect(await ask(owner, 'delete_board_review_thread', thread)).toMatchObject({ status: 'thread_not_found' });
+});
+
+test('pictures are the writer’s own, and are kept as long as their comment', async () => {
+  const ids = { p_thread_id: randomUUID(), p_comment_id: randomUUID() };
+  const anchor = { p_anchor_kind: 'node', p_anchor_x: null, p_anchor_y: null, p_anchor_node_id: 'n1' };
+  const parameters = { ...ids, ...anchor, p_body: 'Like this', p_media_asset_ids: [PICTURE] };
+  const create = () => ask(guest, 'create_board_review_thread_with_media', parameters);
+  expect(await create()).toEqual({ refused: 'board_review_media_missing' });
+  const { sql } = cloud.backEnd.database;
+  await sql(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+     values ($1, $2, 'key', 'png', 'image/png', 3)`,
+    [PICTURE, guest.userId],
+  );
+  expect(await create()).toMatchObject({ status: 'created' });
+  const uses = () => sql('select board_id from api.asset_references where asset_id = $1', [PICTURE]);
+  expect(await uses()).toEqual([{ board_id: BOARD }]);
+  const comment = { ...ids, p_expected_state_version: 1 };
+  expect(await ask(guest, 'delete_board_review_comment', comment)).toMatchObject({ status: 'deleted' });
+  expect(await uses()).toEqual([]);
+});
+
+test('strangers neither read nor write, and hear nothing', async () => {
+  expect(await ask(stranger, 'get_board_review_snapshot')).toMatchObject({ status: 'board_not_found', threads: [] });
+  expect(await begin(stranger)).toMatchObject({ status: 'board_not_found', thread_id: null });
+  expect((await stranger.client.from('board_review_comments').select('body')).data).toEqual([]);
+  const roleOf = async ({ client }: Account) =>
+    (await client.rpc('current_board_live_access_role', { p_board_id: BOARD })).data;
+  expect([await roleOf(owner), await roleOf(guest), await roleOf(stranger)]).toEqual(['owner', 'reviewer', null]);
+
+  await stranger.client.realtime.setAuth(stranger.accessToken);
+  const channel = stranger.client.channel(`board-presence:${BOARD}`, { config: { private: true } });
+  const status = await new Promise((resolve) => channel.subscribe(resolve));
+  expect(status).toBe('CHANNEL_ERROR');
+  await stranger.client.removeAllChannels();
+});
+
+test('the others on a board hear of every comment, and of a thread that goes', async () => {
+  const heard = vi.fn();
+  await guest.client.realtime.setAuth(guest.accessToken);
+  const channel = guest.client
+    .channel(`board-review:${BOARD}`, { config: { private: true } })
+    .on(
+      'postgres_changes',
+      { event: 'INSERT', schema: 'public', table: 'board_review_comments', filter: `board_id=eq.${BOARD}` },
+      ({ new: row }) => heard(row.board_id),
+    )
+    .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
+  await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
+  const { thread_id: p_thread_id } = await begin(owner);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(BOARD), { timeout: 15_000 });
+  await ask(owner, 'delete_board_review_thread', { p_thread_id, p_expected_state_version: 1 });
+  const gone = { kind: 'board_review_thread_deleted', boardId: BOARD };
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(gone), { timeout: 15_000 });
+  await guest.client.removeAllChannels();
+});
