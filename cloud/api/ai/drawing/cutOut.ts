@@ -1,5 +1,6 @@
 /** Frees what a picture shows from its background, which is what its edges show. */
 import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
+import { readScene } from './scene.ts';
 
 const LOOKED_AT = 420;
 /** From generous to careful, until something worth showing is left. */
@@ -24,6 +25,10 @@ export async function findForeground(picture: Picture): Promise<Layer> {
   const { data, info } = await small.removeAlpha().blur(0.8).raw().toBuffer({ resolveWithObject: true });
   const { width, height } = info;
   const colours = edgeColours(data, width, height);
+  if (!isPlain(data, width, height, colours)) {
+    const things = await findThings(picture);
+    if (things) return things;
+  }
   let found: Layer = { values: new Uint8Array(width * height).fill(255), width, height };
   for (const tolerance of TOLERANCES) {
     const values = dropCrumbs(flood(data, width, height, colours, tolerance), width, height);
@@ -32,6 +37,37 @@ export async function findForeground(picture: Picture): Promise<Layer> {
     if (share > 0.05 && share < 0.82) break;
   }
   return found;
+}
+
+/** A thing photographed for itself stands before one colour. */
+function isPlain(data: Uint8Array, width: number, height: number, [commonest = 0]: number[]): boolean {
+  let [alike, all] = [0, 0];
+  for (let index = 0; index < width * height; index += 1) {
+    const [x, y] = [index % width, Math.floor(index / width)];
+    if (x !== 1 && y !== 1 && x !== width - 2) continue;
+    all += 1;
+    if (distance(data, data, index * 3, commonest) < 75) alike += 1;
+  }
+  return alike > all * 0.7;
+}
+
+/** In a room the furniture is what people want to have; outside, the building. */
+const SURROUNDINGS = ['wall', 'floor', 'ceiling', 'window', 'sky', 'road', 'landscape', 'tree'];
+
+async function findThings(picture: Picture): Promise<Layer | null> {
+  const { elements, isExterior } = await readScene(picture);
+  /** A curtain or the end of a wall at the side of the picture. */
+  const isStrip = ([, left, , right]: readonly number[]) =>
+    (left ?? 0) < 8 !== (right ?? 0) > 992 && (right ?? 0) - (left ?? 0) < 110;
+  const things = elements.filter(
+    ({ surface, box }) => (!SURROUNDINGS.includes(surface) || (isExterior && surface === 'window')) && !isStrip(box),
+  );
+  const [first] = things;
+  if (!first) return null;
+  return {
+    ...first.mask,
+    values: first.mask.values.map((_, index) => Math.max(...things.map(({ mask }) => mask.values[index] ?? 0))),
+  };
 }
 
 /** The commonest colours along the edges, as positions in the data. The lower edge often cuts through the thing itself. */

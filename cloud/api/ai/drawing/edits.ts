@@ -1,7 +1,7 @@
 /** Changes pictures the way a prompt, a style, a mask or a material asks for. */
 import sharp from 'sharp';
 import { hashOf } from './chance.ts';
-import { luminance, type Rgb, rgbOf } from './colours.ts';
+import { colourOf, luminance, mix, type Rgb, rgbOf } from './colours.ts';
 import {
   fromPicture,
   isEmpty,
@@ -24,6 +24,8 @@ interface Grade {
   colourfulness: number;
   /** How much of the tones goes over the picture. */
   strength: number;
+  /** 1 leaves the light as it is. */
+  light: number;
 }
 
 const STYLES: readonly (readonly [RegExp, Grade])[] = [
@@ -34,34 +36,45 @@ const STYLES: readonly (readonly [RegExp, Grade])[] = [
   [/mid.?century|retro|vintage|미드센추리|레트로|빈티지/i, grade(['#2c2018', '#b9763f', '#f6e3bf'], 1.06, 1.08, 0.44)],
   [/natural|organic|biophil|forest|내추럴|자연/i, grade(['#252b20', '#8f9668', '#f7f1de'], 1.02, 1.04, 0.38)],
   [/hanok|korean|한옥|한국/i, grade(['#2a1d14', '#a8794c', '#f5ead6'], 1.04, 0.9, 0.42)],
-  [/night|moody|밤|야간/i, grade(['#0c1226', '#5d5a78', '#ffd9a0'], 1.18, 0.9, 0.58)],
-  [/sunset|evening|golden|노을|저녁/i, grade(['#3a1c1c', '#cf7b45', '#ffe2ae'], 1.08, 1.12, 0.5)],
+  [/night|moody|밤|야간/i, grade(['#0c1226', '#5d5a78', '#ffd9a0'], 1.12, 0.95, 0.42, 0.52)],
+  [/sunset|evening|golden|노을|저녁/i, grade(['#3a1c1c', '#cf7b45', '#ffe2ae'], 1.08, 1.12, 0.46, 0.86)],
   [/sketch|drawing|line|스케치|드로잉/i, grade(['#3c3a38', '#b8b4ae', '#ffffff'], 1.25, 0.08, 0.3)],
   [/minimal|modern|white|미니멀|모던|화이트/i, grade(['#2f3133', '#b9b5af', '#fffefb'], 1.06, 0.74, 0.4)],
 ];
 
-function grade(tones: Grade['tones'], contrast: number, colourfulness: number, strength: number): Grade {
-  return { tones, contrast, colourfulness, strength };
+function grade(tones: Grade['tones'], contrast: number, colourfulness: number, strength: number, light = 1): Grade {
+  return { tones, contrast, colourfulness, strength, light };
 }
 
 /** Turns the whole picture towards the style; a style without a known word gets a mood of its own. */
 export function restyle(picture: Picture, words: string, reference: Rgb | null): Picture {
   const known = STYLES.find(([word]) => word.test(words))?.[1];
-  const { tones, contrast, colourfulness, strength } =
-    known ?? STYLES[hashOf(words) % STYLES.length]?.[1] ?? grade(['#2f3133', '#b9b5af', '#fffefb'], 1, 1, 0.3);
+  const {
+    tones,
+    contrast,
+    colourfulness,
+    strength,
+    light: brightness,
+  } = known ?? STYLES[hashOf(words) % STYLES.length]?.[1] ?? grade(['#2f3133', '#b9b5af', '#fffefb'], 1, 1, 0.3);
   const accent = reference ?? (lookIn(words) ? rgbOf(lookIn(words)?.colour ?? '') : null);
-  const [shadow, middle, light] = [rgbOf(tones[0]), accent ?? rgbOf(tones[1]), rgbOf(tones[2])];
+  const [shadow, middle, light] = [
+    rgbOf(tones[0]),
+    accent ? rgbOf(mix(tones[1], colourOf(accent), 0.4)) : rgbOf(tones[1]),
+    rgbOf(tones[2]),
+  ];
   const pixels = new Uint8Array(picture.pixels);
   for (let at = 0; at < pixels.length; at += 4) {
-    const [red, green, blue] = [pixels[at] ?? 0, pixels[at + 1] ?? 0, pixels[at + 2] ?? 0];
-    const plain = luminance([red, green, blue]);
-    const bright = Math.min(255, Math.max(0, (plain - 128) * contrast + 130));
+    const plain = luminance([pixels[at] ?? 0, pixels[at + 1] ?? 0, pixels[at + 2] ?? 0]);
+    const bright = Math.min(255, Math.max(0, ((plain - 124) * contrast + 127) * brightness));
     const share = bright / 255;
+    const tone = [0, 1, 2].map((part) =>
+      share < 0.5 ? blend(shadow[part], middle[part], share * 2) : blend(middle[part], light[part], share * 2 - 1),
+    ) as unknown as Rgb;
+    const toneBright = luminance([...tone]);
     for (let part = 0; part < 3; part += 1) {
-      const tone =
-        share < 0.5 ? blend(shadow[part], middle[part], share * 2) : blend(middle[part], light[part], share * 2 - 1);
-      const own = bright + ((pixels[at + part] ?? 0) - plain) * colourfulness;
-      pixels[at + part] = Math.min(255, Math.max(0, blend(own, tone, strength)));
+      // The tone colours the picture; how bright it is stays with the picture.
+      const own = ((pixels[at + part] ?? 0) - plain) * colourfulness * (1 - strength * 0.5);
+      pixels[at + part] = Math.min(255, Math.max(0, bright + own + ((tone[part] ?? 0) - toneBright) * strength * 1.9));
     }
   }
   return { ...picture, pixels };

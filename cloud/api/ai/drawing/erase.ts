@@ -5,10 +5,13 @@
 import { createChance } from './chance.ts';
 import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
 
-const FINEST = 300;
-const LEVELS = 4;
-const REACH = 3;
+const FINEST = 360;
+const LEVELS = 3;
+const REACH = 2;
 const ROUNDS = 5;
+/** As far as the colours of one material differ. What goes beyond that costs as much as so many pixels of the neighbourhood. */
+const EXPECTED = 130;
+const SURPRISE = 4;
 
 interface Ground {
   pixels: Uint8Array;
@@ -28,7 +31,7 @@ export async function erase(picture: Picture, selection: Layer, dilatePixels: nu
     pixels: cut(picture.pixels, picture.width, area, 4),
     hole: cutLayer.map((value) => (value > 0 ? 1 : 0)),
   };
-  const filled = await fill(full);
+  const filled = await matchLight(full, await fill(full));
 
   const pixels = new Uint8Array(picture.pixels);
   const seam = Math.max(area.width, area.height) / 450;
@@ -89,10 +92,11 @@ async function fill(full: Ground): Promise<Uint8Array> {
   for (let level = LEVELS - 1; level >= 0; level -= 1) {
     const scale = finest / 2 ** level;
     const ground = await shrink(full, scale);
-    spread(ground);
     const known = sourcePlaces(ground);
     if (known.length === 0) continue;
-    places = search(ground, carryOver(places, last, ground, known, chance), known, chance);
+    const guess = places && last ? carryOver(places, last, ground, known, chance) : closeFromRim(ground, known);
+    for (const index of holesOf(ground)) copyPixel(ground.pixels, guess[index] ?? 0, index);
+    places = search(ground, guess, known, chance);
     last = ground;
   }
   const result = new Uint8Array(full.pixels);
@@ -123,6 +127,39 @@ async function fill(full: Ground): Promise<Uint8Array> {
   return result;
 }
 
+/** What was copied brings the light of its own place along; here it gets that of the rim. */
+async function matchLight(full: Ground, filled: Uint8Array): Promise<Uint8Array> {
+  const wanted = await shrink(full, Math.min(1, FINEST / 2 / Math.max(full.width, full.height)));
+  spread(wanted);
+  const { width, height } = wanted;
+  const blurred = (pixels: Uint8Array, size: { width: number; height: number }) =>
+    fromPicture({ ...size, pixels })
+      .resize(width, height, { fit: 'fill', kernel: 'linear' })
+      .removeAlpha()
+      .blur(Math.max(width, height) / 16)
+      .raw()
+      .toBuffer();
+  const [target, present] = await Promise.all([blurred(opaque(wanted.pixels), wanted), blurred(opaque(filled), full)]);
+  const difference = new Uint8Array(width * height * 4).fill(255);
+  for (let index = 0; index < width * height; index += 1) {
+    for (let part = 0; part < 3; part += 1) {
+      const at = index * 3 + part;
+      difference[index * 4 + part] = 128 + ((target[at] ?? 0) - (present[at] ?? 0)) / 2;
+    }
+  }
+  const shift = await fromPicture({ pixels: difference, width, height })
+    .resize(full.width, full.height, { fit: 'fill', kernel: 'linear' })
+    .raw()
+    .toBuffer();
+  return filled.map((value, at) =>
+    full.hole[at >> 2] ? Math.min(255, Math.max(0, value + ((shift[at] ?? 128) - 128) * 2)) : value,
+  );
+}
+
+function opaque(pixels: Uint8Array): Uint8Array {
+  return pixels.map((value, at) => (at % 4 === 3 ? 255 : value));
+}
+
 async function shrink(full: Ground, scale: number): Promise<Ground> {
   const size = {
     width: Math.max(12, Math.round(full.width * scale)),
@@ -132,7 +169,7 @@ async function shrink(full: Ground, scale: number): Promise<Ground> {
   const open = full.pixels.slice();
   for (let index = 0; index < full.hole.length; index += 1) open[index * 4 + 3] = full.hole[index] ? 0 : 255;
   const { data } = await fromPicture({ ...full, pixels: open })
-    .resize(size.width, size.height, { fit: 'fill' })
+    .resize(size.width, size.height, { fit: 'fill', kernel: 'linear' })
     .raw()
     .toBuffer({ resolveWithObject: true });
   const hole = new Uint8Array(size.width * size.height);
@@ -183,9 +220,62 @@ function sourcePlaces({ hole, width, height }: Ground): Int32Array {
   return Int32Array.from(places);
 }
 
+/** Ring by ring: every pixel takes the place that goes best with what is there already, so that lines run on. */
+function closeFromRim(ground: Ground, known: Int32Array): Int32Array {
+  const { pixels, hole, width, height } = ground;
+  const places = Int32Array.from(hole.keys());
+  const empty = new Uint8Array(hole);
+  const expected = pixels.slice();
+  spread({ ...ground, pixels: expected });
+  let left = holesOf(ground);
+  while (left.length > 0) {
+    const isRim = (index: number) =>
+      [index - 1, index + 1, index - width, index + width].some((next) => empty[next] === 0);
+    const ring = left.filter(isRim);
+    if (ring.length === 0) return places;
+    for (const index of ring) {
+      const around = neighbourhood(index, width, height).filter((shift) => !empty[index + shift]);
+      let [best, least] = [known[0] ?? 0, Number.POSITIVE_INFINITY];
+      for (const place of known) {
+        // An edge in the rim must not lead to what lies beyond another such edge.
+        let cost = Math.max(0, distance(expected, pixels, index * 4, place * 4) - EXPECTED) * SURPRISE;
+        for (const shift of around) {
+          cost += distance(pixels, pixels, (index + shift) * 4, (place + shift) * 4);
+          if (cost >= least) break;
+        }
+        if (cost < least) [best, least] = [place, cost];
+      }
+      places[index] = best;
+    }
+    for (const index of ring) {
+      copyPixel(pixels, places[index] ?? 0, index);
+      empty[index] = 0;
+    }
+    left = left.filter((index) => empty[index]);
+  }
+  return places;
+}
+
+function neighbourhood(index: number, width: number, height: number): number[] {
+  const [x, y] = [index % width, Math.floor(index / width)];
+  const shifts: number[] = [];
+  for (let dy = Math.max(-REACH, -y); dy <= Math.min(REACH, height - 1 - y); dy += 1) {
+    for (let dx = Math.max(-REACH, -x); dx <= Math.min(REACH, width - 1 - x); dx += 1) shifts.push(dy * width + dx);
+  }
+  return shifts;
+}
+
+function holesOf({ hole }: Ground): number[] {
+  return [...hole.keys()].filter((index) => hole[index]);
+}
+
+function copyPixel(pixels: Uint8Array, from: number, to: number): void {
+  pixels.copyWithin(to * 4, from * 4, from * 4 + 3);
+}
+
 function carryOver(
-  coarse: Int32Array | null,
-  from: Ground | null,
+  coarse: Int32Array,
+  from: Ground,
   ground: Ground,
   known: Int32Array,
   chance: () => number,
@@ -195,7 +285,6 @@ function carryOver(
   const any = () => known[Math.floor(chance() * known.length)] ?? 0;
   return Int32Array.from(hole, (isHole, index) => {
     if (!isHole) return index;
-    if (!coarse || !from) return any();
     const [x, y] = [index % width, Math.floor(index / width)];
     const [smallX, smallY] = [
       Math.min(from.width - 1, Math.floor((x * from.width) / width)),
@@ -212,10 +301,10 @@ function carryOver(
 
 /** Good places are handed on to neighbours, and others are tried at random around them. */
 function search(ground: Ground, places: Int32Array, known: Int32Array, chance: () => number): Int32Array {
-  const { pixels, hole, width, height } = ground;
+  const { pixels, width, height } = ground;
   const isKnown = new Uint8Array(width * height);
   for (const place of known) isKnown[place] = 1;
-  const holes = [...hole.keys()].filter((index) => hole[index]);
+  const holes = holesOf(ground);
   for (let round = 0; round < ROUNDS; round += 1) {
     const step = round % 2 ? -1 : 1;
     for (const index of step > 0 ? holes : holes.toReversed()) {
@@ -237,10 +326,7 @@ function search(ground: Ground, places: Int32Array, known: Int32Array, chance: (
       places[index] = best;
     }
     // The next round compares with what has been found.
-    for (const index of holes) {
-      const from = (places[index] ?? 0) * 4;
-      pixels.copyWithin(index * 4, from, from + 3);
-    }
+    for (const index of holes) copyPixel(pixels, places[index] ?? 0, index);
   }
   return places;
 }
@@ -256,7 +342,7 @@ function patchCost({ pixels, width, height }: Ground, at: number, place: number,
       sum += distance(pixels, pixels, (at + shift) * 4, (place + shift) * 4);
       count += 1;
     }
-    if (sum / 49 > limit) return Number.POSITIVE_INFINITY;
+    if (sum / (2 * REACH + 1) ** 2 > limit) return Number.POSITIVE_INFINITY;
   }
   return sum / count;
 }

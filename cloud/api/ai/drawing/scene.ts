@@ -1,7 +1,7 @@
 /** Finds the surfaces and things of a photograph by colour and place. */
 import sharp from 'sharp';
 import { colourOf, type Rgb } from './colours.ts';
-import { fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
+import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
 
 export interface SceneElement {
   surface: string;
@@ -22,18 +22,21 @@ export interface Scene {
 }
 
 const LOOKED_AT = 176;
-const COLOURS = 7;
-const MIN_SHARE = 0.012;
+/** The larger, the more must lie between two areas to keep them apart. */
+const TOLERANCE = 500;
+/** Steps that falling light makes on one surface. */
+const SHADING = 11;
+const MAX_DIFFERENCE = 26;
+const MIN_SHARE = 0.008;
 const MAX_ELEMENTS = 14;
 
 export async function readScene(picture: Picture): Promise<Scene> {
-  const small = fromPicture(picture).resize(LOOKED_AT, LOOKED_AT, { fit: 'inside' }).removeAlpha().blur(1.2);
+  const small = fromPicture(picture).resize(LOOKED_AT, LOOKED_AT, { fit: 'inside' }).removeAlpha().median(7).blur(0.7);
   const { data, info } = await small.raw().toBuffer({ resolveWithObject: true });
   const { width, height } = info;
-  const labels = smooth(groupColours(data, width, height), width, height);
   const isExterior = looksOutdoors(data, width, height);
-  const elements = findAreas(labels, width, height)
-    .filter((area) => area.length >= width * height * MIN_SHARE)
+  const elements = findAreas(data, width, height)
+    .flatMap((area) => (isExterior ? [area] : splitAtFloor(area, data, width, height)))
     .sort((one, other) => other.length - one.length)
     .slice(0, MAX_ELEMENTS)
     .map((area) => describe(area, data, width, height, isExterior));
@@ -82,80 +85,92 @@ function elementIn(elements: readonly SceneElement[], box: readonly number[]): S
   return most > 16 ? (elements[covered.indexOf(most)] ?? null) : null;
 }
 
-/** The number of the nearest of a few colours for each pixel; height in the picture counts a little too. */
-function groupColours(data: Uint8Array, width: number, height: number): Uint8Array {
+/**
+ * Joins neighbours, the most alike first. Two areas become one as long as the step between them is no larger than the
+ * steps within them, so that a wall stays whole in falling light, while a chair before it stays apart.
+ */
+function findAreas(data: Uint8Array, width: number, height: number): number[][] {
   const count = width * height;
-  const valueAt = (index: number): [number, number, number, number] => {
-    const [red, green, blue] = [data[index * 3] ?? 0, data[index * 3 + 1] ?? 0, data[index * 3 + 2] ?? 0];
-    // Brightness counts less than colour, since shadows cross every surface.
-    return [(red + green + blue) / 5, red - green, (red + green) / 2 - blue, (Math.floor(index / width) / height) * 60];
+  const parents = Int32Array.from({ length: count }, (_, index) => index);
+  const sizes = new Int32Array(count).fill(1);
+  const steps = new Float32Array(count);
+  const sums = Float64Array.from(data);
+  const find = (index: number): number => {
+    let root = index;
+    while (parents[root] !== root) root = parents[root] ?? root;
+    parents[index] = root;
+    return root;
   };
-  let centres = Array.from({ length: COLOURS }, (_, turn) => valueAt(Math.floor(((turn + 0.5) / COLOURS) * count)));
-  const labels = new Uint8Array(count);
-  for (let round = 0; round < 8; round += 1) {
-    const sums = centres.map(() => [0, 0, 0, 0, 0]);
-    for (let index = 0; index < count; index += 1) {
-      const value = valueAt(index);
-      let [best, nearest] = [0, Number.POSITIVE_INFINITY];
-      centres.forEach((centre, label) => {
-        const far = centre.reduce((sum, part, at) => sum + (part - (value[at] ?? 0)) ** 2, 0);
-        if (far < nearest) [best, nearest] = [label, far];
-      });
-      labels[index] = best;
-      const sum = sums[best] ?? [];
-      value.forEach((part, at) => {
-        sum[at] = (sum[at] ?? 0) + part;
-      });
-      sum[4] = (sum[4] ?? 0) + 1;
+  const join = (one: number, other: number, step: number) => {
+    parents[other] = one;
+    sizes[one] = (sizes[one] ?? 0) + (sizes[other] ?? 0);
+    steps[one] = Math.max(step, steps[one] ?? 0, steps[other] ?? 0);
+    for (let part = 0; part < 3; part += 1)
+      sums[one * 3 + part] = (sums[one * 3 + part] ?? 0) + (sums[other * 3 + part] ?? 0);
+  };
+  /** Soft edges lead from one thing to another in small steps, but as wholes the two differ. */
+  const areAlike = (one: number, other: number) => {
+    const sizeOf = (root: number) => sizes[root] ?? 1;
+    if (Math.min(sizeOf(one), sizeOf(other)) < count * MIN_SHARE * 0.25) return true;
+    const mean = (root: number, part: number) => (sums[root * 3 + part] ?? 0) / sizeOf(root);
+    const tint = (root: number) => [mean(root, 0) - mean(root, 1), (mean(root, 0) + mean(root, 1)) / 2 - mean(root, 2)];
+    const [[redOne = 0, blueOne = 0], [redOther = 0, blueOther = 0]] = [tint(one), tint(other)];
+    const brightness = Math.abs(mean(one, 1) - mean(other, 1));
+    return Math.abs(redOne - redOther) + Math.abs(blueOne - blueOther) + brightness * 0.35 < MAX_DIFFERENCE;
+  };
+  const borders: (readonly [one: number, other: number, step: number])[] = [];
+  for (let index = 0; index < count; index += 1) {
+    const x = index % width;
+    const neighbours = [
+      x < width - 1 && index + 1,
+      index + width,
+      x < width - 1 && index + width + 1,
+      x > 0 && index + width - 1,
+    ];
+    for (const other of neighbours) {
+      if (other !== false && other < count) borders.push([index, other, distance(data, data, index * 3, other * 3)]);
     }
-    centres = centres.map((centre, label) => {
-      const [a = 0, b = 0, c = 0, d = 0, size = 0] = sums[label] ?? [];
-      return size ? [a / size, b / size, c / size, d / size] : centre;
-    });
   }
-  return labels;
+  borders.sort((one, other) => one[2] - other[2]);
+  for (const [from, to, step] of borders) {
+    const [one, other] = [find(from), find(to)];
+    const allowed = (root: number) => Math.max(steps[root] ?? 0, SHADING) + TOLERANCE / (sizes[root] ?? 1);
+    if (one !== other && step <= Math.min(allowed(one), allowed(other)) && areAlike(one, other)) {
+      join(one, other, step);
+    }
+  }
+  // What is too small to be named goes to the neighbour that it is most alike.
+  for (const [from, to, step] of borders) {
+    const [one, other] = [find(from), find(to)];
+    const smaller = Math.min(sizes[one] ?? 0, sizes[other] ?? 0);
+    if (one !== other && smaller < count * MIN_SHARE) join(one, other, step);
+  }
+  const areas = new Map<number, number[]>();
+  for (let index = 0; index < count; index += 1) {
+    const root = find(index);
+    const area = areas.get(root);
+    if (area) area.push(index);
+    else areas.set(root, [index]);
+  }
+  return [...areas.values()];
 }
 
-/** Each pixel takes the label that most of its neighbours have. */
-function smooth(labels: Uint8Array, width: number, height: number): Uint8Array {
-  const result = new Uint8Array(labels);
-  for (let y = 2; y < height - 2; y += 1) {
-    for (let x = 2; x < width - 2; x += 1) {
-      const votes = new Uint8Array(COLOURS);
-      for (let dy = -2; dy <= 2; dy += 1) {
-        for (let dx = -2; dx <= 2; dx += 1) {
-          const label = labels[(y + dy) * width + x + dx] ?? 0;
-          votes[label] = (votes[label] ?? 0) + 1;
-        }
-      }
-      result[y * width + x] = votes.indexOf(Math.max(...votes));
-    }
+/** A wall and a floor of like colours come as one area; the clearest level line in its lower half is where they meet. */
+function splitAtFloor(area: number[], data: Uint8Array, width: number, height: number): number[][] {
+  const rows = new Float32Array(height);
+  let [top, bottom] = [height, 0];
+  for (const index of area) {
+    const y = Math.floor(index / width);
+    [top, bottom] = [Math.min(top, y), Math.max(bottom, y)];
+    const step = index >= width ? distance(data, data, index * 3, (index - width) * 3) : 0;
+    rows[y] = (rows[y] ?? 0) + Math.min(step, 40);
   }
-  return result;
-}
-
-/** Pixels of one label that touch each other. */
-function findAreas(labels: Uint8Array, width: number, height: number): number[][] {
-  const seen = new Uint8Array(labels.length);
-  const areas: number[][] = [];
-  for (let start = 0; start < labels.length; start += 1) {
-    if (seen[start]) continue;
-    const area = [start];
-    seen[start] = 1;
-    for (let next = 0; next < area.length; next += 1) {
-      const index = area[next] ?? 0;
-      const x = index % width;
-      const around = [x > 0 ? index - 1 : -1, x < width - 1 ? index + 1 : -1, index - width, index + width];
-      for (const neighbour of around) {
-        if (neighbour < 0 || neighbour >= width * height || seen[neighbour]) continue;
-        if (labels[neighbour] !== labels[start]) continue;
-        seen[neighbour] = 1;
-        area.push(neighbour);
-      }
-    }
-    areas.push(area);
-  }
-  return areas;
+  if (top > height * 0.35 || bottom < height * 0.88 || area.length < width * height * 0.3) return [area];
+  const [from, to] = [Math.round(height * 0.48), Math.round(height * 0.84)];
+  const lineLengths = rows.slice(from, to);
+  const line = from + lineLengths.indexOf(Math.max(...lineLengths));
+  const isAbove = (index: number) => index < line * width;
+  return [area.filter(isAbove), area.filter((index) => !isAbove(index))];
 }
 
 function describe(area: number[], data: Uint8Array, width: number, height: number, isExterior: boolean): SceneElement {
@@ -220,7 +235,7 @@ function nameIndoors({ colour, wide, high, share, centre, touchesTop, touchesBot
   const brightness = (colour[0] + colour[1] + colour[2]) / 3;
   if (isGreen(colour)) return 'plant';
   if (touchesTop && centre < 0.2 && wide > 0.35) return 'ceiling';
-  if (touchesBottom && centre > 0.62 && wide > 0.35) return 'floor';
+  if (centre > 0.62 && (wide > 0.8 || (wide > 0.35 && (touchesBottom || share > 0.1)))) return 'floor';
   if (brightness > 222 && share < 0.16 && centre < 0.62 && !touchesBottom) return 'window';
   if (share > 0.09 && centre < 0.66) return 'wall';
   if (centre > 0.72 && high < 0.2 && wide > 0.25) return 'rug';
