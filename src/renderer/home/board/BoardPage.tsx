@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { Suspense, useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { GenerateDock } from '../../ai/board/GenerateDock.tsx';
@@ -21,8 +21,11 @@ import { Button, Message } from '../../ui/index.ts';
 import { BoardBar } from './BoardBar.tsx';
 import styles from './BoardPage.module.css';
 
+/** With those of everything that may appear on a board: one that came late would hide the page for a moment. */
+const BOARD_TEXTS = ['common', 'project', 'canvas', 'tools', 'activity', 'textToImage', 'img2style'] as const;
+
 export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
-  const { t } = useTranslation(['common', 'project']);
+  const { t } = useTranslation(BOARD_TEXTS);
   const opening = useOpenBoard(id, canvas ?? null);
   const isListed = useStore(projects.store, (state) => findBoard(state.projects, id) !== null);
   useEffect(() => {
@@ -73,8 +76,10 @@ function ShownBoard({ session }: { session: BoardSession }) {
           <StageLayer />
         </BoardScreen>
       </div>
-      <StylePanel canvas={canvas} />
-      <HistoryPanel canvas={canvas} />
+      <Suspense fallback={null}>
+        <StylePanel canvas={canvas} />
+        <HistoryPanel canvas={canvas} />
+      </Suspense>
     </div>
   );
 }
