@@ -1,6 +1,22 @@
-import type { Unbuilt } from './form.ts';
+/** Pages, sheets and slide documents that were deleted and can still come back. */
+import type { Call } from './form.ts';
+
+export type BoardItemKind = 'page' | 'sheet' | 'slides';
+
+export interface TrashedItem {
+  kind: BoardItemKind;
+  id: string;
+  boardId: string;
+  title: string;
+  deletedAt: string | null;
+  restoreUntil: string | null;
+  teamBoard: boolean;
+}
+
+type Failure = { success: false; error: string };
 
 export interface ItemTrashCalls {
-  'item-trash:list': Unbuilt;
-  'item-trash:restore': Unbuilt;
+  /** Of up to 200 boards. */
+  'item-trash:list': Call<{ boardIds: readonly string[] }, { success: true; items: readonly TrashedItem[] } | Failure>;
+  'item-trash:restore': Call<{ kind: BoardItemKind; itemId: string }, { success: true } | Failure>;
 }
