@@ -28,6 +28,7 @@ import { createLiveBoards } from '../services/project/collaboration/index.ts';
 import { projectCoordinator } from '../services/project/projectCoordinator.ts';
 import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts';
 import * as projectService from '../services/project/projectService.ts';
+import { reviewNeighbours } from '../services/project/reviews/index.ts';
 import { sharingNeighbours } from '../services/project/sharing/index.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
@@ -74,6 +75,7 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
     },
   });
   bindProjectNeighbours(sharingNeighbours);
+  bindProjectNeighbours(reviewNeighbours);
   const fileService = createFileService(desktop);
 
   return {

@@ -8,7 +8,7 @@ import { isRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import { type CodedError, codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 
-type Area = 'board_share' | 'project_share';
+type Area = 'board_share' | 'project_share' | 'board_review';
 /** For every status of an answer, the fields that its row must carry; those that it must not carry are `none`. */
 type Forms = Record<string, z.ZodObject>;
 type RowOf<Known extends Forms> = {
@@ -50,7 +50,11 @@ export const labelOrNullRule = (longest: number, code: string) =>
 export type ShareRules = ReturnType<typeof createShareRules>;
 
 /** The codes of both areas differ in their first words only. */
-export function createShareRules(area: Area, safeCodes: readonly string[]) {
+export function createShareRules(
+  area: Area,
+  safeCodes: readonly string[],
+  { unknownStatus = 'rpc_status_invalid' } = {},
+) {
   const refusal = (reason: string) => codedError(`${area}_${reason}`);
   const wrongReceipt = { error: `${area}_rpc_receipt_invalid` };
   const userId = idRule(`${area}_user_id_invalid`);
@@ -107,7 +111,7 @@ export function createShareRules(area: Area, safeCodes: readonly string[]) {
       if (!isRecord(row) || more.length) throw refusal('rpc_receipt_invalid');
       const { status } = row;
       const form = typeof status === 'string' && Object.hasOwn(forms, status) ? forms[status] : undefined;
-      if (!form) throw refusal('rpc_status_invalid');
+      if (!form) throw refusal(unknownStatus);
       return { status, ...read(form, row) } as RowOf<Known>;
     },
   };
