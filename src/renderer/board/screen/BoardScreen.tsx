@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, Suspense } from 'react';
 import { BoardCanvas } from '../canvas/BoardCanvas.tsx';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { BoardMenus } from '../menu/BoardMenus.tsx';
@@ -7,14 +7,19 @@ import { ToolRail } from '../tools/ToolRail.tsx';
 import styles from './BoardScreen.module.css';
 import { ZoomControl } from './ZoomControl.tsx';
 
-/** A board with everything that belongs around it. Fills the room that it is given. */
+/**
+ * A board with everything that belongs around it. Fills the room that it is given. Tools that are still loading their
+ * texts wait by themselves: the board must never vanish under the hand.
+ */
 export function BoardScreen({ canvas, children }: { canvas: BoardCanvasCore; children?: ReactNode }) {
   return (
     <div className={styles.screen}>
       <BoardCanvas canvas={canvas}>
-        {children}
+        <Suspense fallback={null}>{children}</Suspense>
         <ToolRail />
-        <NodeToolbar />
+        <Suspense fallback={null}>
+          <NodeToolbar />
+        </Suspense>
         <ZoomControl />
         <BoardMenus />
       </BoardCanvas>
