@@ -320,6 +320,23 @@ test('a board of thousands is drawn with a few hundred elements, and moves as a 
   await page.evaluate(() => globalThis.boardLab.viewport.set({ x: -4000, y: -2800, zoom: 1 }));
   await expect.poll(whole, { timeout: 20_000 }).toBeLessThan(60);
   expect(await whole()).toBeGreaterThan(4);
+
+  // What is drawn simply stays as it is, and is not drawn anew with every letter.
+  await page.keyboard.press('t');
+  await page.mouse.click(700, 450);
+  await page.evaluate(() => {
+    const { prototype } = ImageBitmapRenderingContext;
+    const show = prototype.transferFromImageBitmap;
+    globalThis.name = '';
+    prototype.transferFromImageBitmap = function (bitmap) {
+      globalThis.name += '.';
+      show.call(this, bitmap);
+    };
+  });
+  const words = 'Terrazzo, oak and linen';
+  await page.keyboard.type(words);
+  expect(JSON.stringify((await content()).nodes)).toContain(words);
+  expect((await page.evaluate(() => globalThis.name)).length).toBeLessThan(words.length / 2);
 });
 
 test('a board that may not be changed can still be looked at', async () => {

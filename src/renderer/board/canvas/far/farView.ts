@@ -37,6 +37,8 @@ interface Drawn {
   zoom: number;
   isEmpty: boolean;
   isCoarse: boolean;
+  /** The nodes and lines that are on it, with the ends of the lines. */
+  content: readonly unknown[];
 }
 
 export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOptions) {
@@ -48,11 +50,23 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
   let hasNewPictures = false;
   let isSlow = false;
 
+  /** A change of what is drawn whole, as with every letter that somebody writes, leaves the sheet as it is. */
   function redraw(): void {
     cancelAnimationFrame(frame);
     frame = 0;
-    paint();
+    if (!drawn || !isUpToDate(drawn)) paint();
     place();
+  }
+
+  function isUpToDate(held: Drawn): boolean {
+    if (hasNewPictures || held.isCoarse || held.zoom !== viewport.get().zoom || !stillServes(held)) return false;
+    const content = contentOf(itemsIn(held.area), farEdges());
+    return content.length === held.content.length && content.every((part, index) => part === held.content[index]);
+  }
+
+  function contentOf(items: readonly SceneItem[], edges: readonly BoardEdge[]): unknown[] {
+    const { byId } = state.getState().scene;
+    return [...items, ...edges.flatMap((edge) => [edge, byId.get(edge.source), byId.get(edge.target)])];
   }
 
   function paint(): void {
@@ -60,11 +74,11 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
     const visible = viewport.visible();
     const area = grown(visible, visible.width * MARGIN, visible.height * MARGIN);
     const items = itemsIn(area);
-    const edges = shows === 'still' ? farEdges() : [];
+    const edges = farEdges();
     const isEmpty = items.length + edges.length === 0;
     surface.style.display = isEmpty ? 'none' : '';
     const isCoarse = isSlow && state.getState().isMoving;
-    drawn = { area, zoom, isEmpty, isCoarse };
+    drawn = { area, zoom, isEmpty, isCoarse, content: contentOf(items, edges) };
     hasNewPictures = false;
     if (isEmpty) return;
     const start = performance.now();
@@ -106,6 +120,7 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
   }
 
   function farEdges(): BoardEdge[] {
+    if (shows === 'carried') return [];
     const { mounted, draft } = state.getState();
     const carried = draft?.moving?.ids;
     return canvas
@@ -181,6 +196,7 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
     redraw,
     readColours(): void {
       colours = readBoardColours(surface);
+      drawn = null;
       redrawSoon();
     },
     dispose(): void {
