@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startForTest, type TestBackEnd } from './testing.ts';
+
+type Account = Awaited<ReturnType<TestBackEnd['signUp']>>;
+
+const BOARD = 'board_1';
+const PICTURE = 'c'.repeat(64);
+
+let cloud: TestBackEnd;
+let owner: Account;
+let guest: Account;
+let stranger: Account;
+
+beforeAll(async () => {
+  cloud = await startForTest();
+  owner = await cloud.signUp('owner@example.com');
+  guest = await cloud.signUp('guest@example.com');
+  stranger = await cloud.signUp('stranger@example.com');
+  const { sql } = cloud.backEnd.database;
+  await owner.client.rpc('create_project_catalog_entry', {
+    p_expected_user_id: owner.userId,
+    p_project_id: 'proj_1',
+    p_name: 'Work',
+  });
+  await sql(
+    "insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name) values ($1, $2, 'proj_1', 'proj_1', $3, 'Lobby')",
+    [BOARD, owner.userId, `personal_${owner.userId}`],
+  );
+  await sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $3)', [
+    BOARD,
+    guest.userId,
+    randomUUID(),
+  ]);
+}, 60_000);
+afterAll(() => cloud.stop());
+
+async function ask({ client }: Account, procedure: string, parameters: object) {
+  const { data, error } = await client.rpc(procedure, parameters);
+  if (error) throw error;
+  return data;
+}
+
+/** One window of one account, with the lease that it got last. */
+function windowOf(account: Account, pageId: string, token = '') {
+  const holder = { p_page_id: pageId, p_holder_session_id: randomUUID() };
+  const held = () => ({ ...holder, p_lease_token: token });
+  return {
+    async create(content: readonly object[] = []) {
+      const page = { p_board_id: BOARD, p_title: 'Notes', p_content: content };
+      const answer = await ask(account, 'rpc_page_create_with_lease', { ...holder, ...page });
+      token = answer.lease?.leaseToken;
+      return answer;
+    },
+    async acquire() {
+      const answer = await ask(account, 'rpc_page_edit_acquire', holder);
+      token = answer.leaseToken ?? token;
+      return answer;
+    },
+    renew: () => ask(account, 'rpc_page_edit_renew', held()),
+    release: () => ask(account, 'rpc_page_edit_release', held()),
+    change: (operation: string, value: unknown = null, revision: number | null = null) =>
+      ask(account, 'rpc_page_mutate_locked', {
+        ...held(),
+        p_operation: operation,
+        p_value: value,
+        p_expected_revision: revision,
+      }),
+  };
+}
+
+const newPageId = () => `page_${randomUUID()}`;
+const runOut = (pageId: string) =>
+  cloud.backEnd.database.sql("update api.page_edit_leases set expires_at = now() - interval '1 s' where page_id = $1", [
+    pageId,
+  ]);
+
+test('one window writes a page at a time; an abandoned lease runs out, and then the old one counts no more', async () => {
+  const id = newPageId();
+  const first = windowOf(owner, id);
+  const second = windowOf(guest, id);
+  await first.create();
+  expect(await second.acquire()).toMatchObject({ granted: false, locked: true, heldByCurrentUser: false });
+  expect(await ask(guest, 'rpc_page_edit_status', { p_page_id: id })).toMatchObject({
+    locked: true,
+    holderEmail: 'owner@example.com',
+  });
+  expect(await second.change('title', 'Mine')).toMatchObject({ success: false, error: 'page_edit_lease_lost' });
+  await runOut(id);
+  expect(await second.acquire()).toMatchObject({ granted: true, generation: 2 });
+  expect(await first.renew()).toMatchObject({ success: false, error: 'page_edit_lease_lost' });
+  expect(await first.change('content', [], 0)).toMatchObject({ error: 'page_edit_lease_lost' });
+  expect(await first.release()).toMatchObject({ released: false });
+  expect(await second.release()).toMatchObject({ released: true });
+  expect(await first.acquire()).toMatchObject({ granted: true });
+  // Asked again by the same window, as a list does that renames the page: what is on its way stays good.
+  const save = first.change('content', [{ type: 'paragraph' }], 0);
+  await first.acquire();
+  expect(await save).toMatchObject({ success: true, page: { revision: 1, content: [{ type: 'paragraph' }] } });
+  expect(await first.change('content', [], 0)).toMatchObject({ error: 'page_revision_conflict' });
+});
+
+test('pages are seen by those who see the board, and changed by those who may edit it', async () => {
+  const id = newPageId();
+  const mine = windowOf(guest, id);
+  const block = { type: 'image', props: { url: `tarvexbrd-asset:${PICTURE}` } };
+  expect(await mine.create([block])).toMatchObject({ page: { user_id: owner.userId, content: [block] } });
+  const read = async (account: Account) => (await account.client.from('pages').select('*').eq('id', id)).data;
+  expect(await read(owner)).toMatchObject([{ title: 'Notes', content: [block] }]);
+  expect(await read(stranger)).toEqual([]);
+  expect(await windowOf(stranger, id).acquire()).toMatchObject({ success: false, error: 'page_not_found' });
+  expect(await windowOf(stranger, newPageId()).create()).toMatchObject({ error: 'page_edit_forbidden' });
+  await stranger.client.from('pages').update({ sort_order: 9 }).eq('id', id);
+  expect(await read(owner)).not.toMatchObject([{ sort_order: 9 }]);
+
+  const pictures = () =>
+    cloud.backEnd.database.sql('select board_id from api.asset_references where asset_id = $1', [PICTURE]);
+  expect(await pictures()).toEqual([{ board_id: BOARD }]);
+  expect(await mine.change('soft_delete')).toMatchObject({ success: true });
+  expect(await pictures()).toEqual([]);
+  const listed = async (account: Account) =>
+    (await ask(account, 'rpc_board_item_trash_list', { p_board_ids: [BOARD] })).items;
+  expect(await listed(owner)).toMatchObject([{ kind: 'page', id, title: 'Notes' }]);
+  expect(await listed(stranger)).toEqual([]);
+  const restore = (account: Account) => ask(account, 'rpc_board_item_restore', { p_kind: 'page', p_item_id: id });
+  expect(await restore(stranger)).toMatchObject({ success: false });
+  expect(await restore(owner)).toMatchObject({ success: true });
+  expect(await pictures()).toHaveLength(1);
+});
+
+test('a note from outside waits for its card until a program has placed it', async () => {
+  const id = newPageId();
+  await windowOf(owner, id).create();
+  await cloud.backEnd.database.sql('insert into api.waiting_notes (page_id) values ($1)', [id]);
+  const waiting = async (account: Account) =>
+    await ask(account, 'rpc_note_card_pending_placements', { p_board_id: BOARD, p_session_id: randomUUID() });
+  expect(await waiting(owner)).toMatchObject({ notes: [{ id, title: 'Notes' }] });
+  expect(await waiting(stranger)).toMatchObject({ success: false });
+  const placed = { p_board_id: BOARD, p_page_ids: [id], p_card_removed: false };
+  expect(await ask(stranger, 'rpc_note_card_mark_placed', placed)).toMatchObject({ placed: 0 });
+  expect(await ask(owner, 'rpc_note_card_mark_placed', placed)).toMatchObject({ placed: 1 });
+  expect(await waiting(owner)).toMatchObject({ notes: [] });
+});

@@ -1,0 +1,263 @@
+-- Block pages: whoever sees a row of boards reads its pages, and whoever may edit it writes them, one window at a time.
+-- That window holds a lease; it renews it while it writes, and an abandoned one runs out.
+
+grant select, update (sort_order) on pages to authenticated;
+create policy pages_of_readable_boards on pages for select to authenticated
+  using (exists (select from boards where id = board_id and deleted_at is null));
+create policy order_of_editable_boards on pages for update to authenticated
+  using (internal.may_edit_board(board_id, (select auth.uid())));
+
+grant select, insert, update on account_business_profiles to authenticated;
+create policy own_business_profile on account_business_profiles to authenticated using (user_id = (select auth.uid()));
+
+create function internal.page_refusal(p_code text) returns jsonb language sql immutable as $$
+  select jsonb_build_object('success', false, 'error', p_code)
+$$;
+
+-- The page, locked, or why this account may not change it.
+create function internal.page_for_editing(p_page_id text, out refusal text, out page pages)
+language plpgsql set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+begin
+  select p.* into page from pages p join boards b on b.id = p.board_id and b.deleted_at is null
+  where p.id = p_page_id and p.deleted_at is null for update of p;
+  refusal := case
+    when page.id is null or internal.board_role(page.board_id, v_account) is null then 'page_not_found'
+    when not internal.may_edit_board(page.board_id, v_account) then 'page_edit_forbidden' end;
+end $$;
+
+create function internal.live_page_lease(p_page_id text) returns api.page_edit_leases language sql stable as $$
+  select * from api.page_edit_leases where page_id = p_page_id and expires_at > clock_timestamp()
+$$;
+
+-- What a program learns of a lease. Only its holder ever gets the token.
+create function internal.lease_answer(p_lease api.page_edit_leases, p_holder uuid) returns jsonb language sql stable as $$
+  select jsonb_build_object('success', true, 'granted', mine, 'locked', p_lease.page_id is not null and not mine,
+    'heldByCurrentUser', coalesce(p_lease.user_id = auth.uid(), false), 'generation', p_lease.generation,
+    'expiresAt', p_lease.expires_at)
+  from (select coalesce(p_lease.holder_session_id = p_holder and p_lease.user_id = auth.uid(), false) as mine) as holder
+$$;
+
+-- A window that asks again keeps its token, so that a save which is on its way stays good.
+create function internal.take_page_lease(p_page_id text, p_holder uuid) returns jsonb language plpgsql as $$
+declare
+  v_lease api.page_edit_leases := internal.live_page_lease(p_page_id);
+begin
+  if v_lease.page_id is not null and (v_lease.holder_session_id <> p_holder or v_lease.user_id <> auth.uid()) then
+    return internal.lease_answer(v_lease, p_holder) || '{"error": "page_edit_locked"}';
+  end if;
+  insert into api.page_edit_leases as l (page_id, user_id, holder_session_id, lease_token, generation, expires_at)
+  values (p_page_id, auth.uid(), p_holder, replace(gen_random_uuid() || '' || gen_random_uuid(), '-', ''), 1,
+    clock_timestamp() + interval '60 seconds')
+  on conflict (page_id) do update set user_id = excluded.user_id, holder_session_id = excluded.holder_session_id,
+    lease_token = coalesce(v_lease.lease_token, excluded.lease_token),
+    generation = l.generation + (v_lease.page_id is null)::integer, expires_at = excluded.expires_at
+  returning * into v_lease;
+  return internal.lease_answer(v_lease, p_holder) || jsonb_build_object('leaseToken', v_lease.lease_token);
+end $$;
+
+create function internal.holds_page_lease(p_page_id text, p_holder uuid, p_token text) returns boolean language sql stable as $$
+  select coalesce(user_id = auth.uid() and holder_session_id = p_holder and lease_token = p_token, false)
+  from internal.live_page_lease(p_page_id)
+$$;
+
+create function rpc_page_edit_acquire(p_page_id text, p_holder_session_id uuid) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_found record := internal.page_for_editing(p_page_id);
+begin
+  if v_found.refusal is not null then
+    return internal.page_refusal(v_found.refusal);
+  end if;
+  return internal.take_page_lease(p_page_id, p_holder_session_id);
+end $$;
+
+create function rpc_page_edit_status(p_page_id text) returns jsonb
+language plpgsql stable security definer set search_path = public as $$
+declare
+  v_lease api.page_edit_leases := internal.live_page_lease(p_page_id);
+begin
+  if not exists (select from pages where id = p_page_id and deleted_at is null
+    and internal.signed_in_account() in (select internal.board_people(board_id))) then
+    return internal.page_refusal('page_not_found');
+  end if;
+  return internal.lease_answer(v_lease, null) || coalesce((
+    select jsonb_build_object('holderDisplayName', p.display_name, 'holderEmail', u.email, 'holderAvatarSourceUrl', p.avatar_source_url)
+    from auth.users u left join profiles p on p.id = u.id where u.id = v_lease.user_id), '{}');
+end $$;
+
+create function rpc_page_edit_renew(p_page_id text, p_holder_session_id uuid, p_lease_token text) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_found record := internal.page_for_editing(p_page_id);
+begin
+  if v_found.refusal is not null then
+    return internal.page_refusal(v_found.refusal);
+  elsif not internal.holds_page_lease(p_page_id, p_holder_session_id, p_lease_token) then
+    return internal.page_refusal('page_edit_lease_lost');
+  end if;
+  return internal.take_page_lease(p_page_id, p_holder_session_id) - 'leaseToken';
+end $$;
+
+create function rpc_page_edit_release(p_page_id text, p_holder_session_id uuid, p_lease_token text) returns jsonb
+language plpgsql security definer set search_path = public as $$
+begin
+  delete from api.page_edit_leases
+  where page_id = p_page_id and internal.holds_page_lease(p_page_id, p_holder_session_id, p_lease_token);
+  return jsonb_build_object('success', true, 'released', found);
+end $$;
+
+-- Which pictures a page shows. Who sees the board may then load them.
+create function internal.note_page_pictures(p_page pages) returns void language sql set search_path = public as $$
+  delete from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':');
+  insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, uses)
+  select 'page_image', format('page:%s:image:%s', p_page.id, found[1]), found[1], p_page.user_id, p_page.board_id, count(*)
+  from regexp_matches(p_page.content::text, '"tarvexbrd-asset:([A-Za-z0-9._-]+)"', 'g') as found
+  where p_page.deleted_at is null group by found[1];
+$$;
+
+create function internal.forget_page_pictures() returns trigger language plpgsql security definer set search_path = public as $$
+begin
+  delete from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || old.id || ':');
+  return null;
+end $$;
+create trigger forget_pictures after delete on pages for each row execute function internal.forget_page_pictures();
+
+create function internal.next_page_place(p_board_id text) returns integer language sql stable set search_path = public as $$
+  select coalesce(max(sort_order) + 1, 0) from pages where board_id = p_board_id and deleted_at is null
+$$;
+
+create function rpc_page_create_with_lease(p_page_id text, p_board_id text, p_title text, p_content json, p_holder_session_id uuid)
+returns json language plpgsql security definer set search_path = public as $$
+declare
+  v_account uuid := internal.signed_in_account();
+  v_board boards;
+  v_page pages;
+begin
+  select * into v_board from boards where id = p_board_id and deleted_at is null for share;
+  if not found or not internal.may_edit_board(p_board_id, v_account) then
+    return internal.page_refusal('page_edit_forbidden');
+  end if;
+  insert into pages (id, board_id, user_id, title, content, sort_order)
+  values (p_page_id, p_board_id, v_board.user_id, p_title, p_content, internal.next_page_place(p_board_id)) returning * into v_page;
+  perform internal.note_page_pictures(v_page);
+  return json_build_object('success', true, 'page', v_page, 'lease', internal.take_page_lease(p_page_id, p_holder_session_id));
+end $$;
+
+create function rpc_page_mutate_locked(p_page_id text, p_holder_session_id uuid, p_lease_token text, p_operation text, p_value json,
+  p_expected_revision integer) returns json language plpgsql security definer set search_path = public as $$
+declare
+  v_found record := internal.page_for_editing(p_page_id);
+  v_page pages := v_found.page;
+begin
+  if v_found.refusal is not null then
+    return internal.page_refusal(v_found.refusal);
+  elsif not internal.holds_page_lease(p_page_id, p_holder_session_id, p_lease_token) then
+    return internal.page_refusal('page_edit_lease_lost');
+  elsif p_operation = 'content' and v_page.revision is distinct from p_expected_revision then
+    return internal.page_refusal('page_revision_conflict');
+  end if;
+  case p_operation
+    when 'title' then v_page.title := p_value #>> '{}';
+    when 'icon' then v_page.icon := p_value #>> '{}';
+    when 'content' then
+      v_page.content := p_value;
+      v_page.revision := v_page.revision + 1;
+    when 'soft_delete' then v_page.deleted_at := now();
+    else return internal.page_refusal('page_operation_invalid');
+  end case;
+  update pages set title = v_page.title, icon = v_page.icon, content = v_page.content, revision = v_page.revision,
+    deleted_at = v_page.deleted_at, updated_at = clock_timestamp()
+  where id = p_page_id returning * into v_page;
+  if p_operation in ('content', 'soft_delete') then
+    perform internal.note_page_pictures(v_page);
+  end if;
+  if p_operation = 'soft_delete' then
+    delete from api.page_edit_leases where page_id = p_page_id;
+  end if;
+  return json_build_object('success', true, 'page', v_page);
+end $$;
+
+-- Items that are in the trash of a row for 30 days.
+create function rpc_board_item_trash_list(p_board_ids text[]) returns jsonb
+language sql stable security definer set search_path = public as $$
+  select jsonb_build_object('success', true, 'items', coalesce(jsonb_agg(jsonb_build_object(
+    'kind', 'page', 'id', p.id, 'boardId', p.board_id, 'title', p.title, 'deletedAt', p.deleted_at,
+    'restoreUntil', p.deleted_at + interval '30 days', 'teamBoard', p.user_id is null) order by p.deleted_at desc), '[]'))
+  from pages p join boards b on b.id = p.board_id and b.deleted_at is null
+  where p.board_id = any(p_board_ids) and p.deleted_at > now() - interval '30 days'
+    and internal.may_edit_board(p.board_id, internal.signed_in_account())
+$$;
+
+create function rpc_board_item_restore(p_kind text, p_item_id text) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_page pages;
+begin
+  update pages p set deleted_at = null, sort_order = internal.next_page_place(board_id), updated_at = clock_timestamp()
+  where p_kind = 'page' and id = p_item_id and deleted_at > now() - interval '30 days'
+    and exists (select from boards b where b.id = p.board_id and b.deleted_at is null)
+    and internal.may_edit_board(board_id, internal.signed_in_account())
+  returning * into v_page;
+  if not found then
+    return internal.page_refusal('item_not_in_trash');
+  end if;
+  perform internal.note_page_pictures(v_page);
+  return '{"success": true}';
+end $$;
+
+create function rpc_note_card_pending_placements(p_board_id text, p_session_id uuid) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_notes jsonb;
+begin
+  if not internal.may_edit_board(p_board_id, internal.signed_in_account()) then
+    return internal.page_refusal('board_not_found');
+  end if;
+  with listed as (
+    update api.waiting_notes w set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'
+    from pages p
+    where p.id = w.page_id and p.board_id = p_board_id and p.deleted_at is null
+      -- On a row of one person every one of its programs may place the card: all of them save the same body.
+      and (p.user_id is not null or w.claimed_by = p_session_id or coalesce(w.claimed_until < now(), true))
+    returning p.id, p.title, p.created_at
+  )
+  select coalesce(jsonb_agg(jsonb_build_object('id', id, 'title', title) order by created_at), '[]') into v_notes from listed;
+  return jsonb_build_object('success', true, 'notes', v_notes);
+end $$;
+
+create function rpc_note_card_mark_placed(p_board_id text, p_page_ids text[], p_card_removed boolean) returns jsonb
+language sql security definer set search_path = public as $$
+  with placed as (
+    delete from api.waiting_notes w using pages p
+    where p.id = w.page_id and p.id = any(p_page_ids) and p.board_id = p_board_id
+      and internal.may_edit_board(p_board_id, internal.signed_in_account())
+    returning 1
+  )
+  select jsonb_build_object('success', true, 'placed', count(*)) from placed
+$$;
+
+create function rpc_mobile_photo_pending_placements(p_board_id text, p_canvas_id text, p_session_id uuid) returns jsonb
+language sql security definer set search_path = public as $$
+  with listed as (
+    update api.waiting_photos set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'
+    where board_id = p_board_id and canvas_id = p_canvas_id and internal.may_edit_board(p_board_id, internal.signed_in_account())
+      and (claimed_by = p_session_id or coalesce(claimed_until < now(), true))
+    returning *
+  )
+  select jsonb_build_object('success', true, 'photos', coalesce(jsonb_agg(jsonb_build_object(
+    'id', id, 'assetId', asset_id, 'mimeType', mime_type, 'width', width, 'height', height, 'fileName', file_name,
+    'photoDate', photo_date) order by photo_date, id), '[]'))
+  from listed
+$$;
+
+create function rpc_mobile_photo_mark_placed(p_board_id text, p_ids uuid[], p_card_removed boolean) returns jsonb
+language sql security definer set search_path = public as $$
+  with placed as (
+    delete from api.waiting_photos where board_id = p_board_id and id = any(p_ids)
+      and internal.may_edit_board(p_board_id, internal.signed_in_account())
+    returning 1
+  )
+  select jsonb_build_object('success', true, 'placed', count(*)) from placed
+$$;
