@@ -19,6 +19,7 @@ import { hashOf } from './drawing/chance.ts';
 import type { Assignment, Padding, Rectangle } from './drawing/draw.ts';
 import type { EditRequest } from './drawing/edits.ts';
 import type { Size } from './drawing/pictures.ts';
+import { lookIn, partIn } from './drawing/words.ts';
 
 type Pictures = Readonly<Record<string, Uint8Array>>;
 
@@ -97,7 +98,9 @@ function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[
       preset.promptText,
     ];
     const style = words.map(textOf).filter(Boolean).join(', ') || textOf(body.prompt) || 'modern';
-    return { style, styleReference: pictureOf(general), changes: [] };
+    const wishes = textOf(edit.basePrompt);
+    const changes = partIn(wishes) && lookIn(wishes) ? [{ words: wishes, mask: null, reference: null }] : [];
+    return { style, styleReference: pictureOf(general), changes };
   }
   const masks = references.filter(({ role }) => MASK_ROLES.includes(role));
   const requests = listOf(edit.editRequests).filter(isRecord);

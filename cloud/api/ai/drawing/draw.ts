@@ -2,7 +2,7 @@
 import { calculateUpscaleOptions } from '../../../../src/shared/ai/upscalePolicy.ts';
 import { colourOf } from './colours.ts';
 import { cutOut } from './cutOut.ts';
-import { averageColour, crop, type EditRequest, lay, repaint, restyle, tiled } from './edits.ts';
+import { applyStyle, averageColour, crop, type EditRequest, lay, repaint, tiled } from './edits.ts';
 import { erase } from './erase.ts';
 import { makeModel } from './model.ts';
 import {
@@ -106,7 +106,7 @@ async function imagine({ prompt, size, seed, references }: Task<'imagine'>): Pro
 
 async function edit({ source, padding, size, style, styleReference, changes }: Task<'edit'>): Promise<DrawnFile> {
   let picture = await readPicture(source, { longEdge: WORKING_EDGE });
-  if (style) picture = restyle(picture, style, styleReference && (await averageColour(styleReference)));
+  if (style) picture = await applyStyle(picture, style, styleReference && (await averageColour(styleReference)));
   for (const change of changes) picture = await repaint(picture, change);
   return toFile(resized(fromPicture(await unpadded(picture, padding)).removeAlpha(), size));
 }

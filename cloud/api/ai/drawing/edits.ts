@@ -2,6 +2,7 @@
 import sharp from 'sharp';
 import { hashOf } from './chance.ts';
 import { colourOf, luminance, mix, type Rgb, rgbOf } from './colours.ts';
+import { film, type Hand, pencil, watercolour, whiteModel } from './hands.ts';
 import {
   fromPicture,
   isEmpty,
@@ -28,17 +29,33 @@ interface Grade {
   light: number;
 }
 
+/** The first that fits. Hands come before moods, which their descriptions also name. */
+const HANDS: readonly (readonly [RegExp, Hand])[] = [
+  [/\b(?:pencil|sketch|line drawing)\b|연필|스케치|드로잉/i, pencil],
+  [/\bwatercolou?r\b|수채/i, watercolour],
+  [/\b(?:white|card) (?:\w+ )?model\b|모형/i, whiteModel],
+  [/\bfilm\b|필름/i, film],
+];
+
 const STYLES: readonly (readonly [RegExp, Grade])[] = [
-  [/japandi|재팬디|젠 |\bzen\b|wabi/i, grade(['#3a3129', '#b39b7d', '#f4ecdf'], 0.94, 0.72, 0.42)],
+  [/japandi|wabi|재팬디|\bzen\b/i, grade(['#3a3129', '#b39b7d', '#f4ecdf'], 0.94, 0.72, 0.42)],
   [/nordic|scandinav|북유럽|스칸디/i, grade(['#39434a', '#b8bcb7', '#fbfaf6'], 0.98, 0.66, 0.42)],
-  [/industrial|loft|인더스트리얼|로프트/i, grade(['#1b1d20', '#7d746c', '#e2d7c8'], 1.2, 0.6, 0.44)],
+  [
+    /industrial|\bloft\b|raw concrete|인더스트리얼|로프트|콘크리트/i,
+    grade(['#1b1d20', '#85817a', '#ded9cf'], 1.16, 0.55, 0.4),
+  ],
+  [/overcast|흐린/i, grade(['#30363a', '#9aa3a6', '#eceeee'], 0.88, 0.72, 0.4, 0.97)],
+  [/evening|sunset|golden|blue hour|노을|저녁/i, grade(['#141b30', '#9a6a48', '#ffce8a'], 1.14, 1, 0.46, 0.7)],
+  [/\bnight\b|moody|야간|밤/i, grade(['#0c1226', '#5d5a78', '#ffd9a0'], 1.12, 0.95, 0.42, 0.52)],
+  [/morning|sunlight|아침|햇살/i, grade(['#4a3a2c', '#dcb488', '#fff6df'], 1.02, 1.05, 0.46, 1.08)],
+  [/walnut|월넛/i, grade(['#241710', '#8a5c3c', '#efe3d0'], 1.12, 0.95, 0.46, 0.88)],
+  [/pale oak|\boak\b|오크/i, grade(['#4b3b2c', '#d2b48c', '#fbf5ea'], 0.98, 0.9, 0.44, 1.07)],
   [/luxur|classic|elegant|럭셔리|클래식|고급/i, grade(['#20160f', '#a67c46', '#fdf1d8'], 1.14, 1.06, 0.4)],
   [/mid.?century|retro|vintage|미드센추리|레트로|빈티지/i, grade(['#2c2018', '#b9763f', '#f6e3bf'], 1.06, 1.08, 0.44)],
-  [/natural|organic|biophil|forest|내추럴|자연/i, grade(['#252b20', '#8f9668', '#f7f1de'], 1.02, 1.04, 0.38)],
   [/hanok|korean|한옥|한국/i, grade(['#2a1d14', '#a8794c', '#f5ead6'], 1.04, 0.9, 0.42)],
-  [/night|moody|밤|야간/i, grade(['#0c1226', '#5d5a78', '#ffd9a0'], 1.12, 0.95, 0.42, 0.52)],
-  [/sunset|evening|golden|노을|저녁/i, grade(['#3a1c1c', '#cf7b45', '#ffe2ae'], 1.08, 1.12, 0.46, 0.86)],
-  [/sketch|drawing|line|스케치|드로잉/i, grade(['#3c3a38', '#b8b4ae', '#ffffff'], 1.25, 0.08, 0.3)],
+  [/magazine|매거진/i, grade(['#1f1e1d', '#b9b2a5', '#fffdf8'], 1.16, 1.08, 0.2, 1.05)],
+  [/competition|공모전/i, grade(['#33383a', '#a8adae', '#f3f1ec'], 1.02, 0.42, 0.3, 1.06)],
+  [/natural|organic|biophil|forest|내추럴|자연/i, grade(['#252b20', '#8f9668', '#f7f1de'], 1.02, 1.04, 0.38)],
   [/minimal|modern|white|미니멀|모던|화이트/i, grade(['#2f3133', '#b9b5af', '#fffefb'], 1.06, 0.74, 0.4)],
 ];
 
@@ -46,8 +63,18 @@ function grade(tones: Grade['tones'], contrast: number, colourfulness: number, s
   return { tones, contrast, colourfulness, strength, light };
 }
 
+/** The style that the words describe, whether a mood or a way of drawing. */
+export async function applyStyle(picture: Picture, words: string, reference: Rgb | null): Promise<Picture> {
+  const hand = HANDS.find(([word]) => word.test(words))?.[1];
+  if (hand) return hand(picture);
+  const covered = /raw concrete|노출 콘크리트/i.test(words)
+    ? await repaint(picture, { words: 'concrete wall', mask: null, reference: null })
+    : picture;
+  return restyle(covered, words, reference);
+}
+
 /** Turns the whole picture towards the style; a style without a known word gets a mood of its own. */
-export function restyle(picture: Picture, words: string, reference: Rgb | null): Picture {
+function restyle(picture: Picture, words: string, reference: Rgb | null): Picture {
   const known = STYLES.find(([word]) => word.test(words))?.[1];
   const {
     tones,

@@ -248,7 +248,7 @@ function furnish(room: RoomKind, setting: Setting): string {
       ? furniture.armchair({ x: centre - 2.35 * u, y: base + 0.5 * u, u: 1.12 * u }, paints) +
         furniture.armchair({ x: centre + 2.6 * u, y: base + 0.5 * u, u: 1.12 * u }, paints)
       : furniture.sofa({ x: centre, y: base, u }, paints),
-    green,
+    has('fireplace') && !has('plant') ? '' : green,
     furniture.coffeeTable({ x: centre - 0.15 * u, y: base + 1.12 * u, u }, paints),
     has('pendant') ? pendants([0], 4.25) : '',
   ].join('');
