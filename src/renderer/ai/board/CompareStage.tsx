@@ -27,6 +27,7 @@ export function CompareStage({ beforeAssetId, afterAssetId }: { beforeAssetId: s
           <img src={before.src} alt={t('common.source')} draggable={false} />
           <img className={styles.after} src={after.src} alt={t('common.result')} draggable={false} />
           <input
+            ref={(range) => range?.focus({ preventScroll: true })}
             className={styles.range}
             type="range"
             min={0}

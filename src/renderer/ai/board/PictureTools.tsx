@@ -38,7 +38,16 @@ export function PictureTools({ items }: { items: readonly SceneItem[] }) {
     <>
       <IconButton icon={Palette} label={t('ai.stylise')} tipSide="top" onClick={() => showPanel('styles')} />
       <PanelButton icon={Scaling} label={t('ai.upscale')}>
-        <UpscalePanel node={node} assetId={assetId} onRun={(settings) => run('upscale', settings)} />
+        {(close) => (
+          <UpscalePanel
+            node={node}
+            assetId={assetId}
+            onRun={(settings) => {
+              close();
+              run('upscale', settings);
+            }}
+          />
+        )}
       </PanelButton>
       <IconButton icon={Scissors} label={t('ai.cutOut')} tipSide="top" onClick={() => run('cutOut', {})} />
       <IconButton

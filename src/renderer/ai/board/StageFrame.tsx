@@ -1,6 +1,6 @@
 /** Covers the board with one picture in the middle, for as long as somebody works on it. */
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, useEscape } from '../../ui/index.ts';
 import styles from './Stage.module.css';
@@ -15,9 +15,14 @@ interface StageFrameProps {
 
 export function StageFrame({ title, tools, children }: StageFrameProps) {
   const { t } = useTranslation();
+  const frame = useRef<HTMLElement>(null);
   useEscape(true, closeStage);
+  // Keys that nobody has go to the board, which would move what is selected there.
+  useEffect(() => frame.current?.focus({ preventScroll: true }), []);
   return (
     <section
+      ref={frame}
+      tabIndex={-1}
       className={styles.stage}
       aria-label={title}
       data-own-pointer

@@ -4,7 +4,8 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { type CreateReference, type CreateSettings, readCreateSettings } from '../tools/create.ts';
 
-export type AiPanel = 'history' | 'styles';
+/** One at a time stands beside the board. */
+export type AiPanel = 'history' | 'styles' | 'reviews';
 
 export interface GenerateDockState {
   isOpen: boolean;

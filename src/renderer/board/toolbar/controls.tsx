@@ -173,7 +173,14 @@ export function FontSizeField({ value, onChange }: FontSizeFieldProps) {
   );
 }
 
-export function PanelButton({ icon, label, children }: { icon: LucideIcon; label: string; children: ReactNode }) {
+interface PanelButtonProps {
+  icon: LucideIcon;
+  label: string;
+  /** Or what makes them, for a panel that closes itself. */
+  children: ReactNode | ((close: () => void) => ReactNode);
+}
+
+export function PanelButton({ icon, label, children }: PanelButtonProps) {
   const [isOpen, setOpen] = useState(false);
   // The keys are the board's, which would let go of the selection.
   useEscape(isOpen, () => setOpen(false));
@@ -182,7 +189,7 @@ export function PanelButton({ icon, label, children }: { icon: LucideIcon; label
       <Popover.Target>
         <IconButton icon={icon} label={label} tipSide="top" onClick={() => setOpen(!isOpen)} />
       </Popover.Target>
-      <Popover.Dropdown>{children}</Popover.Dropdown>
+      <Popover.Dropdown>{typeof children === 'function' ? children(() => setOpen(false)) : children}</Popover.Dropdown>
     </Popover>
   );
 }
