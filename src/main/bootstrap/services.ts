@@ -24,6 +24,8 @@ import { measureAssetUploadPhase } from '../services/file/assets/assetUploadPhas
 import { createFileService } from '../services/file/fileService.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
+import * as itemTrashService from '../services/pages/itemTrashService.ts';
+import * as pagesService from '../services/pages/pagesService.ts';
 import { createLiveBoards } from '../services/project/collaboration/index.ts';
 import { projectCoordinator } from '../services/project/projectCoordinator.ts';
 import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts';
@@ -126,6 +128,8 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
         historyService,
         galleryService,
         projectService,
+        pagesService,
+        itemTrashService,
         signupSurveyService,
         helpGuideService,
         fileService,

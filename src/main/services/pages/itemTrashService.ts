@@ -1,0 +1,21 @@
+/** The windows' way to the trash of board items. */
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+
+const trash = () => import('./itemTrash.ts');
+
+export function register(channels: AppChannels): void {
+  const { LIST, RESTORE } = IPC_CHANNELS.ITEM_TRASH;
+  channels.handle(LIST, (sent) => answered(async () => (await trash()).listTrash(sent?.boardIds)));
+  channels.handle(RESTORE, (sent) => answered(async () => (await trash()).restoreItem(sent?.kind, sent?.itemId)));
+}
+
+async function answered<Answer>(operation: () => Promise<Answer>) {
+  try {
+    return await operation();
+  } catch (error) {
+    console.error('[item-trash] IPC handler failed:', codeOf(error) ?? messageOf(error));
+    return { success: false as const, error: messageOf(error) || 'item_trash_failed' };
+  }
+}

@@ -1,0 +1,91 @@
+/** The windows' way to the pages of boards. Nothing of it is loaded before the first of them asks. */
+import type { ChannelEvent } from '../../../desktop/contract.ts';
+import type { PagesCalls } from '../../../shared/channels/pages.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
+
+type Services = Awaited<ReturnType<typeof openServices>>;
+type PageChannel = Exclude<keyof PagesCalls, 'pages:upload-image'>;
+
+/** The services test what a window sends; an argument that is missing reads as an empty one. */
+type Operations = {
+  [Name in PageChannel]: (
+    services: Services,
+    sent: NonNullable<PagesCalls[Name]['argument']>,
+    windowId: string,
+  ) => Promise<PagesCalls[Name]['answer']>;
+};
+
+const OPERATIONS: Operations = {
+  'pages:list': ({ pages }, { boardId }) => pages.listPages(boardId),
+  'pages:list-recent': ({ pages }, { boardIds }) => pages.listRecentPages(boardIds),
+  'pages:create': ({ pages }, { boardId, title, initialContent }, windowId) =>
+    pages.createPage(boardId, title, initialContent, windowId),
+  'pages:rename': ({ pages }, { pageId, title }, windowId) => pages.renamePage(pageId, title, windowId),
+  'pages:update-icon': ({ pages }, { pageId, icon }, windowId) => pages.updatePageIcon(pageId, icon, windowId),
+  'pages:reorder': ({ pages }, { boardId, orderedIds }) => pages.reorderPages(boardId, orderedIds),
+  'pages:soft-delete': ({ pages }, { pageId }, windowId) => pages.softDeletePage(pageId, windowId),
+  'pages:get': ({ pages }, { pageId }) => pages.getPage(pageId),
+  'pages:update-content': ({ pages }, { pageId, content, revision }, windowId) =>
+    pages.updatePageContent(pageId, content, revision, windowId),
+  'pages:acquire-edit': ({ lease }, { pageId }, windowId) => lease.acquire(pageId, windowId),
+  'pages:renew-edit': ({ lease }, { pageId }, windowId) => lease.renew(pageId, windowId),
+  'pages:release-edit': ({ lease }, { pageId }, windowId) => lease.release(pageId, windowId),
+  'pages:edit-status': ({ lease }, { pageId }) => lease.status(pageId),
+  'pages:note-card-pending': async ({ notes }, { boardId }) => ({ success: true, notes: await notes.pending(boardId) }),
+  'pages:note-card-mark-placed': async ({ notes }, { boardId, pageIds, cardRemoved }) => ({
+    success: true,
+    placed: await notes.markPlaced(boardId, pageIds, cardRemoved),
+  }),
+  'pages:mobile-photo-pending': async ({ photos }, { boardId, canvasId }) => ({
+    success: true,
+    photos: await photos.pending(boardId, canvasId),
+  }),
+  'pages:mobile-photo-mark-placed': async ({ photos }, { boardId, photoIds, cardRemoved }) => ({
+    success: true,
+    placed: await photos.markPlaced(boardId, photoIds, cardRemoved),
+  }),
+  'pages:get-business-profile': ({ profile }) => profile.getBusinessProfile(),
+  'pages:save-business-profile': ({ profile }, { supplier }) => profile.saveBusinessProfile(supplier),
+};
+
+let opened: Promise<Services> | null = null;
+
+export function register(channels: AppChannels): void {
+  // Pages of teams are not built yet.
+  answerUnavailable(channels, 'pages', [IPC_CHANNELS.PAGES.UPLOAD_IMAGE]);
+  for (const name of Object.keys(OPERATIONS) as PageChannel[])
+    channels.handle(name, (sent, event) => answer(name, sent, event) as never);
+}
+
+async function answer(name: PageChannel, sent: unknown, { sender }: ChannelEvent): Promise<object> {
+  const operation = OPERATIONS[name] as (services: Services, sent: unknown, windowId: string) => Promise<object>;
+  try {
+    opened ??= openServices();
+    return await operation(await opened, sent ?? {}, String(sender.id));
+  } catch (error) {
+    // The database's rights and the program disagree.
+    if (codeOf(error) === '42501') console.error('[pages] RLS denied — policy/grant misconfig:', error);
+    console.error('[pages] IPC handler failed:', error);
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+async function openServices() {
+  const [{ createPageEditLease }, { createPagesRepository }, placements, profile] = await Promise.all([
+    import('./pageEditLease.ts'),
+    import('./pagesRepository.ts'),
+    import('./placements.ts'),
+    import('./estimateBusinessProfile.ts'),
+  ]);
+  const lease = createPageEditLease();
+  return {
+    lease,
+    pages: createPagesRepository({ lease }),
+    notes: placements.createNoteCardPlacements(),
+    photos: placements.createMobilePhotoPlacements(),
+    profile,
+  };
+}

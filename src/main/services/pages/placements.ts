@@ -1,0 +1,120 @@
+/**
+ * Notes that were written outside of the program, and photos that a phone has sent, wait at the server for their cards on
+ * a board. Whoever lists them claims them for a while, so that another program does not place them, too.
+ */
+import { randomUUID } from 'node:crypto';
+import { type LooseRecord, listOf, recordOf } from '../../../shared/ai/looseValues.ts';
+import type { PendingNote, PendingPhoto } from '../../../shared/channels/pages.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
+
+const BOARD_ID = /^[A-Za-z0-9_-]{1,128}$/;
+const CANVAS_ID = /^[A-Za-z0-9_-]{8,80}$/;
+const NOTE_ID = /^page_[A-Za-z0-9-]{8,64}$/;
+const PHOTO_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
+const ASSET_ID = /^[0-9a-f]{64}$/;
+const PHOTO_TYPES: readonly unknown[] = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
+const MAX_NAME = 200;
+const MAX_SIDE = 100_000;
+
+const NOTES = {
+  pending: {
+    procedure: 'rpc_note_card_pending_placements',
+    list: 'notes',
+    failure: 'note_card_pending_placements_failed',
+  },
+  markPlaced: { procedure: 'rpc_note_card_mark_placed', ids: 'p_page_ids', failure: 'note_card_mark_placed_failed' },
+  invalid: 'note_card_placement_input_invalid',
+  id: NOTE_ID,
+  most: 20,
+  read: (entry: LooseRecord): PendingNote | null =>
+    matches(NOTE_ID, entry.id) ? { id: entry.id, title: nameOf(entry.title) } : null,
+};
+
+const PHOTOS = {
+  pending: {
+    procedure: 'rpc_mobile_photo_pending_placements',
+    list: 'photos',
+    failure: 'photo_pending_placements_failed',
+  },
+  markPlaced: { procedure: 'rpc_mobile_photo_mark_placed', ids: 'p_ids', failure: 'photo_mark_placed_failed' },
+  invalid: 'photo_placement_input_invalid',
+  id: PHOTO_ID,
+  most: 40,
+  read({ id, assetId, mimeType, width, height, fileName, photoDate }: LooseRecord): PendingPhoto | null {
+    const isWhole = matches(PHOTO_ID, id) && matches(ASSET_ID, assetId) && matches(/^\d{8}$/, photoDate);
+    if (!isWhole || !PHOTO_TYPES.includes(mimeType)) return null;
+    const sides = { width: sideOf(width), height: sideOf(height) };
+    return { id, assetId, mimeType: String(mimeType), ...sides, fileName: nameOf(fileName), photoDate };
+  },
+};
+
+export interface PlacementParts {
+  openAccount?: typeof getUserScopedDataContext;
+  isScopeCurrent?: typeof authSessionProvider.isAccountScopeCurrent;
+}
+
+export const createNoteCardPlacements = (parts?: PlacementParts) => createPlacements(NOTES, parts);
+
+export function createMobilePhotoPlacements(parts?: PlacementParts) {
+  const { pending, markPlaced } = createPlacements(PHOTOS, parts);
+  return {
+    markPlaced,
+    async pending(boardId: unknown, canvasId: unknown) {
+      if (!matches(CANVAS_ID, canvasId)) throw codedError(PHOTOS.invalid);
+      return pending(boardId, { p_canvas_id: canvasId });
+    },
+  };
+}
+
+function createPlacements<Entry>(
+  kind: Omit<typeof NOTES, 'read'> & { read: (entry: LooseRecord) => Entry | null },
+  {
+    openAccount = getUserScopedDataContext,
+    isScopeCurrent = authSessionProvider.isAccountScopeCurrent,
+  }: PlacementParts = {},
+) {
+  /** One for each run of the program: its claims. */
+  const sessionId = randomUUID();
+
+  async function call({ procedure, failure }: { procedure: string; failure: string }, parameters: LooseRecord) {
+    const account = await openAccount();
+    if (account.error !== undefined) throw codedError(account.error);
+    if (!isScopeCurrent(account.expectedAccountScope)) throw codedError('project_write_account_changed');
+    const { data, error } = await account.client.rpc(procedure, parameters);
+    const answer = recordOf(data);
+    if (error || answer.success !== true) throw codedError(typeof answer.error === 'string' ? answer.error : failure);
+    return answer;
+  }
+
+  return {
+    async pending(boardId: unknown, more: LooseRecord = {}): Promise<Entry[]> {
+      if (!matches(BOARD_ID, boardId)) throw codedError(kind.invalid);
+      const answer = await call(kind.pending, { p_board_id: boardId, ...more, p_session_id: sessionId });
+      return listOf(answer[kind.pending.list]).flatMap((entry) => kind.read(recordOf(entry)) ?? []);
+    },
+
+    async markPlaced(boardId: unknown, ids: unknown, cardRemoved: unknown): Promise<number> {
+      const given = listOf(ids);
+      const isCountRight = given.length >= 1 && given.length <= kind.most;
+      if (!matches(BOARD_ID, boardId) || !isCountRight || !given.every((id) => matches(kind.id, id)))
+        throw codedError(kind.invalid);
+      const cards = { [kind.markPlaced.ids]: given, p_card_removed: cardRemoved === true };
+      const { placed } = await call(kind.markPlaced, { p_board_id: boardId, ...cards });
+      return Number(placed) || 0;
+    },
+  };
+}
+
+function matches(pattern: RegExp, value: unknown): value is string {
+  return typeof value === 'string' && pattern.test(value);
+}
+
+function nameOf(value: unknown): string {
+  return typeof value === 'string' ? value.slice(0, MAX_NAME).toWellFormed() : '';
+}
+
+function sideOf(value: unknown): number | null {
+  return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_SIDE ? Number(value) : null;
+}
