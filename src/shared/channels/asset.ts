@@ -159,7 +159,8 @@ export interface AssetCalls extends AssetLocalFirstCalls {
     },
     { ok: boolean; count?: number; reason?: string }
   >;
-  'asset:save-temp': Unbuilt;
+  /** A presentation that is to be converted; text is Base64. Answers the path of the copy. */
+  'asset:save-temp': Call<{ buffer: Uint8Array | string; name?: string }, string>;
   'asset:prepare-import-image': Call<PrepareImportImageRequest, PrepareImportImageAnswer>;
 }
 

@@ -197,14 +197,15 @@ function lookUpHost(host: string): Promise<HostAddress[]> {
   return resolveName(host, { all: true, order: 'ipv4first' });
 }
 
-function alwaysAnswer({ address, family }: HostAddress): LookupFunction {
+/** Leads a connection to the address that was vetted, whatever its name means by now. */
+export function alwaysAnswer({ address, family }: HostAddress): LookupFunction {
   return (_host, options, callback) => {
     if (options.all) callback(null, [{ address, family }]);
     else callback(null, address, family);
   };
 }
 
-function plainAddress(address: string): string {
+export function plainAddress(address: string): string {
   return address.toLowerCase().replace(/^::ffff:(?=\d+\.)/, '');
 }
 

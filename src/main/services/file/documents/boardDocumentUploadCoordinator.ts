@@ -1,0 +1,218 @@
+/**
+ * Stores a dropped document before the board shows it, and takes it back when it did not get there. Nothing is kept on
+ * this computer: after a crash the same import, with the same operation key, finds what the server has.
+ */
+import { randomUUID as platformRandomUUID } from 'node:crypto';
+import { z } from 'zod';
+import {
+  type BoardDocumentCompletion,
+  type BoardDocumentCompletionAnswer,
+  type BoardDocumentImportRequest,
+  type BoardDocumentUpload,
+  documentKindOf,
+  hasDocumentSignature,
+  MAX_BOARD_DOCUMENT_REVISION,
+} from '../../../../shared/board/boardDocuments.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
+import { readExact } from '../../../../shared/records/exactRecord.ts';
+import { isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import {
+  type AccountScope,
+  type AuthSessionProvider,
+  authSessionProvider,
+} from '../../../supabase/auth/authSessionProvider.ts';
+import { type AccountWriteLeaseClient, createAccountWriteLeaseClient } from '../../account/accountWriteLeaseClient.ts';
+import {
+  type BoardDocumentUploadDescriptor,
+  type BoardDocumentUploadServerClient,
+  createBoardDocumentUploadServerClient,
+  operationKey,
+  plainName,
+} from './boardDocumentUploadServerClient.ts';
+import { type SourceFile, type SourceStorage, withSourceFile } from './sourceFile.ts';
+
+export interface BoardDocumentUploadCoordinatorOptions {
+  storage?: SourceStorage;
+  accountProvider?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  leaseClient?: AccountWriteLeaseClient;
+  serverClient?: BoardDocumentUploadServerClient;
+  randomUUID?: () => string;
+  now?: () => number;
+}
+
+interface PendingSource {
+  scope: Scope;
+  expiresAt: number;
+  status: 'pending' | 'aborting' | 'uncertain';
+}
+
+interface Scope extends AccountScope {
+  userId: string;
+}
+
+const PENDING_SOURCE_TTL_MS = 15 * 60_000;
+const MAX_PENDING_SOURCES = 128;
+const OPERATION = 'asset_upload';
+
+const revision = wholeNumber(0, MAX_BOARD_DOCUMENT_REVISION);
+const instance = { boardId: plainName, sourceFileNodeId: plainName, operationKey, revision };
+const importInput = z.strictObject({ ...instance, filePath: z.string().regex(/\S/) });
+const completionInput = z.strictObject({
+  ...instance,
+  assetId: sha256Hex,
+  assetObjectId: uuid,
+  outcome: z.enum(['committed', 'aborted']),
+});
+
+export function createBoardDocumentUploadCoordinator({
+  storage,
+  accountProvider = authSessionProvider,
+  leaseClient = createAccountWriteLeaseClient(),
+  serverClient = createBoardDocumentUploadServerClient(),
+  randomUUID = platformRandomUUID,
+  now = Date.now,
+}: BoardDocumentUploadCoordinatorOptions = {}) {
+  const pendingSources = new Map<string, PendingSource>();
+  let inFlightImports = 0;
+
+  async function importSource(input: BoardDocumentImportRequest): Promise<BoardDocumentUpload> {
+    const request = readExact(importInput, input, () => codedError('board_document_desktop_upload_input_invalid'));
+    prunePendingSources();
+    if (pendingSources.size + inFlightImports >= MAX_PENDING_SOURCES) {
+      throw codedError('board_document_desktop_completion_capacity_reached');
+    }
+    inFlightImports += 1;
+    try {
+      const scope = captureScope();
+      assertCurrent(scope);
+      const result = await withSourceFile(request.filePath, (source) => store(request, source, scope), storage);
+      pendingSources.set(completionIdentity(result), {
+        scope,
+        expiresAt: now() + PENDING_SOURCE_TTL_MS,
+        status: 'pending',
+      });
+      return result;
+    } finally {
+      inFlightImports -= 1;
+    }
+  }
+
+  async function store(request: BoardDocumentImportRequest, source: SourceFile, scope: Scope) {
+    const { assetId, fileName, sizeBytes, signature } = source;
+    const kind = documentKindOf(fileName);
+    if (!kind || !hasDocumentSignature(kind, signature.toString('latin1'))) {
+      throw codedError('board_document_desktop_upload_signature_invalid');
+    }
+    const { boardId, sourceFileNodeId, operationKey, revision } = request;
+    const document = { assetId, boardId, fileName, kind, operationKey, sizeBytes };
+    const durable = await underLease(scope, (releaseCapability) =>
+      upload(
+        { ...document, releaseCapability, expectedAccountScope: scope, signatureBase64: signature.toString('base64') },
+        source,
+      ),
+    );
+    return {
+      ...{ boardId, sourceFileNodeId, operationKey, revision, assetId },
+      ...{ assetObjectId: durable.assetObjectId, fileName, kind, sizeBytes },
+      createdRemoteAsset: 'createdRemoteAsset' in durable && durable.createdRemoteAsset,
+    };
+  }
+
+  async function upload(descriptor: BoardDocumentUploadDescriptor, source: SourceFile) {
+    const { operationKey, releaseCapability } = descriptor;
+    const scope = descriptor.expectedAccountScope;
+    assertCurrent(scope);
+    const { durable, target } = await serverClient.begin(descriptor);
+    try {
+      await source.requireUnchanged();
+      if (durable.state === 'finalized') {
+        assertCurrent(scope);
+        return durable;
+      }
+      if (!target) throw codedError('board_document_desktop_upload_target_missing');
+      await source.send((stream) => serverClient.put({ target, stream, descriptor }));
+      assertCurrent(scope);
+      const finalized = await serverClient.finalize(descriptor);
+      assertCurrent(scope);
+      return finalized;
+    } catch (error) {
+      // What the server keeps of it by then is told to the next begin.
+      await serverClient.cancel({ expectedAccountScope: scope, operationKey, releaseCapability }).catch(() => {});
+      throw error;
+    }
+  }
+
+  async function completeSource(input: BoardDocumentCompletion): Promise<BoardDocumentCompletionAnswer> {
+    const request = readExact(completionInput, input, () =>
+      codedError('board_document_desktop_completion_input_invalid'),
+    );
+    prunePendingSources();
+    const identity = completionIdentity(request);
+    const pending = pendingSources.get(identity);
+    if (!pending) throw uncertainFailure('board_document_desktop_completion_unknown');
+    const scope = captureScope();
+    if (scope.userId !== pending.scope.userId || scope.generation !== pending.scope.generation) throw accountChanged();
+    assertCurrent(scope);
+    if (pending.status !== 'pending') throw uncertainFailure('board_document_desktop_completion_conflict');
+    const { outcome, operationKey } = request;
+    if (outcome === 'aborted') await abort(pending, operationKey);
+    pendingSources.delete(identity);
+    return { acknowledged: true, outcome };
+  }
+
+  async function abort(pending: PendingSource, operationKey: string): Promise<void> {
+    const { scope } = pending;
+    pending.status = 'aborting';
+    await underLease(scope, async (releaseCapability) => {
+      // From here on the server may have acted.
+      pending.status = 'uncertain';
+      assertCurrent(scope);
+      await serverClient.cancel({ expectedAccountScope: scope, operationKey, releaseCapability });
+    });
+  }
+
+  /** A lease that could not be given back outweighs whatever else went wrong. */
+  async function underLease<Result>(
+    scope: Scope,
+    work: (releaseCapability: string) => Promise<Result>,
+  ): Promise<Result> {
+    const account = { operation: OPERATION, expectedAccountScope: scope } as const;
+    const { releaseCapability } = await leaseClient.acquireWriteLease({ ...account, writeId: randomUUID() });
+    let releaseReason: 'completed' | 'failed' = 'failed';
+    try {
+      const result = await work(releaseCapability);
+      releaseReason = 'completed';
+      return result;
+    } finally {
+      await leaseClient.releaseWriteLease({ ...account, releaseCapability, releaseReason }).catch((cause: unknown) => {
+        throw uncertainFailure('board_document_desktop_upload_release_uncertain', { cause });
+      });
+    }
+  }
+
+  function captureScope(): Scope {
+    const { userId, generation } = accountProvider.captureAccountScope();
+    if (!isUuid(userId)) throw codedError('board_document_desktop_upload_account_invalid');
+    return { userId, generation };
+  }
+
+  function assertCurrent(scope: AccountScope): void {
+    if (!accountProvider.isAccountScopeCurrent(scope)) throw accountChanged();
+  }
+
+  function prunePendingSources(): void {
+    for (const [identity, { expiresAt }] of pendingSources) if (expiresAt <= now()) pendingSources.delete(identity);
+  }
+
+  return Object.freeze({ importSource, completeSource });
+}
+
+function completionIdentity(source: Omit<BoardDocumentCompletion, 'outcome'>): string {
+  const { boardId, sourceFileNodeId, operationKey, revision, assetId, assetObjectId } = source;
+  return [boardId, sourceFileNodeId, operationKey, revision, assetId, assetObjectId].join('|');
+}
+
+function accountChanged(): Error {
+  return codedError('board_document_desktop_upload_account_changed');
+}

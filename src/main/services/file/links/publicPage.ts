@@ -1,0 +1,119 @@
+/** Reads the head of a public page. The connection goes to exactly the address that was found to be public. */
+import type { IncomingMessage } from 'node:http';
+import { request as sendHttps } from 'node:https';
+import { isIP } from 'node:net';
+import { withDeadline } from '../../../../shared/async/deadline.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { alwaysAnswer, type HostAddress, plainAddress } from '../assets/externalImageFetchCopyService.ts';
+import { isBlockedIp } from '../assets/publicAddresses.ts';
+import { assertStrictHttpsUrl } from './linkAddress.ts';
+
+export interface PublicPageOptions {
+  lookup: (host: string) => Promise<HostAddress[]>;
+  request?: typeof sendHttps;
+}
+
+export const MAX_REDIRECTS = 3;
+export const CONNECT_TIMEOUT_MS = 5_000;
+export const TOTAL_TIMEOUT_MS = 15_000;
+const MAX_HTML_BYTES = 512 * 1024;
+const HTML_TYPES = ['text/html', 'application/xhtml+xml'];
+const HEADERS = {
+  accept: HTML_TYPES.join(),
+  // The head is looked for in the bytes as they come.
+  'accept-encoding': 'identity',
+  'user-agent': 'Tarvexbrd/1.0 link-preview',
+};
+const HEAD_END = /<\/head[\t\n\f\r ]*>/i;
+/** An end tag that two pieces share begins at most this far back; nobody writes one with more blanks. */
+const HEAD_END_REACH = 64;
+
+export async function fetchPublicHtml(url: URL, options: PublicPageOptions): Promise<{ html: string; url: URL }> {
+  let address = url;
+  for (let redirects = 0; ; redirects += 1) {
+    const answer = await requestPublicHtml(address, options);
+    if ('html' in answer) return { html: answer.html, url: address };
+    if (redirects === MAX_REDIRECTS) throw codedError('link_preview_redirect_limit');
+    const next = URL.parse(answer.location, address);
+    if (!next) throw codedError('link_preview_redirect_invalid');
+    address = assertStrictHttpsUrl(next.href);
+  }
+}
+
+type Answer = { html: string } | { location: string };
+
+async function requestPublicHtml(address: URL, { lookup, request = sendHttps }: PublicPageOptions): Promise<Answer> {
+  const target = await resolvePublicAddress(address.hostname, lookup);
+  const exchange = async (signal: AbortSignal) => {
+    const call = request({
+      ...{ hostname: address.hostname, port: 443, path: address.pathname + address.search, headers: HEADERS, signal },
+      agent: false, // a kept connection may lead to an address that was vetted for another request
+      lookup: alwaysAnswer(target),
+      timeout: CONNECT_TIMEOUT_MS,
+    });
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+      call.once('timeout', () => call.destroy(codedError('link_preview_connect_timeout')));
+      call.once('response', resolve);
+      call.on('error', reject);
+      call.end();
+    });
+    try {
+      return readLocation(response, target) ?? { html: await readHead(response) };
+    } finally {
+      response.destroy();
+    }
+  };
+  try {
+    return await withDeadline(exchange, { ms: TOTAL_TIMEOUT_MS, code: 'link_preview_timeout' });
+  } catch (cause) {
+    throw codeOf(cause)?.startsWith('link_preview_') ? cause : codedError('link_preview_request_failed', { cause });
+  }
+}
+
+/** One blocked address refuses the whole host: which one a connection would take is not ours to know. */
+async function resolvePublicAddress(host: string, lookup: PublicPageOptions['lookup']): Promise<HostAddress> {
+  const addresses = await lookup(host).catch((cause: unknown) => {
+    throw codedError('link_preview_dns_failed', { cause });
+  });
+  if (!addresses.length) throw codedError('link_preview_dns_empty');
+  if (addresses.some(({ address }) => isBlockedIp(address))) throw codedError('link_preview_private_ip_blocked');
+  const found = addresses.find(({ address }) => isIP(address));
+  if (!found) throw codedError('link_preview_dns_invalid');
+  return found;
+}
+
+function readLocation(response: IncomingMessage, target: HostAddress): { location: string } | null {
+  const { statusCode: status = 0, headers, socket } = response;
+  if (plainAddress(socket.remoteAddress ?? '') !== plainAddress(target.address)) {
+    throw codedError('link_preview_remote_ip_mismatch');
+  }
+  if (status >= 300 && status < 400) {
+    if (!headers.location) throw codedError('link_preview_redirect_missing');
+    return { location: headers.location };
+  }
+  if (status < 200 || status >= 300) throw codedError('link_preview_http_error', { status });
+  const [type = ''] = (headers['content-type'] ?? '').split(';', 1);
+  if (!HTML_TYPES.includes(type.trim().toLowerCase())) throw codedError('link_preview_html_required');
+  return null;
+}
+
+/** Up to its end tag; the rest of the page is never received. */
+export async function readHead(body: AsyncIterable<Uint8Array>): Promise<string> {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  let tail = '';
+  for await (const chunk of body) {
+    const piece = Buffer.from(chunk.subarray(0, MAX_HTML_BYTES - size));
+    const text = tail + piece.toString('latin1');
+    const end = HEAD_END.exec(text);
+    if (end) {
+      pieces.push(piece.subarray(0, end.index + end[0].length - tail.length));
+      break;
+    }
+    pieces.push(piece);
+    size += piece.length;
+    if (size === MAX_HTML_BYTES) throw codedError('link_preview_too_large');
+    tail = text.slice(-HEAD_END_REACH);
+  }
+  return Buffer.concat(pieces).toString('utf8');
+}

@@ -1,0 +1,47 @@
+/** Presentations that windows want to show page by page. The conversion is loaded for the first one. */
+import type { Desktop } from '../../../../desktop/contract.ts';
+import { IPC_CHANNELS } from '../../../../shared/constants/ipcChannels.ts';
+import type { AppChannels } from '../../../bridge/channels.ts';
+import { noteChosenFiles } from '../localFileAccess.ts';
+
+type TempFiles = ReturnType<typeof import('./presentationTempFiles.ts').createPresentationTempFiles>;
+
+export function registerDocumentImportHandlers(
+  channels: AppChannels,
+  { dialogs, windows }: Pick<Desktop, 'dialogs' | 'windows'>,
+): void {
+  const { ASSET, FILE } = IPC_CHANNELS;
+  let tempFiles: TempFiles | null = null;
+
+  async function open(): Promise<TempFiles> {
+    const { createPresentationTempFiles } = await import('./presentationTempFiles.ts');
+    tempFiles ??= createPresentationTempFiles();
+    return tempFiles;
+  }
+
+  channels.handle(FILE.PPT_CREATE_TEMP, async (file) => (await open()).create(file?.name));
+  channels.handle(FILE.PPT_STAGE_LOCAL_FILE, async (file) => (await open()).stageLocalFile(file?.sourcePath));
+  channels.handle(FILE.PPT_APPEND_TEMP, async ({ filePath, chunk }) => ({
+    ok: true,
+    bytesWritten: await (await open()).append(filePath, chunk),
+  }));
+  channels.handle(FILE.PPT_DISCARD_TEMP, async ({ filePath }) => {
+    await (await open()).discard(filePath);
+    return { ok: true };
+  });
+  channels.handle(FILE.PPT_CONVERT_TO_PDF, async ({ filePath }) => (await open()).convertToPdf(filePath));
+  channels.handle(ASSET.SAVE_TEMP, async ({ name, buffer }) => (await open()).save(name, buffer));
+
+  channels.handle(FILE.BOARD_DOCUMENT_CONVERT_PRESENTATION, async (payload) => {
+    const { convertBoardDocumentPresentation } = await import('./storedPresentations.ts');
+    return convertBoardDocumentPresentation(payload);
+  });
+
+  channels.handle(FILE.OPEN_PPT, async (_nothing, { sender }) => {
+    const filters = [{ name: 'Presentations', extensions: ['pptx', 'ppt'] }];
+    const [path] = await dialogs.open({ window: windows.fromPage(sender), multiple: false, filters });
+    if (!path) return null;
+    noteChosenFiles(path);
+    return path;
+  });
+}

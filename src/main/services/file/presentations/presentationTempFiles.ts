@@ -1,0 +1,174 @@
+/**
+ * Copies of presentations that windows want to have converted. Each lies in a folder of its own, which goes with it; what
+ * a window that vanished left behind goes a day later.
+ */
+import { randomUUID } from 'node:crypto';
+import { tmpdir } from 'node:os';
+import type { PresentationPdf } from '../../../../shared/channels/file.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { isUuid } from '../../../../shared/records/shapes.ts';
+import { bytesOf, decodeBase64 } from '../../../utils/byteSlices.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { convertPresentationToPdf, type PresentationConversion } from './presentationPdfConversion.ts';
+
+export interface PresentationTempFilesOptions {
+  root?: string;
+  maxBytes?: number;
+  convert?: (conversion: PresentationConversion) => Promise<PresentationPdf>;
+}
+
+interface PptTempSession {
+  jobFolder: string;
+  uploadedBytes: number;
+  isClosing: boolean;
+  /** Pieces are written in the order in which they came. */
+  writeQueue: Promise<unknown>;
+}
+
+const PPT_TEMP_CHUNK_MAX_BYTES = 4 * 1024 * 1024;
+const PPT_TEMP_UPLOAD_MAX_BYTES = 2 * 1024 ** 3;
+const LEFTOVER_LIFE_MS = 24 * 60 * 60_000;
+const PRESENTATION_NAME = /\.pptx?$/i;
+
+export function createPresentationTempFiles({
+  root = files.join(tmpdir(), 'sorn-ppt'),
+  maxBytes = PPT_TEMP_UPLOAD_MAX_BYTES,
+  convert = convertPresentationToPdf,
+}: PresentationTempFilesOptions = {}) {
+  const activeTempFiles = new Map<string, PptTempSession>();
+  void removeLeftovers(root);
+
+  async function create(name: unknown): Promise<string> {
+    const fileName = lastComponentOf(name) || 'presentation.pptx';
+    if (!PRESENTATION_NAME.test(fileName)) throw codedError('ppt_temp_file_invalid');
+    const jobFolder = files.join(root, randomUUID());
+    const filePath = files.resolve(jobFolder, fileName);
+    try {
+      await files.makeDir(jobFolder, { recursive: true, mode: 0o700 });
+      await files.writeFile(filePath, '', { mode: 0o600 });
+    } catch (error) {
+      await files.removeDir(jobFolder).catch(() => {}); // The first failure is told.
+      throw error;
+    }
+    activeTempFiles.set(filePath, { jobFolder, uploadedBytes: 0, isClosing: false, writeQueue: Promise.resolve() });
+    return filePath;
+  }
+
+  /** Filled at once; a file that cannot be filled leaves nothing behind. */
+  async function createFilled(name: unknown, fill: (filePath: string) => Promise<number>): Promise<string> {
+    const filePath = await create(name);
+    const session = claim(filePath);
+    try {
+      session.uploadedBytes = await fill(filePath);
+      return filePath;
+    } catch (error) {
+      activeTempFiles.delete(filePath);
+      await files.removeDir(session.jobFolder).catch(() => {}); // The first failure is told.
+      throw error;
+    }
+  }
+
+  function claim(filePath: unknown): PptTempSession {
+    const resolved = files.resolve(String(filePath ?? ''));
+    const parts = files.relative(files.resolve(root), resolved).split(/[\\/]+/);
+    const isInside = parts.length === 2 && parts.every((part) => part !== '' && part !== '..');
+    if (!isInside || !PRESENTATION_NAME.test(resolved)) throw codedError('ppt_temp_path_invalid');
+    const session = activeTempFiles.get(resolved);
+    if (!session) throw codedError('ppt_temp_session_invalid');
+    if (session.isClosing) throw codedError('ppt_temp_session_closed');
+    return session;
+  }
+
+  async function close(filePath: string): Promise<PptTempSession> {
+    const session = claim(filePath);
+    session.isClosing = true;
+    await session.writeQueue;
+    activeTempFiles.delete(files.resolve(filePath));
+    return session;
+  }
+
+  return {
+    create,
+
+    async stageLocalFile(sourcePath: unknown): Promise<string> {
+      try {
+        const named = typeof sourcePath === 'string' ? sourcePath.trim() : '';
+        const source = PRESENTATION_NAME.test(named) ? await files.realpath(files.resolve(named)) : '';
+        const { size } = await requirePresentation(source, maxBytes);
+        return await createFilled(files.basename(source), async (copy) => {
+          await files.copyFile(source, copy);
+          const { size: copied } = await requirePresentation(copy, maxBytes);
+          if (copied !== size) throw codedError('drawing_ppt_source_read_failed');
+          return copied;
+        });
+      } catch (cause) {
+        throw codeOf(cause)?.startsWith('drawing_ppt_')
+          ? cause
+          : codedError('drawing_ppt_source_read_failed', { cause });
+      }
+    },
+
+    async append(filePath: string, chunk: unknown): Promise<number> {
+      const session = claim(filePath);
+      const bytes = bytesOf(chunk);
+      if (!bytes?.length || bytes.length > PPT_TEMP_CHUNK_MAX_BYTES) throw codedError('ppt_temp_chunk_invalid');
+      const write = session.writeQueue.then(async () => {
+        if (session.uploadedBytes + bytes.length > maxBytes) throw tooLarge();
+        await files.writeFile(filePath, bytes, { flag: 'a' });
+        session.uploadedBytes += bytes.length;
+        return bytes.length;
+      });
+      session.writeQueue = write.catch(() => {}); // Whoever sent the piece learns of it.
+      return write;
+    },
+
+    save: (name: unknown, content: unknown) =>
+      createFilled(name, async (filePath) => {
+        const bytes = typeof content === 'string' ? await decodeBase64(content) : bytesOf(content);
+        if (!bytes?.length) throw codedError('ppt_temp_buffer_invalid');
+        if (bytes.length > maxBytes) throw tooLarge();
+        await files.writeFile(filePath, bytes);
+        return bytes.length;
+      }),
+
+    async discard(filePath: string): Promise<void> {
+      await files.removeDir((await close(filePath)).jobFolder);
+    },
+
+    async convertToPdf(filePath: string): Promise<PresentationPdf> {
+      const { jobFolder } = await close(filePath);
+      try {
+        return await convert({ jobFolder, filePath: files.resolve(filePath) });
+      } finally {
+        await files
+          .removeDir(jobFolder)
+          .catch((error: Error) => console.warn('[document-import] PPT temp cleanup failed:', error.message));
+      }
+    },
+  };
+}
+
+async function requirePresentation(file: string, maxBytes: number) {
+  const status = PRESENTATION_NAME.test(file) ? await files.stat(file) : null;
+  if (!status?.isFile() || status.size < 1) throw codedError('drawing_ppt_source_read_failed');
+  if (status.size > maxBytes) throw tooLarge();
+  return status;
+}
+
+/** Also of names from other systems. */
+function lastComponentOf(name: unknown): string {
+  return typeof name === 'string' ? (name.split(/[\\/]/).at(-1) ?? '') : '';
+}
+
+async function removeLeftovers(root: string): Promise<void> {
+  const folders = await files.readDir(root).catch(() => []);
+  for (const folder of folders.filter(isUuid).map((name) => files.join(root, name))) {
+    const status = await files.lstat(folder).catch(() => null);
+    // What cannot be removed is somebody else's.
+    if (status && status.mtimeMs < Date.now() - LEFTOVER_LIFE_MS) await files.removeDir(folder).catch(() => {});
+  }
+}
+
+function tooLarge(): Error {
+  return codedError('drawing_ppt_upload_safety_limit_exceeded');
+}
