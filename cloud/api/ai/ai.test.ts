@@ -153,6 +153,18 @@ test('a cancelled job makes nothing, and a job that has ended stays as it is', a
   });
 });
 
+test('a server that ends while it draws goes on with the job when it comes back', async () => {
+  const stop = family.start?.(server.cloud);
+  const { body } = await submit('upscaler', { sourceAssetId: photo, optionId: '4k' });
+  await vi.waitFor(async () =>
+    expect((await user.get(`/api/ai/jobs/${body.jobId}`)).body.status).toBe('provider_waiting'),
+  );
+  await stop?.();
+  expect((await user.get(`/api/ai/jobs/${body.jobId}`)).body.status).toBe('provider_waiting');
+  family.start?.(server.cloud);
+  expect((await finished(body.jobId)).status).toBe('completed');
+});
+
 test('edits change what was marked, and lose the margin that the source was sent with', async () => {
   const mask = await keepPicture(
     '<rect width="400" height="300" fill="#000"/><rect x="140" y="90" width="120" height="150" fill="#fff"/>',
@@ -230,6 +242,8 @@ test('a scene is described by what the picture shows, and its elements get masks
     imageDataUrl: `data:image/png;base64,${Buffer.from((await server.cloud.objects.read(server.cloud.buckets.assets, personalKey(user.id, photo, 'png'))) ?? []).toString('base64')}`,
     elements: [chair, { id: 'nothing' }],
   });
+  const broken = await user.post('/api/ai/helpers/gemini/analyze', { base64: 'AAAA' });
+  expect(broken).toMatchObject({ status: 422, body: { error: 'picture_not_readable' } });
   expect(segments.body.result).toMatchObject([
     { isMaskAvailable: true },
     { id: 'nothing', maskUrl: null, isMaskAvailable: false },

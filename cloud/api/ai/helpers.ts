@@ -9,6 +9,7 @@ import type { SceneElement } from './drawing/scene.ts';
 import { jobsOf } from './runner.ts';
 
 const request = z.looseObject({});
+const UNREADABLE = { message: 'The picture cannot be read.', details: { providerAttempted: false } };
 const LABELS: Readonly<Record<string, string>> = {
   ...{
     wall: '벽',
@@ -118,10 +119,21 @@ function boxOf(element: LooseRecord): number[] | null {
 
 async function pictureOf(cloud: Cloud, user: CloudUser, sent: unknown, assetId: unknown): Promise<Uint8Array> {
   const text = textOf(sent).replace(/^data:[^,;]*;base64,/i, '');
-  if (text) return Buffer.from(text, 'base64');
+  if (text) return readable(Buffer.from(text, 'base64'));
   const asset = textOf(assetId) ? await findAsset(cloud.database, user.id, textOf(assetId)) : undefined;
   const bytes = asset && (await cloud.objects.read(cloud.buckets.assets, asset.object_key));
   if (!bytes) throw new Refusal(400, 'source_asset_not_readable', { details: { providerAttempted: false } });
+  return bytes;
+}
+
+/** Whatever was sent as a picture: the head of the file tells. */
+async function readable(bytes: Uint8Array): Promise<Uint8Array> {
+  // Loaded here, because every start of the cloud would wait for it.
+  const { default: sharp } = await import('sharp');
+  const facts = await sharp(bytes)
+    .metadata()
+    .catch(() => null);
+  if (!facts) throw new Refusal(422, 'picture_not_readable', UNREADABLE);
   return bytes;
 }
 

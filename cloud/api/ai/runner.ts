@@ -118,6 +118,7 @@ function createJobRunner(cloud: Cloud) {
     },
 
     async stop(): Promise<void> {
+      runners.delete(cloud);
       stopping.abort();
       await studio.close();
       await Promise.all(running);

@@ -13,7 +13,7 @@ const ROUNDS = 5;
 const EXPECTED = 130;
 const SURPRISE = 4;
 
-interface Ground {
+export interface Ground {
   pixels: Uint8Array;
   /** 1 where something has to be made up. */
   hole: Uint8Array;
@@ -178,7 +178,7 @@ async function shrink(full: Ground, scale: number): Promise<Ground> {
 }
 
 /** A first guess: colours run into the hole from its rim. */
-function spread({ pixels, hole, width, height }: Ground): void {
+export function spread({ pixels, hole, width, height }: Ground): void {
   const empty = new Uint8Array(hole);
   let rim = [...hole.keys()].filter((index) => hole[index]);
   while (rim.length > 0) {

@@ -1,6 +1,7 @@
 /** Makes a solid of what a picture shows: its outline, rounded towards the edges, with the picture on it. */
 import { cutOut } from './cutOut.ts';
-import { type DrawnFile, fromPicture, type Picture } from './pictures.ts';
+import { type Ground, spread } from './erase.ts';
+import { type DrawnFile, fromPicture, type Picture, resizeLayer } from './pictures.ts';
 
 const CELLS = 150;
 /** Of the longer side. */
@@ -22,15 +23,25 @@ export async function makeModel(picture: Picture): Promise<{ model: DrawnFile; p
     .raw()
     .toBuffer({ resolveWithObject: true });
   const mesh = inflate(outline.data, outline.info.width, outline.info.height);
-  const texture = await fromPicture(preview)
-    .resize(TEXTURE, TEXTURE, { fit: 'inside', withoutEnlargement: true })
-    .flatten({ background: '#d8d2c8' })
-    .jpeg({ quality: 88 })
-    .toBuffer();
+  const texture = await makeTexture(preview);
   return {
     model: { bytes: writeGlb(mesh, texture), mime: 'model/gltf-binary', extension: 'glb', width: 0, height: 0 },
     preview,
   };
+}
+
+/** Around its edges the thing's own colours go on, or the background would shine through there. */
+async function makeTexture(preview: Picture): Promise<Uint8Array> {
+  const fit = { fit: 'inside', withoutEnlargement: true } as const;
+  const drawing = fromPicture(preview).resize(TEXTURE, TEXTURE, fit);
+  const { data, info } = await drawing.raw().toBuffer({ resolveWithObject: true });
+  const size = { width: info.width, height: info.height };
+  const inner = (await resizeLayer({ ...size, values: data.filter((_, at) => at % 4 === 3) }, size, 2.5)).values;
+  const ground: Ground = { ...size, pixels: data, hole: inner.map((opacity) => (opacity < 235 ? 1 : 0)) };
+  spread(ground);
+  return fromPicture({ ...size, pixels: data.map((value, at) => (at % 4 === 3 ? 255 : value)) })
+    .jpeg({ quality: 88 })
+    .toBuffer();
 }
 
 function inflate(opacity: Uint8Array, width: number, height: number): Mesh {

@@ -39,9 +39,9 @@ export function createStudio() {
     return opened;
   }
 
-  /** A thread that broke down takes its drawing with it; the next one gets a new thread. */
-  function fail(broken: Worker, error: unknown) {
-    if (worker !== broken) return;
+  /** A thread that ends takes its drawing with it; the next one gets a new thread. */
+  function fail(ended: Worker, error: unknown) {
+    if (worker !== ended) return;
     worker = null;
     for (const { reject } of waiting.values()) reject(error instanceof Error ? error : new Error(String(error)));
     waiting.clear();
@@ -63,9 +63,7 @@ export function createStudio() {
 
   async function close(): Promise<void> {
     clearTimeout(idle);
-    const open = worker;
-    worker = null;
-    await open?.terminate();
+    await worker?.terminate();
   }
 
   return {
