@@ -40,13 +40,14 @@ export function createPageEditLeases(client: PageLeaseClient) {
     });
   }
 
-  function letGo(pageId: string): Promise<void> {
+  /** What the server says to the release, if there was one. */
+  function letGo(pageId: string): Promise<unknown> {
     return turns.run(pageId, async () => {
       const left = (holds.get(pageId) ?? 1) - 1;
       if (left > 0) return void holds.set(pageId, left);
       holds.delete(pageId);
       // The server takes an unused right back by itself.
-      await client.release(pageId).catch(() => {});
+      return client.release(pageId).catch(() => {});
     });
   }
 

@@ -1,0 +1,101 @@
+/** The pages of each board, and what can be done with them beside writing. */
+import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
+import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import type { createPageEditLeases } from '../../../home/documents/pageEditLeases.ts';
+import type { PagesStore } from './pagesState.ts';
+
+export interface PagePorts {
+  store: PagesStore;
+  leases: ReturnType<typeof createPageEditLeases>;
+  invoke: InvokeMain;
+}
+
+export type PageLists = ReturnType<typeof createPageLists>;
+
+export function createPageLists({ store, leases, invoke }: PagePorts) {
+  const pagesOf = (boardId: string) => store.getState().pagesByBoard[boardId];
+
+  function keep(boardId: string, pages: readonly PageRecord[]): void {
+    store.setState(({ pagesByBoard }) => ({ pagesByBoard: { ...pagesByBoard, [boardId]: pages } }));
+  }
+
+  /** Takes over what an answer says of one page, without its content. */
+  function adopt({ content: _, ...summary }: PageRecord): void {
+    const page = { ...summary, content: [], contentLoaded: false };
+    const pages = pagesOf(page.boardId) ?? [];
+    const isKnown = pages.some(({ id }) => id === page.id);
+    keep(page.boardId, isKnown ? pages.map((held) => (held.id === page.id ? page : held)) : [...pages, page]);
+  }
+
+  async function loadPages(boardId: string): Promise<void> {
+    store.setState({ loading: true, error: null });
+    try {
+      keep(boardId, accepted(await invoke('pages:list', { boardId })).pages);
+      store.setState({ loading: false });
+    } catch (error) {
+      store.setState({ loading: false, error: messageOf(error) });
+    }
+  }
+
+  return {
+    adopt,
+    loadPages,
+
+    /** This window may write the new page; its right ends with `leases.letGo`. */
+    async createPage(boardId: string, title = '', initialContent: readonly PageBlock[] = []): Promise<PageRecord> {
+      const { page } = accepted(await invoke('pages:create', { boardId, title, initialContent }));
+      adopt(page);
+      // Whoever opens it asks for the right anew, which the server gives to the same window at once.
+      await invoke('pages:release-edit', { pageId: page.id }).catch(() => {});
+      return page;
+    },
+
+    async renamePage(pageId: string, title: string): Promise<void> {
+      const renamed = await leases.withPageEditLease(pageId, () => invoke('pages:rename', { pageId, title }));
+      adopt(accepted(renamed).page);
+    },
+
+    async changeIcon(pageId: string, icon: string | null): Promise<void> {
+      const changed = await leases.withPageEditLease(pageId, () => invoke('pages:update-icon', { pageId, icon }));
+      adopt(accepted(changed).page);
+    },
+
+    async movePage(boardId: string, pageId: string, step: -1 | 1): Promise<void> {
+      const orderedIds = (pagesOf(boardId) ?? []).map(({ id }) => id);
+      const from = orderedIds.indexOf(pageId);
+      orderedIds.splice(from, 1);
+      orderedIds.splice(from + step, 0, pageId);
+      keep(boardId, accepted(await invoke('pages:reorder', { boardId, orderedIds })).pages);
+    },
+
+    async trashPage({ id, boardId }: PageRecord): Promise<void> {
+      accepted(await leases.withPageEditLease(id, () => invoke('pages:soft-delete', { pageId: id })));
+      keep(
+        boardId,
+        (pagesOf(boardId) ?? []).filter((page) => page.id !== id),
+      );
+    },
+
+    async listTrash(boardId: string): Promise<readonly TrashedItem[]> {
+      return accepted(await invoke('item-trash:list', { boardIds: [boardId] })).items.filter(
+        ({ kind }) => kind === 'page',
+      );
+    },
+
+    async restorePage({ id, boardId }: TrashedItem): Promise<void> {
+      accepted(await invoke('item-trash:restore', { kind: 'page', itemId: id }));
+      await loadPages(boardId);
+    },
+  };
+}
+
+/** The answer of a success; a refusal is thrown with its code. */
+export function accepted<Answer extends { success: true } | PageFailure>(
+  answer: Answer,
+): Extract<Answer, { success: true }> {
+  if (answer.success) return answer as Extract<Answer, { success: true }>;
+  throw codedError((answer as PageFailure).error);
+}
