@@ -87,8 +87,9 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
     check(body) {
       const { width, height } = recordOf(body.dimensions);
       const [wide, high] = [finiteNumberOf(width), finiteNumberOf(height)];
+      if (!normalizeUpscaleOptionId(body.optionId)) throw new Refusal(422, 'unsupported_option');
       const reason = wide && high ? getUpscaleBlockReason(wide, high, upscaleOption(body)) : null;
-      if (reason ?? !normalizeUpscaleOptionId(body.optionId)) throw new Refusal(422, reason ?? 'unsupported_option');
+      if (reason) throw new Refusal(422, reason);
     },
     summary: (body) => ({ upscaler: upscaleRecipe(body) }),
     option: upscaleRecipe,

@@ -83,10 +83,10 @@ function restyle(picture: Picture, words: string, reference: Rgb | null): Pictur
     strength,
     light: brightness,
   } = known ?? STYLES[hashOf(words) % STYLES.length]?.[1] ?? grade(['#2f3133', '#b9b5af', '#fffefb'], 1, 1, 0.3);
-  const accent = reference ?? (lookIn(words) ? rgbOf(lookIn(words)?.colour ?? '') : null);
+  const accent = reference ? colourOf(reference) : lookIn(words)?.colour;
   const [shadow, middle, light] = [
     rgbOf(tones[0]),
-    accent ? rgbOf(mix(tones[1], colourOf(accent), 0.4)) : rgbOf(tones[1]),
+    accent ? rgbOf(mix(tones[1], accent, 0.4)) : rgbOf(tones[1]),
     rgbOf(tones[2]),
   ];
   const pixels = new Uint8Array(picture.pixels);
@@ -118,7 +118,7 @@ export async function repaint(picture: Picture, { words, mask, reference }: Edit
   const selection = mask ? await readSelection(mask, picture) : await findNamed(picture, partIn(words));
   const look = lookIn(words);
   if (!selection || isEmpty(selection)) return restyle(picture, words, reference && (await averageColour(reference)));
-  // Whoever marks a place without naming a colour still has to see that something happened there.
+  // A place that was marked without a colour has to look changed as well.
   const fallback: Look = { colour: STYLES[hashOf(words) % STYLES.length]?.[1].tones[1] ?? '#a67c46', finish: 'paint' };
   const cover = reference ? await tiled(reference, picture) : await materialCover(look ?? fallback, picture);
   return lay(picture, cover, selection);
