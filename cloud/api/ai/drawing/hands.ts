@@ -1,0 +1,107 @@
+/** Ways to show a picture again as if it had been made by another hand: drawn, painted, built of card or taken on film. */
+import sharp from 'sharp';
+import { createChance } from './chance.ts';
+import { fromPicture, type Picture } from './pictures.ts';
+
+export type Hand = (picture: Picture) => Promise<Picture>;
+
+/** Graphite on cream paper: lines where the light changes, and a breath of tone. */
+export const pencil: Hand = async (picture) => {
+  const { grey, lines } = await trace(picture);
+  return paint(picture, (index) => {
+    const tone = 0.74 + 0.26 * ((grey[index] ?? 0) / 255);
+    const dark = ((lines[index] ?? 0) / 255) ** 1.5 * tone;
+    return [52 + 196 * dark, 50 + 192 * dark, 48 + 180 * dark];
+  });
+};
+
+/** Washes that run together over fine lines, with the paper left open at the edges. */
+export const watercolour: Hand = async (picture) => {
+  const { lines } = await trace(picture);
+  const washes = await plain(picture, 9);
+  const { width, height } = picture;
+  const paper = await cloud(width, height, Math.max(width, height) / 34);
+  return paint(picture, (index) => {
+    const [x, y] = [(index % width) / width, Math.floor(index / width) / height];
+    const ragged = ((paper[index] ?? 128) - 128) / 5200;
+    const open = Math.min(1, Math.max(0, (Math.min(x, 1 - x, y, 1 - y) + ragged - 0.03) * 40));
+    const line = 0.45 + 0.55 * ((lines[index] ?? 0) / 255);
+    const pigment = 0.94 + ((paper[index] ?? 128) - 128) / 2000;
+    return [0, 1, 2].map((part) => {
+      const wash = 255 - (255 - (washes[index * 3 + part] ?? 0)) * 0.82;
+      return 250 + (wash * pigment * line - 250) * open;
+    });
+  });
+};
+
+/** Everything of one white card: light and edges alone tell the shapes. */
+export const whiteModel: Hand = async (picture) => {
+  const { lines } = await trace(picture);
+  const shapes = await plain(picture, 7);
+  return paint(picture, (index) => {
+    const at = index * 3;
+    const light = ((shapes[at] ?? 0) * 0.3 + (shapes[at + 1] ?? 0) * 0.6 + (shapes[at + 2] ?? 0) * 0.1) / 255;
+    const value = (142 + 112 * light ** 0.8) * (0.62 + 0.38 * ((lines[index] ?? 0) / 255));
+    return [value, value * 0.992, value * 0.978];
+  });
+};
+
+export const film: Hand = async (picture) => {
+  const chance = createChance(picture.width * 7 + picture.height);
+  return paint(picture, (index) => {
+    const grain = (chance() + chance() - 1) * 20;
+    return [0, 1, 2].map((part) => 14 + (picture.pixels[index * 4 + part] ?? 0) * 0.91 + grain);
+  });
+};
+
+/** The picture in grey, and its lines: dark on white. */
+async function trace(picture: Picture): Promise<{ grey: Uint8Array; lines: Uint8Array }> {
+  const raw = { width: picture.width, height: picture.height, channels: 1 as const };
+  const grey = await fromPicture(picture).removeAlpha().greyscale().extractChannel(0).raw().toBuffer();
+  const soft = await blurred(grey, raw, Math.max(picture.width, picture.height) / 260);
+  // What is as bright as its surroundings turns white.
+  const lines = grey.map((value, index) => Math.min(255, (value * 255) / Math.max(1, soft[index] ?? 1)));
+  return { grey, lines: lines.map((value) => Math.max(0, 255 - (255 - value) * 2.6)) };
+}
+
+async function blurred(
+  values: Uint8Array,
+  raw: { width: number; height: number; channels: 1 },
+  by: number,
+): Promise<Uint8Array> {
+  return sharp(values, { raw }).blur(Math.max(0.5, by)).extractChannel(0).raw().toBuffer();
+}
+
+/** Without its textures. */
+function plain(picture: Picture, by: number): Promise<Uint8Array> {
+  const { width, height } = picture;
+  const small = fromPicture(picture)
+    .removeAlpha()
+    .resize(900, 900, { fit: 'inside', withoutEnlargement: true })
+    .median(by);
+  return small
+    .png({ compressionLevel: 1 })
+    .toBuffer()
+    .then((bytes) => sharp(bytes).resize(width, height, { fit: 'fill' }).raw().toBuffer());
+}
+
+/** Soft noise, for paper. */
+async function cloud(width: number, height: number, grain: number): Promise<Uint8Array> {
+  const chance = createChance(11);
+  const size = { width: Math.max(2, Math.round(width / grain)), height: Math.max(2, Math.round(height / grain)) };
+  const values = Uint8Array.from({ length: size.width * size.height }, () => chance() * 255);
+  return sharp(values, { raw: { ...size, channels: 1 } })
+    .resize(width, height, { fit: 'fill', kernel: 'cubic' })
+    .extractChannel(0)
+    .raw()
+    .toBuffer();
+}
+
+function paint(picture: Picture, colourAt: (index: number) => readonly number[]): Picture {
+  const pixels = new Uint8Array(picture.pixels);
+  for (let index = 0; index < pixels.length / 4; index += 1) {
+    const colour = colourAt(index);
+    for (let part = 0; part < 3; part += 1) pixels[index * 4 + part] = Math.min(255, Math.max(0, colour[part] ?? 0));
+  }
+  return { ...picture, pixels };
+}
