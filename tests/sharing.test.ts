@@ -18,13 +18,18 @@ afterAll(async () => {
   await cloud?.stop();
 });
 
-async function openFor(account: string, displayName: string): Promise<Page> {
+async function start(): Promise<[Program, Page]> {
   const program = await startProgram({ cloud });
   programs.push(program);
-  await signUp(program, { email: `${account}@example.com`, password: PASSWORD });
-  await program.invoke('auth:update-display-name', { displayName });
   const page = await program.page('main');
   await page.setViewportSize({ width: 1400, height: 900 });
+  return [program, page];
+}
+
+async function openFor(account: string, displayName: string): Promise<Page> {
+  const [program, page] = await start();
+  await signUp(program, { email: `${account}@example.com`, password: PASSWORD });
+  await program.invoke('auth:update-display-name', { displayName });
   return page;
 }
 
@@ -98,4 +103,29 @@ test('somebody is invited, works along, and leaves; the project is private again
   await mina.keyboard.press('Escape');
   await write(mina, 'alone', 400, 600);
   await expect.poll(savedWords).toEqual(['alone', 'floor', 'lamp', 'wall']);
+});
+
+test('what its owner writes on another computer while the sharing ends is not cut off', async () => {
+  const [program, laptop] = await start();
+  await program.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
+  await laptop.getByRole('link', { name: '새 프로젝트' }).first().click();
+  await laptop.getByRole('link', { name: '보드 1' }).click();
+  await button(mina, '공유').click();
+  await mina.getByRole('switch').press('Space');
+  await mina.getByText('공유 중이에요').waitFor();
+  await words(laptop, 'alone').waitFor();
+  await write(laptop, 'together', 600, 200);
+  await words(mina, 'together').waitFor();
+
+  await mina.getByRole('switch').press('Space');
+  await button(mina, '공유 끄기').waitFor();
+  await laptop.keyboard.press('t');
+  await laptop.mouse.click(900, 200);
+  const letters = 'abcdefghijklmnopqrstuvwxyz';
+  const typing = laptop.keyboard.type(letters, { delay: 100 });
+  await button(mina, '공유 끄기').click();
+  await mina.getByText('지금은 나만 볼 수 있어요').waitFor();
+  await typing;
+  await laptop.keyboard.press('Escape');
+  await expect.poll(savedWords, { timeout: 20_000 }).toEqual([letters, 'alone', 'floor', 'lamp', 'together', 'wall']);
 });
