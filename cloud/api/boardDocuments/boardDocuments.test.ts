@@ -1,0 +1,98 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findAsset } from '../assets/objects.ts';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { family as writeLease } from '../writeLease/index.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let owner: TestUser;
+let editor: TestUser;
+
+beforeAll(async () => {
+  server = await startTestCloud(family, writeLease);
+  owner = await server.signUp('owner@example.com');
+  editor = await server.signUp('editor@example.com');
+  const { database } = server.cloud;
+  await database.asUser(owner.id, async ({ sql }) => {
+    await sql('select create_project_catalog_entry($1, $2, $3)', [owner.id, 'proj_owner', 'Folder']);
+    const board = { id: 'board', canvas_id: 'cv1_board' };
+    await sql('select create_private_board_snapshot($1, $2, $3)', [owner.id, 'proj_owner', board]);
+  });
+  await database.sql(`
+    create or replace function internal.board_members(p_board_id text) returns table (account uuid, role text)
+    language sql stable security definer as $$
+      select user_id, 'owner' from public.boards where id = p_board_id
+      union select id, 'editor' from auth.users where email = 'editor@example.com'
+    $$`);
+}, 60_000);
+afterAll(() => server.stop());
+
+const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
+
+async function call(user: TestUser, step: 'begin' | 'finalize' | 'cancel', key: string, bytes = Buffer.alloc(0)) {
+  const lease = await user.post('/api/account/write-lease/acquire', {
+    operation: 'asset_upload',
+    writeId: randomUUID(),
+  });
+  const operation = { operationKey: key, releaseCapability: lease.body.releaseCapability };
+  const document = {
+    ...{ assetId: idOf(bytes), boardId: 'board', fileName: 'Plan.pdf', mimeType: 'application/pdf' },
+    ...{ signatureBase64: bytes.toString('base64'), sizeBytes: bytes.length, storageScope: 'board_owner' },
+  };
+  return user.post(
+    `/api/board-documents/upload/${step}`,
+    step === 'cancel' ? operation : { ...document, ...operation },
+  );
+}
+
+const send = (key: string, bytes: Buffer) =>
+  server.cloud.objects.write(
+    'tarvexboard-assets',
+    `users/${owner.id}/documents/${idOf(bytes)}/${key}.pdf`,
+    bytes,
+    'application/pdf',
+  );
+
+test('a document that an editor brings is stored once, for the owner of the board', async () => {
+  const bytes = Buffer.from('%PDF-1.7 one');
+  const [first, second] = ['first_operation_1', 'second_operation'];
+  const begun = await call(editor, 'begin', first, bytes);
+  expect(begun.body).toMatchObject({
+    durable: { state: 'prepared', storageOwnerUserId: owner.id },
+    target: { expiresInSeconds: 300, headers: { 'cache-control': 'private, no-store', 'content-length': '12' } },
+  });
+  expect((await call(owner, 'begin', second, bytes)).body.error).toBe('board_document_upload_sha_in_progress');
+  expect((await call(editor, 'finalize', first, bytes)).status).toBe(409);
+  await send(first, bytes);
+  expect((await call(editor, 'finalize', first, bytes)).body.durable).toMatchObject({ createdRemoteAsset: true });
+  expect((await call(editor, 'finalize', first, bytes)).body.durable).toMatchObject({ idempotent: true });
+  expect((await call(editor, 'begin', first, bytes)).body).toMatchObject({
+    durable: { idempotent: true },
+    target: null,
+  });
+  expect((await call(owner, 'begin', second, bytes)).body).toMatchObject({ durable: { reused: true }, target: null });
+
+  // Taking the second back leaves what the first has brought.
+  await call(owner, 'cancel', second);
+  expect(await findAsset(server.cloud.database, owner.id, idOf(bytes))).toBeDefined();
+});
+
+test('what did not reach its board leaves nothing behind, and may be begun again', async () => {
+  const bytes = Buffer.from('%PDF-1.7 two');
+  const key = 'cancelled_operation';
+  await call(owner, 'begin', key, bytes);
+  await send(key, bytes);
+  await call(owner, 'finalize', key, bytes);
+  expect((await call(owner, 'cancel', key)).body.durable).toEqual({ state: 'cancelled', idempotent: false });
+  expect((await call(owner, 'cancel', key)).body.durable).toEqual({ state: 'cancelled', idempotent: true });
+  expect(await findAsset(server.cloud.database, owner.id, idOf(bytes))).toBeUndefined();
+  expect((await call(owner, 'begin', key, bytes)).body.durable).toMatchObject({ state: 'prepared' });
+});
+
+test('refuses strangers, and files that are not what their name says', async () => {
+  const stranger = await server.signUp('stranger@example.com');
+  const bytes = Buffer.from('%PDF-1.7 three');
+  expect((await call(stranger, 'begin', 'stranger_operation', bytes)).status).toBe(404);
+  expect((await call(owner, 'begin', 'disguised_operation', Buffer.from('MZ a program'))).status).toBe(415);
+});

@@ -1,0 +1,201 @@
+/** Documents for boards: stored once for the board's owner, whoever of its editors brings them. */
+import { z } from 'zod';
+import { extToMime } from '../../../src/shared/assets/assetMimeUtils.ts';
+import { DOCUMENT_OPERATION_KEY_PATTERN } from '../../../src/shared/assets/assetReadPhysicalKey.ts';
+import {
+  documentKindOf,
+  hasDocumentSignature,
+  MAX_BOARD_DOCUMENT_BYTES,
+} from '../../../src/shared/board/boardDocuments.ts';
+import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
+import { assetId, boardId, findStoredAsset, keepAsset } from '../assets/objects.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+import { requireWriteLease } from '../writeLease/leases.ts';
+
+interface UploadRow {
+  id: string;
+  user_id: string;
+  operation_key: string;
+  owner_user_id: string;
+  board_id: string;
+  asset_id: string;
+  file_ext: string;
+  size_bytes: number;
+  state: 'prepared' | 'finalized' | 'cancelled';
+  asset_object_id: string | null;
+  created_asset: boolean;
+}
+
+/** The only life of an upload address that clients accept. */
+const UPLOAD_SECONDS = 300;
+/** What was begun and never came to an end stands in nobody's way for longer. */
+const IN_PROGRESS_MINUTES = 10;
+
+const operationKey = z.string().regex(DOCUMENT_OPERATION_KEY_PATTERN);
+const uploadBody = z.strictObject({
+  assetId,
+  boardId,
+  fileName: z.string().min(1).max(1024),
+  mimeType: z.string(),
+  operationKey,
+  releaseCapability: z.string(),
+  signatureBase64: z.base64().min(8),
+  sizeBytes: z.int().min(1).max(MAX_BOARD_DOCUMENT_BYTES),
+  storageScope: z.literal('board_owner'),
+});
+const cancelBody = z.strictObject({ operationKey, releaseCapability: z.string() });
+
+const routes: RouteFamily['routes'] = {
+  async 'POST /api/board-documents/upload/begin'({ user, body }, cloud) {
+    const request = await admittedUpload(cloud, user, body);
+    const upload = await beginUpload(cloud, user, request);
+    const { id: sessionId, owner_user_id: storageOwnerUserId, asset_object_id: assetObjectId } = upload;
+    const session = { assetId: request.assetId, sessionId, storageOwnerUserId };
+    if (upload.state === 'finalized' && assetObjectId) {
+      const durable = { ...session, assetObjectId, state: 'finalized', idempotent: true };
+      return { body: { success: true, durable, target: null } };
+    }
+    const existing = await findStoredAsset(cloud, storageOwnerUserId, request.assetId);
+    if (existing) {
+      await settle(cloud.database, upload, { assetObjectId: existing.id, created: false });
+      const durable = { ...session, assetObjectId: existing.id, state: 'finalized', reused: true };
+      return { body: { success: true, durable, target: null } };
+    }
+    await requireAlone(cloud.database, upload);
+    const { url, headers } = cloud.objects.presignPut(cloud.buckets.assets, objectKey(upload), {
+      contentType: request.mimeType,
+      size: request.sizeBytes,
+      sha256: request.assetId,
+      cacheControl: 'private, no-store',
+      expiresSeconds: UPLOAD_SECONDS,
+    });
+    const target = { url, headers, expiresInSeconds: UPLOAD_SECONDS };
+    return { body: { success: true, durable: { ...session, state: 'prepared' }, target } };
+  },
+
+  async 'POST /api/board-documents/upload/finalize'({ user, body }, cloud) {
+    const request = await admittedUpload(cloud, user, body);
+    const upload = await findUpload(cloud.database, user, request.operationKey);
+    if (upload?.asset_id !== request.assetId) throw new Refusal(404, 'board_document_upload_not_found');
+    const { assetId } = request;
+    if (upload.state === 'finalized' && upload.asset_object_id) {
+      return { body: { success: true, durable: { assetId, assetObjectId: upload.asset_object_id, idempotent: true } } };
+    }
+    if (upload.state === 'cancelled') throw new Refusal(409, 'board_document_upload_cancelled');
+    const stored = await cloud.objects.head(cloud.buckets.assets, objectKey(upload));
+    if (stored?.sha256 !== assetId) throw new Refusal(409, 'board_document_upload_object_missing');
+    const existing = await findStoredAsset(cloud, upload.owner_user_id, assetId);
+    const asset = await cloud.database.transaction(async (database) => {
+      const kept = existing ?? (await keepAsset(database, upload.owner_user_id, assetId, upload.file_ext, stored));
+      await settle(database, upload, { assetObjectId: kept.id, created: !existing });
+      return kept;
+    });
+    const durable = { assetId, assetObjectId: asset.id, createdRemoteAsset: !existing, idempotent: false };
+    return { body: { success: true, durable } };
+  },
+
+  async 'POST /api/board-documents/upload/cancel'({ user, body }, cloud) {
+    const request = requireBody(cancelBody, body, 'board_document_upload_request_invalid');
+    await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
+    const upload = await findUpload(cloud.database, user, request.operationKey);
+    if (!upload) throw new Refusal(404, 'board_document_upload_not_found');
+    const idempotent = upload.state === 'cancelled';
+    if (!idempotent) await takeBack(cloud, upload);
+    return { body: { success: true, durable: { state: 'cancelled', idempotent } } };
+  },
+};
+
+export const family: RouteFamily = { name: 'boardDocuments', routes };
+
+async function admittedUpload(cloud: Cloud, user: CloudUser, body: unknown) {
+  const request = requireBody(uploadBody, body, 'board_document_upload_request_invalid');
+  await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
+  const kind = documentKindOf(request.fileName);
+  const head = Buffer.from(request.signatureBase64, 'base64').toString('latin1');
+  if (!kind || request.mimeType !== extToMime(kind) || !hasDocumentSignature(kind, head)) {
+    throw new Refusal(415, 'board_document_upload_type_invalid');
+  }
+  return { ...request, kind };
+}
+
+/** The same key again goes on with the same upload, also with one that was cancelled. */
+async function beginUpload(
+  { database }: Cloud,
+  user: CloudUser,
+  request: Awaited<ReturnType<typeof admittedUpload>>,
+): Promise<UploadRow> {
+  const { boardId, operationKey, assetId, kind, sizeBytes } = request;
+  const [board] = await database.sql<{ user_id: string; may_edit: boolean }>(
+    `select user_id, internal.may_edit_board(id, $2) as may_edit from public.boards
+       where id = $1 and deleted_at is null and user_id is not null`,
+    [boardId, user.id],
+  );
+  if (!board?.may_edit) throw new Refusal(404, 'board_document_upload_board_not_found');
+  const [upload] = await database.sql<UploadRow>(
+    `insert into api.board_document_uploads (user_id, operation_key, owner_user_id, board_id, asset_id, file_ext, size_bytes)
+       values ($1, $2, $3, $4, $5, $6, $7)
+       on conflict (user_id, operation_key) do update set begun_at = now(),
+         state = case board_document_uploads.state when 'cancelled' then 'prepared' else board_document_uploads.state end
+       returning *`,
+    [user.id, operationKey, board.user_id, boardId, assetId, kind, sizeBytes],
+  );
+  if (upload?.asset_id !== assetId || upload.board_id !== boardId || upload.file_ext !== kind) {
+    throw new Refusal(409, 'board_document_upload_operation_conflict');
+  }
+  return upload;
+}
+
+/** Two editors who drop the same file would send it twice. */
+async function requireAlone(database: Pick<Database, 'sql'>, upload: UploadRow): Promise<void> {
+  const [other] = await database.sql(
+    `select 1 from api.board_document_uploads
+       where owner_user_id = $1 and asset_id = $2 and id <> $3 and state = 'prepared'
+         and begun_at > now() - make_interval(mins => $4) limit 1`,
+    [upload.owner_user_id, upload.asset_id, upload.id, IN_PROGRESS_MINUTES],
+  );
+  if (!other) return;
+  // This one never began, so it is in nobody's way either.
+  await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
+  throw new Refusal(409, 'board_document_upload_sha_in_progress');
+}
+
+async function settle(
+  database: Pick<Database, 'sql'>,
+  { id }: UploadRow,
+  { assetObjectId, created }: { assetObjectId: string; created: boolean },
+): Promise<void> {
+  await database.sql(
+    `update api.board_document_uploads set state = 'finalized', asset_object_id = $2, created_asset = $3 where id = $1`,
+    [id, assetObjectId, created],
+  );
+}
+
+/** The document goes too, unless its owner had it before or uses it elsewhere by now. */
+async function takeBack(cloud: Cloud, upload: UploadRow): Promise<void> {
+  const removed = await cloud.database.transaction(async (database) => {
+    await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
+    if (upload.state === 'prepared') return [{ object_key: objectKey(upload) }];
+    return database.sql<{ object_key: string }>(
+      `delete from api.asset_objects as object where id = $1 and $2
+         and not exists (select from api.asset_references where asset_id = object.asset_id)
+         and not exists (
+           select from api.board_document_uploads where asset_object_id = object.id and state = 'finalized'
+         )
+         returning object_key`,
+      [upload.asset_object_id, upload.created_asset],
+    );
+  });
+  for (const { object_key } of removed) await cloud.objects.remove(cloud.buckets.assets, object_key);
+}
+
+async function findUpload(database: Pick<Database, 'sql'>, user: CloudUser, key: string) {
+  const [upload] = await database.sql<UploadRow>(
+    'select * from api.board_document_uploads where user_id = $1 and operation_key = $2',
+    [user.id, key],
+  );
+  return upload;
+}
+
+function objectKey({ owner_user_id, asset_id, operation_key, file_ext }: UploadRow): string {
+  return `users/${owner_user_id}/documents/${asset_id}/${operation_key}.${file_ext}`;
+}
