@@ -43,7 +43,8 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     if (isButton && document.activeElement === element) event.preventDefault();
   };
   element.addEventListener('mousedown', keepKeys);
-  addEventListener('keydown', press);
+  // Not on the window: a tip that is open keeps Escape from getting there.
+  document.addEventListener('keydown', press);
   addEventListener('keyup', release);
   // Another window hears of it when the key is let go there.
   addEventListener('blur', takeUpTool);
@@ -51,7 +52,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   return () => {
     element.removeEventListener('mousedown', keepKeys);
     element.removeEventListener('focus', arrive);
-    removeEventListener('keydown', press);
+    document.removeEventListener('keydown', press);
     removeEventListener('keyup', release);
     removeEventListener('blur', takeUpTool);
   };
