@@ -1,6 +1,6 @@
 /**
- * The window's side of a shared board: installs the document that the main process sends, passes on what is edited here,
- * and follows each edit until the server has stored it. Every edit stands on this computer before it travels.
+ * The window's side of a shared board: keeps a connection, installs the document that comes with it, and shows what others
+ * do. What is edited here goes its own way (`editDelivery.ts`), connected or not.
  */
 import * as Y from 'yjs';
 import { createStore, type StoreApi } from 'zustand/vanilla';
@@ -11,31 +11,25 @@ import {
   disposeCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
-import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
-import type {
-  BoardCollaborationEvent,
-  BoardCollaborationUpdateResult,
-  CollaborationIdentity,
-  CollaborationPresence,
-} from '../../../shared/channels/boardCollaboration.ts';
+import type { BoardCollaborationEvent, CollaborationIdentity } from '../../../shared/channels/boardCollaboration.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { createGatheredRun } from '../saving/gatheredRun.ts';
-import { createMilestone } from '../saving/milestone.ts';
+import { createEditDelivery } from './editDelivery.ts';
 import { type BoardCollaborationState, isFinal, NOT_CONNECTED } from './liveState.ts';
-import type { LivePlace, UnsentEdit, UnsentEdits } from './unsentEdits.ts';
+import { createPresenceFeed } from './presenceFeed.ts';
+import type { LivePlace, UnsentEdits } from './unsentEdits.ts';
 
-const PUSH_TIMES = { delayMs: 30, longestMs: 100 };
 const KEEP_TIMES = { delayMs: 2_000, longestMs: 10_000 };
+/** What several people do at once is shown together, a frame later. */
+const FOREIGN_TIMES = { delayMs: 16, longestMs: 16 };
 const RECONNECT_DELAYS_MS = [500, 2_000, 5_000, 10_000, 30_000] as const;
-/** Below what the main process takes in a second, or the last place of a drag would be lost. */
-const PRESENCE_INTERVAL_MS = 50;
-
-interface PushedEdit extends UnsentEdit {
-  /** Under which the main process took it; null until then. */
-  sequence: number | null;
-}
+/** After this the board opens as this computer knows it, and the connection follows. */
+const OPENING_PATIENCE_MS = 3_000;
+/** For the last edits of a board that is being left. */
+const LEAVING_PATIENCE_MS = 3_000;
 
 export interface ControllerOptions {
   place: LivePlace;
@@ -47,14 +41,15 @@ export interface ControllerOptions {
 
 export type BoardCollaborationController = ReturnType<typeof createBoardCollaborationController>;
 
+/** The main process holds three boards of a window: the next one waits until the last one has gone. */
+const leaving = new Set<Promise<void>>();
+
 export function createBoardCollaborationController(options: ControllerOptions) {
   const { place, unsent, invoke = invokeMain, onEvent = onMainEvent, send = sendToMain } = options;
   const { userId: expectedUserId, boardId, canvasId } = place;
   const state: StoreApi<BoardCollaborationState> = createStore(() => NOT_CONNECTED);
   const listeners = new Set<(local: boolean) => void>();
-  const keptHere = createMilestone<void>();
-  const savedThere = createMilestone<{ revision: number | null; acceptedSequence: number | null }>();
-  const pushing = createGatheredRun(() => void pushLocalChanges(), PUSH_TIMES);
+  const showing = createGatheredRun(showForeign, FOREIGN_TIMES);
   const keeping = createGatheredRun(() => void keepDocument(), KEEP_TIMES);
 
   let binding: CollaborationBinding | null = null;
@@ -62,44 +57,60 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   /** Events may come before the answer to their connect. */
   let early: BoardCollaborationEvent[] = [];
   let isInstalled = false;
-  /** Written here, and not handed over yet. */
-  let outgoing: Uint8Array[] = [];
-  let followed: PushedEdit[] = [];
+  /** What others did and nobody has seen yet. */
+  let foreign: Uint8Array[] = [];
   /** As it was when the server last had everything; null before that. */
   let storedContent: BoardContent | null = null;
-  let turn: Promise<unknown> = Promise.resolve();
+  /** The main process refused what was written into the document: it has to be written anew. */
+  let isBroken = false;
   let attempts = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let isDisposed = false;
 
+  const publish = (change: Partial<BoardCollaborationState>) => state.setState(change);
+  const edits = createEditDelivery({
+    unsent,
+    invoke,
+    link() {
+      const canWrite = isInstalled && state.getState().scope === 'read-write';
+      return identity && binding && canWrite ? { identity, documentId: documentIdOf(binding) } : null;
+    },
+    onChange: publish,
+    onRefused({ status, code }) {
+      // The document comes anew once the line is back, and the edits go then.
+      if (status === 'reconnecting') return;
+      console.error('[board-collaboration] an edit was refused:', code);
+      isBroken ||= status === 'invalid';
+      reconnectSoon(code);
+    },
+  });
   const unlisten = onEvent('board-collaboration:event', (_event, payload) => {
     if (payload.connectionId !== identity?.connectionId) return;
     if (isInstalled) follow(payload);
     else early.push(payload);
   });
 
-  const publish = (change: Partial<BoardCollaborationState>) => state.setState(change);
-  const hasEdits = () => outgoing.length > 0 || followed.length > 0;
-  const tellEdits = () => publish({ isUnsaved: hasEdits() });
-  const noteStored = () => {
-    if (binding && !hasEdits()) storedContent = binding.snapshot;
-  };
-  const tell = (local: boolean) => {
-    for (const listener of [...listeners]) listener(local);
-  };
-
   /** Fails with the code of a connection that could not be made and that nothing here can stand in for. */
   async function open(): Promise<void> {
+    await Promise.all(leaving);
     const [kept, pending] = await Promise.all([unsent.readDocument(), unsent.pending()]).catch(
       () => [null, []] as const,
     );
-    followed = pending.map((edit) => ({ ...edit, sequence: null }));
-    const failure = await connect();
-    if (binding || !failure) return;
-    if (!kept || isFinal(failure)) throw codedError(failure);
-    // What others did meanwhile comes with the connection.
-    publish({ scope: kept.scope });
-    install(kept.state);
+    edits.restore(pending);
+    // What was written here meets the server's document in a document that knows both.
+    if (kept && pending.length) openKept();
+    const connecting = connect();
+    const patience = after(OPENING_PATIENCE_MS).then(() => 'offline');
+    const failure = await (kept ? Promise.race([connecting, patience]) : connecting);
+    if (binding && !isFinal(failure)) return;
+    if (failure && (!kept || isFinal(failure))) throw codedError(failure);
+    openKept();
+
+    function openKept(): void {
+      if (!kept || binding) return;
+      publish({ scope: kept.scope });
+      install(kept.state);
+    }
   }
 
   /** Answers why there is no connection; null when there is one. */
@@ -119,55 +130,95 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       end(answer.error);
       return answer.error;
     }
-    attempts = 0;
-    install(answer.state);
+    try {
+      install(answer.state, answer.documentId);
+    } catch (error) {
+      console.error('[board-collaboration] the document could not be read:', messageOf(error));
+      end('collaboration-document-invalid');
+      return 'collaboration-document-invalid';
+    }
     publish({ status: 'connected', reason: null, scope: answer.scope, participants: answer.participants });
     isInstalled = true;
     for (const event of early.splice(0)) follow(event);
-    resend();
+    edits.beginAnew(unknownTo(answer.state));
+    void edits.push();
+    forgetAttempts();
     return null;
   }
 
-  function install(update: Uint8Array): void {
-    if (binding && !isSameDocument(binding, update)) {
-      // The server began the document anew: what was written for the old one stays kept under its id.
-      disposeCollaborationBinding(binding);
-      binding = null;
-    }
-    if (binding) applyRemoteUpdate(binding, update);
-    else {
-      binding = createCollaborationBinding({ boardId, state: update });
-      // Edits of an earlier window that the server does not have yet.
-      const documentId = documentIdOf(binding);
-      followed = followed.filter((edit) => edit.documentId === documentId);
-      for (const edit of followed) applyRemoteUpdate(binding, edit.update);
-      binding.doc.on('update', (change: Uint8Array, origin: unknown) => {
-        if (origin === REMOTE_ORIGIN) return;
-        outgoing.push(change);
-        tellEdits();
-        pushing.ask();
-      });
+  /** Also what a server had and lost again, when it stopped before it could store it. */
+  function unknownTo(serverState: Uint8Array): Uint8Array | null {
+    return binding && Y.encodeStateAsUpdate(binding.doc, Y.encodeStateVectorFromUpdate(serverState));
+  }
+
+  function install(update: Uint8Array, documentId: string | null = null): void {
+    foreign = [];
+    if (binding && (isBroken || (documentId ?? documentIdOf(binding)) !== documentIdOf(binding))) {
+      replaceDocument(binding, update);
+    } else if (binding) {
+      applyRemoteUpdate(binding, Y.diffUpdate(update, Y.encodeStateVector(binding.doc)));
+    } else {
+      binding = createDocument(update);
+      storedContent = binding.snapshot;
+      writeEarlierEdits(binding);
     }
     noteStored();
-    keeping.ask();
     tell(false);
+  }
+
+  /** Those of an earlier window that the server does not have yet. */
+  function writeEarlierEdits(current: CollaborationBinding): void {
+    const documentId = documentIdOf(current);
+    const earlier = edits.of(documentId).map((edit) => edit.update);
+    try {
+      if (earlier.length) applyRemoteUpdate(current, Y.mergeUpdates(earlier));
+    } catch (error) {
+      // They would keep the board from ever opening again.
+      console.error('[board-collaboration] earlier edits could not be read:', messageOf(error));
+      void edits.drop(edits.take(documentId));
+    }
+  }
+
+  function createDocument(update: Uint8Array): CollaborationBinding {
+    const created = createCollaborationBinding({ boardId, state: update });
+    const documentId = documentIdOf(created);
+    created.doc.on('update', (change: Uint8Array, origin: unknown) => {
+      if (origin !== REMOTE_ORIGIN) edits.add(documentId, change);
+    });
+    return created;
+  }
+
+  /** The server began anew, or took what was written amiss: the edits are made again on the new document. */
+  function replaceDocument(old: CollaborationBinding, update: Uint8Array): void {
+    const owed = unsavedEdits();
+    const next = createDocument(update);
+    binding = next;
+    [storedContent, isBroken] = [next.snapshot, false];
+    disposeCollaborationBinding(old);
+    const oldEdits = edits.take(documentIdOf(old));
+    if (owed) mergeRowEdits(next, owed);
+    void edits.push().then(() => edits.drop(oldEdits));
   }
 
   function follow(event: BoardCollaborationEvent): void {
     switch (event.type) {
-      case 'document-state':
       case 'document-update':
-        takeForeign(event.type === 'document-state' ? event.state : event.update);
-        if (event.type === 'document-state') {
-          publish({ scope: event.scope });
-          resend();
-        }
+        foreign.push(event.update);
+        showing.ask();
+        break;
+      case 'document-state':
+        publish({ scope: event.scope });
+        take(() => install(event.state, event.documentId));
+        void edits.push();
         break;
       case 'awareness':
         publish({ participants: event.participants });
         break;
       case 'sync':
-        if (event.status === 'saved') confirm(event.durableSequence, event.boardRevision ?? null);
+        if (event.status !== 'saved') break;
+        edits.confirm(event.durableSequence, event.boardRevision ?? null);
+        noteStored();
+        forgetAttempts();
         break;
       case 'status':
         if (event.status === 'closed') end(event.reason ?? 'closed');
@@ -175,25 +226,47 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     }
   }
 
-  function takeForeign(update: Uint8Array): void {
-    try {
-      applyRemoteUpdate(requireBinding(), update);
+  function showForeign(): void {
+    const updates = foreign;
+    foreign = [];
+    if (!updates.length || !binding) return;
+    const current = binding;
+    take(() => {
+      applyRemoteUpdate(current, updates.length > 1 ? Y.mergeUpdates(updates) : (updates[0] as Uint8Array));
       noteStored();
-      keeping.ask();
       tell(false);
+    });
+  }
+
+  function take(work: () => void): void {
+    try {
+      work();
     } catch (error) {
       console.error('[board-collaboration] a change could not be taken:', messageOf(error));
-      void reconnectSoon('collaboration-document-invalid');
+      isBroken = true;
+      reconnectSoon('collaboration-document-invalid');
     }
+  }
+
+  function noteStored(): void {
+    if (!binding || edits.isPending()) return;
+    storedContent = binding.snapshot;
+    keeping.ask();
+  }
+
+  function tell(local: boolean): void {
+    for (const listener of [...listeners]) listener(local);
   }
 
   function end(reason: string): void {
     identity = null;
+    isInstalled = false;
     publish({ status: 'closed', reason, participants: [] });
-    if (!isFinal(reason)) void reconnectSoon(reason);
+    if (isFinal(reason)) console.warn('[board-collaboration] unavailable state', { boardId, status: 'closed', reason });
+    else reconnectSoon(reason);
   }
 
-  async function reconnectSoon(reason: string): Promise<void> {
+  function reconnectSoon(reason: string): void {
     if (isDisposed) return;
     clearTimeout(retry);
     publish({ status: 'reconnecting', reason });
@@ -202,81 +275,16 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     retry = setTimeout(() => void connect(), delay);
   }
 
-  /** One after the other, so that sequences rise as the edits do. */
-  function pushLocalChanges(): Promise<void> {
-    pushing.cancel();
-    const next = turn.then(async () => {
-      if (!outgoing.length || !binding) return;
-      const update = Y.mergeUpdates(outgoing);
-      outgoing = [];
-      const documentId = documentIdOf(binding);
-      const edit: PushedEdit = { operationId: crypto.randomUUID(), documentId, update, sequence: null };
-      followed.push(edit);
-      await stage(edit);
-      await hand(edit);
-    });
-    turn = next.catch((error) => console.error('[board-collaboration] an edit could not be sent:', messageOf(error)));
-    return next;
+  /** A connection that takes no edits is as good as none, and must not be made again and again at once. */
+  function forgetAttempts(): void {
+    if (isInstalled && !edits.isPending()) attempts = 0;
   }
 
-  async function stage(edit: PushedEdit): Promise<void> {
-    const waiting = keptHere.take();
-    try {
-      await unsent.stage({ operationId: edit.operationId, documentId: edit.documentId, update: edit.update });
-      publish({ isUnsafe: false });
-      waiting.reached();
-    } catch (error) {
-      console.error('[board-collaboration] an edit could not be kept on this computer:', messageOf(error));
-      publish({ isUnsafe: true });
-      waiting.missed();
-    }
-  }
-
-  async function hand(edit: PushedEdit): Promise<void> {
-    const to = identity;
-    if (!to || !isInstalled || state.getState().scope !== 'read-write') return;
-    if (!binding || edit.documentId !== documentIdOf(binding)) return;
-    const answer = await invoke('board-collaboration:apply-update', { ...to, update: edit.update });
-    if (to !== identity) return;
-    if (isUpdateReceipt(answer)) {
-      edit.sequence = answer.acceptedSequence;
-      // What the server knew already is confirmed by no event.
-      if (answer.status === 'unchanged' && answer.pendingChanges === 0) confirm(answer.durableSequence, null);
-      return;
-    }
-    // Sent again with the next connection.
-    if (answer.error === 'board_collaboration_reconnect_required') return;
-    console.error('[board-collaboration] an edit was refused:', answer.error);
-    await reconnectSoon(answer.error ?? 'board_collaboration_update_unconfirmed');
-  }
-
-  /** A new connection counts from the beginning. Whatever the server has already changes nothing. */
-  function resend(): void {
-    for (const edit of followed) edit.sequence = null;
-    turn = turn
-      .then(async () => {
-        for (const edit of [...followed]) await hand(edit);
-      })
-      .catch((error) => console.error('[board-collaboration] edits could not be sent again:', messageOf(error)));
-    pushing.ask();
-  }
-
-  function confirm(durableSequence: number, revision: number | null): void {
-    const stored = followed.filter(({ sequence }) => sequence !== null && sequence <= durableSequence);
-    if (stored.length) {
-      followed = followed.filter((edit) => !stored.includes(edit));
-      // An edit that stays kept is only sent once more.
-      unsent.confirm(stored.map(({ operationId }) => operationId)).catch(() => {});
-      tellEdits();
-      noteStored();
-    }
-    if (!hasEdits()) savedThere.take().reached({ revision, acceptedSequence: durableSequence });
-  }
-
+  /** Only what the server has: the edits of this computer are kept beside it. */
   async function keepDocument(): Promise<void> {
     keeping.cancel();
     const { scope } = state.getState();
-    if (!binding || !scope) return;
+    if (!binding || !scope || edits.isPending()) return;
     await unsent.keepDocument({ state: Y.encodeStateAsUpdate(binding.doc), scope }).catch((error) => {
       console.warn(
         '[board-collaboration] the board could not be kept for work without a connection:',
@@ -285,95 +293,70 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     });
   }
 
-  function requireBinding(): CollaborationBinding {
-    if (!binding) throw codedError('board_collaboration_not_connected');
-    return binding;
+  function unsavedEdits(): RowEdits | null {
+    return binding && edits.isPending() ? { mine: binding.snapshot, base: storedContent } : null;
   }
 
-  const presence = createPresence((shown) => {
+  const presence = createPresenceFeed((shown) => {
     if (identity && isInstalled) send('board-collaboration:set-awareness', { ...identity, ...shown });
   });
+
+  async function leave(): Promise<void> {
+    presence.stop();
+    clearTimeout(retry);
+    await edits.push();
+    if (isInstalled && edits.isPending()) await Promise.race([edits.savedRemotely(), after(LEAVING_PATIENCE_MS)]);
+    isDisposed = true;
+    clearTimeout(retry);
+    showing.cancel();
+    unlisten();
+    await keepDocument();
+    if (identity) await invoke('board-collaboration:disconnect', identity).catch(() => {});
+    identity = null;
+    if (binding) disposeCollaborationBinding(binding);
+    binding = null;
+  }
 
   return {
     state,
     open,
-    get binding() {
-      return requireBinding();
+    get binding(): CollaborationBinding {
+      if (!binding) throw codedError('board_collaboration_not_connected');
+      return binding;
     },
     subscribe(listener: (local: boolean) => void): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    receipt: () => ({ savedLocally: keptHere.next(), savedRemotely: savedThere.next() }),
+    receipt: () => ({ savedLocally: edits.savedLocally(), savedRemotely: edits.savedRemotely() }),
     showPresence: presence.show,
+    ownSession: () => identity?.connectionId ?? null,
     /** Everything that was edited stands on this computer. */
     async keepHere(): Promise<boolean> {
-      await pushLocalChanges().catch(() => {});
+      await edits.push();
       return !state.getState().isUnsafe;
     },
     async saveNow(): Promise<void> {
-      await pushLocalChanges();
-      if (state.getState().isUnsaved) await savedThere.next();
+      await edits.push();
+      if (edits.isPending()) await edits.savedRemotely();
     },
-    unsavedEdits: (): RowEdits | null =>
-      binding && hasEdits() ? { mine: binding.snapshot, base: storedContent } : null,
+    unsavedEdits,
     /** They are kept in another way by now, and must not come back with the next document. */
-    forgetEdits: () => unsent.confirm(followed.map(({ operationId }) => operationId)),
+    forgetEdits: edits.forget,
     /** Tries at once what would be tried later. */
     reconnect: () => (identity ? Promise.resolve(null) : connect()),
     async dispose(): Promise<void> {
-      isDisposed = true;
-      clearTimeout(retry);
-      pushing.cancel();
-      presence.stop();
-      unlisten();
-      await keepDocument();
-      if (identity) await invoke('board-collaboration:disconnect', identity).catch(() => {});
-      identity = null;
-      if (binding) disposeCollaborationBinding(binding);
-      binding = null;
+      const left = leave();
+      leaving.add(left);
+      await left.finally(() => leaving.delete(left));
     },
   };
-}
-
-/** At most so often, and the last one always. */
-function createPresence(publish: (presence: CollaborationPresence) => void) {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let latest: CollaborationPresence | null = null;
-  const flush = () => {
-    timer = undefined;
-    if (!latest) return;
-    publish(latest);
-    latest = null;
-    timer = setTimeout(flush, PRESENCE_INTERVAL_MS);
-  };
-  return {
-    show(presence: CollaborationPresence): void {
-      latest = presence;
-      timer ??= setTimeout(flush, 0);
-    },
-    stop: () => clearTimeout(timer),
-  };
-}
-
-type Receipt = Extract<BoardCollaborationUpdateResult, { success: true }>;
-
-function isUpdateReceipt(answer: { success: boolean }): answer is Receipt {
-  const { success, acceptedSequence, durableSequence, pendingChanges } = answer as Receipt;
-  const isCounted = [acceptedSequence, durableSequence, pendingChanges].every(
-    (count) => Number.isSafeInteger(count) && count >= 0,
-  );
-  return success && isCounted && durableSequence <= acceptedSequence;
 }
 
 function documentIdOf({ types }: CollaborationBinding): string {
   return String(types.metadata.get('documentId'));
 }
 
-function isSameDocument(binding: CollaborationBinding, state: Uint8Array): boolean {
-  const other = new Y.Doc();
-  Y.applyUpdate(other, state);
-  const documentId = other.getMap('boardMetadata').get('documentId');
-  other.destroy();
-  return documentId === undefined || documentId === documentIdOf(binding);
+function after(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
 }

@@ -1,8 +1,8 @@
 /** A board that is open here and edited together with others. */
+import { createStore } from 'zustand/vanilla';
 import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { accountAssets, createAccountAssets } from '../pictures/accountAssets.ts';
+import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { type BoardSession, createWorkSession, type WorkSessionOptions } from '../session/boardSession.ts';
 import { createBoardCollaborationController } from './boardCollaborationController.ts';
 import { createBoardProfiles } from './boardProfiles.ts';
@@ -35,7 +35,13 @@ export async function openLiveSession({ place, row, rowEdits, isOwn }: LiveSessi
     body: createLiveBody(controller, isOwn),
     backEnd: createLiveBackEnd(controller),
     stored: picturesOf(place.boardId),
-    people: { here: controller.state, profiles, show: controller.showPresence },
+    people: {
+      here: controller.state,
+      profiles,
+      reviewing: createStore<ReadonlySet<string>>(() => new Set()),
+      show: controller.showPresence,
+      ownSession: controller.ownSession,
+    },
   });
   const meet = ({ participants }: BoardCollaborationState) =>
     void learn(participants.map(({ actorUserId }) => actorUserId));
@@ -53,11 +59,12 @@ export async function openLiveSession({ place, row, rowEdits, isOwn }: LiveSessi
 }
 
 /** The own ones, which may not have left this computer yet, and those that others put there. */
-function picturesOf(boardId: string): Pick<BoardAssets, 'loadAsset' | 'discardPreview'> {
+function picturesOf(boardId: string): StoredAssets {
   const others = createAccountAssets({ sharedBoardId: boardId });
   return {
     loadAsset: async (assetId, size) =>
       (await accountAssets.loadAsset(assetId, size)) ?? (await others.loadAsset(assetId, size)),
+    readFile: (assetId) => accountAssets.readFile(assetId).catch(() => others.readFile(assetId)),
     discardPreview(assetId) {
       accountAssets.discardPreview?.(assetId);
       others.discardPreview?.(assetId);

@@ -27,6 +27,7 @@ import {
 } from '../../../../shared/board/collaboration/documentValidation.ts';
 import { mendMergedDocument } from '../../../../shared/board/collaboration/mending.ts';
 import { watchSelection } from '../../../../shared/board/collaboration/selectionRules.ts';
+import { protocolError } from './inputs.ts';
 
 export type TrialOutcome = Pick<CollaborationUpdatePreview, 'changed' | 'repair'>;
 
@@ -58,9 +59,13 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
     },
     check(update, expected) {
       copy ??= copyOf(document);
+      const waitingBefore = waitingBytes(copy.document);
       const outcome = tryUpdate(copy, update, document, expected);
-      if (outcome) return outcome;
+      const isIncomplete = waitingBytes(copy.document) > waitingBefore;
+      if (outcome && !isIncomplete) return outcome;
       drop();
+      // The document would hold it back for ever, and its author would believe it to be there.
+      if (isIncomplete) throw protocolError('board_collaboration_update_invalid');
       const preview = previewBoardCollaborationUpdate(document, update, expected, { mend: true });
       preview.document.destroy();
       return preview;
@@ -96,7 +101,7 @@ function tryUpdate(
   try {
     const news = Y.diffUpdate(update, Y.encodeStateVector(document));
     const written = record(copy, () => Y.applyUpdate(document, update), selection.stop);
-    if (isWaitingForMore(document) || document.share.size !== topLevelCount) return null;
+    if (document.share.size !== topLevelCount) return null;
     if (!written) return { changed: false, repair: null };
 
     const isTied = written.fields.some((field) => TIES.has(field)) || written.types.some((type) => !type._item);
@@ -142,9 +147,9 @@ function record(copy: TrialCopy, write: () => void, done = () => {}): Written | 
   return written;
 }
 
-/** An update that follows on one that is still to come changes nothing yet. */
-function isWaitingForMore({ store }: Y.Doc): boolean {
-  return store.pendingStructs !== null || store.pendingDs !== null;
+/** What the document was given and can't read yet, because something before it is missing. */
+function waitingBytes({ store: { pendingStructs, pendingDs } }: Y.Doc): number {
+  return (pendingStructs?.update.length ?? 0) + (pendingDs?.length ?? 0);
 }
 
 /** Metadata and whatever else stands at the top is read whole, by the contract. */
