@@ -20,7 +20,7 @@ import { sizeOfAspect } from '../board/places.ts';
 import { WaitingPicture } from '../board/WaitingPicture.tsx';
 import { HistoryList } from '../history/HistoryPanel.tsx';
 import { startRun } from '../run/runs.ts';
-import { readWaiting } from '../run/waitingNode.ts';
+import { completedJobOf, readWaiting } from '../run/waitingNode.ts';
 import { LargePicture } from './LargePicture.tsx';
 import { placeBehindAll } from './placeBehindAll.ts';
 import styles from './TextToImagePage.module.css';
@@ -61,7 +61,7 @@ export default function TextToImagePage({ params }: PageProps) {
   );
 }
 
-type Shown = { kind: 'made'; nodeId: string } | { kind: 'history'; entry: HistoryEntry } | null;
+type Shown = { kind: 'made'; jobId: string } | { kind: 'history'; entry: HistoryEntry } | null;
 
 function Studio({ boardId, boardChoice }: { boardId: string; boardChoice: React.ReactNode }) {
   const { t } = useTranslation(['textToImage', 'common', 'activity']);
@@ -75,8 +75,8 @@ function Studio({ boardId, boardChoice }: { boardId: string; boardChoice: React.
   async function generate(): Promise<void> {
     if (!session || !isReady) return;
     const rect = placeBehindAll(session.board.store.getState().content.nodes, sizeOfAspect(settings.aspectRatio));
-    const nodeId = await startRun({ ...session, tool: 'create', settings, rect });
-    if (nodeId) setShown({ kind: 'made', nodeId });
+    const jobId = await startRun({ ...session, tool: 'create', settings, rect });
+    if (jobId) setShown({ kind: 'made', jobId });
   }
 
   return (
@@ -112,7 +112,7 @@ function Studio({ boardId, boardChoice }: { boardId: string; boardChoice: React.
         {shown?.kind === 'history' && shown.entry.resultAssetId && (
           <LargePicture assets={accountAssets} assetId={shown.entry.resultAssetId} />
         )}
-        {shown?.kind === 'made' && session && <Made session={session} nodeId={shown.nodeId} />}
+        {shown?.kind === 'made' && session && <Made session={session} jobId={shown.jobId} />}
         {!shown && <Message icon={Sparkles} title={t('canvasEmpty')} detail={t('canvasEmptyDetail')} />}
       </section>
       <aside className={styles.history} aria-label={t('history')}>
@@ -129,9 +129,11 @@ function Studio({ boardId, boardChoice }: { boardId: string; boardChoice: React.
 }
 
 /** What was asked for here: the waiting picture of the board, then the picture itself. */
-function Made({ session, nodeId }: { session: BoardSession; nodeId: string }) {
+function Made({ session, jobId }: { session: BoardSession; jobId: string }) {
   const { t } = useTranslation('textToImage');
-  const node = useStore(session.board.store, ({ content }) => content.nodes.find(({ id }) => id === nodeId) ?? null);
+  const node = useStore(session.board.store, ({ content }) =>
+    content.nodes.find((each) => (readWaiting(each)?.jobId ?? completedJobOf(each)) === jobId),
+  );
   if (!node) return <Message icon={Sparkles} title={t('canvasEmpty')} detail={t('canvasEmptyDetail')} />;
   const waiting = readWaiting(node);
   if (waiting) {

@@ -49,9 +49,9 @@ const success = { ...job, status: 'success' };
 test('a finished job takes the place of its waiting picture, once, as one step that can be taken back', async () => {
   const first = await openWindow({ nodes: [wall, waiting], edges: [tied] }, [success]);
   const [, picture] = first.content().nodes as [BoardNode, BoardNode];
-  expect(picture).toMatchObject({ id: waiting.id, style: { width: 360, height: 240 }, position: { x: 100, y: 160 } });
+  expect(picture).toMatchObject({ id: 'media_job', style: { width: 360, height: 240 }, position: { x: 100, y: 160 } });
   expect(picture.data).toMatchObject({ isGhost: false, assetId: 'chair', width: 1536, generation: { tool: 'create' } });
-  expect(first.content().edges).toEqual([tied]);
+  expect(first.content().edges).toMatchObject([{ source: 'wall', target: 'media_job', type: 'dashed' }]);
   expect(first.acknowledged).toEqual([
     { expectedUserId: 'u', jobId: 'job', ack: true, materializationProofToken: 'proof' },
   ]);

@@ -72,7 +72,13 @@ export function createResults(options: ResultsOptions) {
       return;
     }
     // A step of its own, which takes back the whole picture and not only its last change.
-    const tied = edges.filter(({ source, target: end }) => source === nodeId || end === nodeId);
+    const end = (id: string) => (id === nodeId ? result.id : id);
+    const tied = edges
+      .filter(({ source, target }) => source === nodeId || target === nodeId)
+      .map((edge, index) => {
+        const [source, target] = [end(edge.source), end(edge.target)];
+        return { ...edge, id: `edge_${job.id}_${index}`, source, target };
+      });
     const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [result] }];
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
     board.edit(edits);

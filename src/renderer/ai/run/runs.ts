@@ -32,7 +32,7 @@ export interface AiRun extends RunPlace {
   parentId?: string | undefined;
 }
 
-/** Answers the id of the waiting picture, or null when the board took none. */
+/** Answers the id of the job, or null when the board took no waiting picture. */
 export async function startRun(run: AiRun): Promise<string | null> {
   const { board, tool, settings, source = null, rect, parentId } = run;
   const ownerUserId = currentExpectedUserId();
@@ -52,7 +52,7 @@ export async function startRun(run: AiRun): Promise<string | null> {
   // A result without its waiting picture would have no place after a crash.
   await placed.receipt.savedLocally.catch((error) => console.warn('[ai] not kept here yet:', messageOf(error)));
   void submit(run, ids, generation, node.id);
-  return node.id;
+  return ids.jobId;
 }
 
 async function submit(place: RunPlace, ids: JobIds, generation: Generation, nodeId: string): Promise<void> {

@@ -83,6 +83,8 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
   const { jobId, tempTaskId } = asked;
   return {
     ...waiting,
+    // A shared board takes no record back that was removed; and two computers make the same node of one job.
+    id: `media_${jobId}`,
     ...(natural && placeFor(waiting, natural)),
     data: {
       ...data,
