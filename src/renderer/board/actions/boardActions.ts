@@ -20,6 +20,7 @@ import {
   Italic,
   Lock,
   type LucideIcon,
+  MessageCirclePlus,
   MoveDown,
   MoveUp,
   Pencil,
@@ -42,6 +43,7 @@ import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
+import { commentOn } from '../reviews/reviewDesk.ts';
 import * as edits from './selectionEdits.ts';
 import { TABLE_ACTIONS } from './tableActions.ts';
 import { takesTextLook, toggleTextLook } from './textLooks.ts';
@@ -151,6 +153,15 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     shortcut: ['Enter', 'F2'],
     visible: (context) => hasNodes(1)(context) && context.items.length === 1 && canOpen(context.items[0] as SceneItem),
     run: ({ canvas, items: [item] }) => item && openNode(canvas, item),
+  },
+  {
+    id: 'comment',
+    group: 'edit',
+    icon: MessageCirclePlus,
+    label: 'canvas:actions.comment',
+    shortcut: 'Mod+Alt+M',
+    visible: ({ items }) => items.length === 1,
+    run: ({ items: [item] }) => item && commentOn(item.id),
   },
   {
     id: 'cut',

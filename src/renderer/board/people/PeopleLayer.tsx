@@ -5,6 +5,7 @@ import type { CollaborationParticipant } from '../../../shared/channels/boardCol
 import { useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
 import styles from './PeopleLayer.module.css';
 import { type BoardPeople, colourOf, type OwnPresence } from './people.ts';
+import { usePointerOnBoard } from './usePointerOnBoard.ts';
 
 interface PeopleLayerProps {
   people: BoardPeople;
@@ -16,25 +17,17 @@ export function PeopleLayer({ people, presence }: PeopleLayerProps) {
   const isMoving = useCanvasState((state) => state.isMoving);
   const { participants } = useStore(people.here);
   const profiles = useStore(people.profiles);
+  const reviewing = useStore(people.reviewing);
 
   useEffect(() => canvas.setParticipants(participants), [canvas, participants]);
-  useEffect(() => {
-    const followPointer = (event: PointerEvent) => {
-      const isOnBoard = event.target instanceof Element && event.target.closest('[data-board-canvas]') !== null;
-      presence.point(isOnBoard ? canvas.viewport.toBoard({ x: event.clientX, y: event.clientY }) : null);
-    };
-    const leave = () => presence.point(null);
-    window.addEventListener('pointermove', followPointer);
-    document.documentElement.addEventListener('pointerleave', leave);
-    const release = canvas.state.subscribe(({ selection }, before) => {
-      if (selection.nodes !== before.selection.nodes) presence.select(selection.nodes);
-    });
-    return () => {
-      window.removeEventListener('pointermove', followPointer);
-      document.documentElement.removeEventListener('pointerleave', leave);
-      release();
-    };
-  }, [canvas, presence]);
+  usePointerOnBoard(presence.point);
+  useEffect(
+    () =>
+      canvas.state.subscribe(({ selection }, before) => {
+        if (selection.nodes !== before.selection.nodes) presence.select(selection.nodes);
+      }),
+    [canvas, presence],
+  );
 
   if (!participants.length) return null;
   return (
@@ -43,6 +36,7 @@ export function PeopleLayer({ people, presence }: PeopleLayerProps) {
         <Person
           key={participant.sessionId}
           participant={participant}
+          showsPointer={!reviewing.has(participant.sessionId)}
           name={participant.guestName ?? profiles.get(participant.actorUserId)?.name}
         />
       ))}
@@ -50,7 +44,13 @@ export function PeopleLayer({ people, presence }: PeopleLayerProps) {
   );
 }
 
-function Person({ participant, name }: { participant: CollaborationParticipant; name: string | undefined }) {
+interface PersonProps {
+  participant: CollaborationParticipant;
+  name: string | undefined;
+  showsPointer: boolean;
+}
+
+function Person({ participant, name, showsPointer }: PersonProps) {
   const { x, y, zoom } = useViewport();
   const scene = useCanvasState((state) => state.scene);
   const { cursor, selection, actorUserId } = participant;
@@ -69,7 +69,7 @@ function Person({ participant, name }: { participant: CollaborationParticipant; 
           }}
         />
       ))}
-      {cursor && (
+      {cursor && showsPointer && (
         <div className={styles.pointer} style={{ translate: `${cursor.x * zoom + x}px ${cursor.y * zoom + y}px` }}>
           <svg width="18" height="20" viewBox="0 0 18 20" aria-hidden="true">
             <path d="M2 1.5 16 11l-6.4 1L6 18z" strokeWidth="1.5" strokeLinejoin="round" />

@@ -14,7 +14,11 @@ export interface BoardPeople {
   readonly here: StoreApi<{ participants: readonly CollaborationParticipant[]; status: string }>;
   /** By user id. Whoever is missing is still being asked for. */
   readonly profiles: StoreApi<ReadonlyMap<string, PersonProfile>>;
+  /** Sessions whose pointers the review shows. */
+  readonly reviewing: StoreApi<ReadonlySet<string>>;
   show(presence: CollaborationPresence): void;
+  /** Under which the others see this window; null without a connection. */
+  ownSession(): string | null;
 }
 
 /** Dark enough for white words, and told apart beside each other. */

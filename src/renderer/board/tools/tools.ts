@@ -4,6 +4,7 @@ import {
   Hand,
   ImagePlus,
   type LucideIcon,
+  MessageCirclePlus,
   MousePointer2,
   Pencil,
   Shapes,
@@ -18,12 +19,13 @@ import type { ComponentType } from 'react';
 import { toggleDock } from '../../ai/board/generateDock.ts';
 import type { TextKey } from '../../locales/index.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
-import { choosePictures } from '../clipboard/pictures.ts';
+import { chooseFiles } from '../clipboard/files.ts';
 import { beginConnect } from '../gestures/connectGesture.ts';
 import { beginDraw } from '../gestures/drawGesture.ts';
 import type { BeginGesture } from '../gestures/gesture.ts';
 import { placeWith } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
+import { beginComment, COMMENT_TOOL } from '../reviews/reviewDesk.ts';
 import { chosenPreset, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
 import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
 
@@ -123,7 +125,16 @@ export const BOARD_TOOLS: readonly BoardTool[] = [
     label: 'canvas:tools.picture',
     icon: ImagePlus,
     shortcut: 'I',
-    run: (canvas) => void choosePictures(canvas),
+    run: (canvas) => void chooseFiles(canvas),
+  },
+  {
+    id: COMMENT_TOOL,
+    label: 'canvas:tools.comment',
+    icon: MessageCirclePlus,
+    shortcut: 'C',
+    cursor: 'crosshair',
+    gesture: beginComment,
+    readOnly: true,
   },
   { id: 'generate', label: 'canvas:tools.generate', icon: Sparkles, shortcut: 'G', run: toggleDock },
 ];

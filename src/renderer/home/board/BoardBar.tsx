@@ -3,6 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage, pageLink } from '../../app/pages/navigation.ts';
 import { PeopleHere } from '../../board/people/PeopleHere.tsx';
+import type { BoardReview } from '../../board/reviews/boardReview.ts';
+import { ReviewsButton } from '../../board/reviews/ReviewsButton.tsx';
 import { projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
@@ -17,7 +19,7 @@ import { CONFLICTS, SaveConflict } from './SaveConflict.tsx';
 import { SharingOver } from './SharingOver.tsx';
 
 /** Which board this is, and whether it is safe. */
-export function BoardBar({ session }: { session: BoardSession }) {
+export function BoardBar({ session, review }: { session: BoardSession; review: BoardReview | null }) {
   const { t } = useTranslation(['common', 'project']);
   const { boardId, canvasId } = session;
   const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
@@ -67,6 +69,7 @@ export function BoardBar({ session }: { session: BoardSession }) {
       {session.people && kind !== 'own' && <SharingOver people={session.people} />}
       <div className={styles.together}>
         {session.people && <PeopleHere people={session.people} />}
+        {review && <ReviewsButton review={review} />}
         {kind && kind !== 'local' && (
           <Button icon={UserRoundPlus} onClick={() => openShareDialog({ kind: 'project', boardId })}>
             {t('actions.share')}

@@ -11,6 +11,7 @@ import { markStartup } from '../../app/session/startupReport.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
 import { createOwnPresence } from '../../board/people/people.ts';
+import { ReviewPanel } from '../../board/reviews/ReviewPanel.tsx';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
 import { projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -20,6 +21,7 @@ import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { BoardBar } from './BoardBar.tsx';
 import styles from './BoardPage.module.css';
+import { ReviewOnBoard, useBoardReview } from './BoardReview.tsx';
 
 /** With those of everything that may appear on a board: one that came late would hide the page for a moment. */
 const BOARD_TEXTS = ['common', 'project', 'canvas', 'tools', 'activity', 'textToImage', 'img2style'] as const;
@@ -62,6 +64,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
     () => createCanvas({ board, assets, viewId, ...(presence && { publishDrag: presence.drag }) }),
     [board, assets, viewId, presence],
   );
+  const review = useBoardReview(session.boardId);
   useEffect(() => {
     markStartup('boardRestored');
     return () => canvas.dispose();
@@ -69,9 +72,10 @@ function ShownBoard({ session }: { session: BoardSession }) {
   return (
     <div className={styles.page}>
       <div className={styles.canvas}>
-        <BoardBar session={session} />
+        <BoardBar session={session} review={review} />
         <BoardScreen canvas={canvas}>
           {people && presence && <PeopleLayer people={people} presence={presence} />}
+          {review && <ReviewOnBoard session={session} review={review} />}
           <GenerateDock />
           <StageLayer />
         </BoardScreen>
@@ -79,6 +83,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
       <Suspense fallback={null}>
         <StylePanel canvas={canvas} />
         <HistoryPanel canvas={canvas} />
+        {review && <ReviewPanel review={review} canvas={canvas} />}
       </Suspense>
     </div>
   );

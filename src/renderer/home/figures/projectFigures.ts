@@ -41,6 +41,11 @@ export function useProjectFigures(boardId: string): ProjectFigureSet | undefined
   return useStore(figures, (held) => held[boardId]);
 }
 
+/** Told by the board itself, which knows sooner. */
+export function noteOpenReviews(boardId: string, openReviews: number): void {
+  figures.setState((held) => (held[boardId] ? { [boardId]: { ...held[boardId], openReviews } } : held));
+}
+
 async function readWanted(): Promise<void> {
   const boardIds = [...wanted];
   wanted.clear();

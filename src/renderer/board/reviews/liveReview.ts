@@ -1,0 +1,140 @@
+/** The pointers of the others who look through this board's review, and the own one for them. */
+import { createStore } from 'zustand/vanilla';
+import type { Point } from '../../../shared/board/model.ts';
+import type { BoardLiveReviewEvent } from '../../../shared/channels/boardLiveReview.ts';
+import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent, sendToMain } from '../../bridge/index.ts';
+
+export interface LiveCursor extends Point {
+  /** When it was moved last. */
+  at: number;
+}
+
+export interface LiveReviewState {
+  lastEventSequence: number;
+  participants: readonly string[];
+  /** By session. Whoever points at nothing has none. */
+  cursors: Readonly<Record<string, LiveCursor>>;
+}
+
+export const NOBODY: LiveReviewState = { lastEventSequence: 0, participants: [], cursors: {} };
+
+/** What comes late, or for an earlier subscription, changes nothing. */
+export function applyLiveReviewEvent(
+  state: LiveReviewState,
+  event: BoardLiveReviewEvent | null | undefined,
+  subscription: { boardId: string; subscriptionId: string },
+  now: number,
+): LiveReviewState {
+  if (event?.boardId !== subscription.boardId || event.subscriptionId !== subscription.subscriptionId) return state;
+  const { sequence: lastEventSequence } = event;
+  if (!Number.isSafeInteger(lastEventSequence) || lastEventSequence <= state.lastEventSequence) return state;
+  const { [event.type === 'cursor' ? event.actorSessionId : '']: _moved, ...others } = state.cursors;
+  switch (event.type) {
+    case 'presence': {
+      const participants = event.participants.map(({ sessionId }) => sessionId);
+      const still = Object.entries(state.cursors).filter(([sessionId]) => participants.includes(sessionId));
+      return { lastEventSequence, participants, cursors: Object.fromEntries(still) };
+    }
+    case 'cursor': {
+      const { actorSessionId, x, y, visible } = event;
+      const cursors = visible ? { ...others, [actorSessionId]: { x, y, at: now } } : others;
+      return { ...state, lastEventSequence, cursors };
+    }
+    case 'status':
+      return { ...state, lastEventSequence };
+    default:
+      return state;
+  }
+}
+
+export interface LiveReviewOptions {
+  userId: string;
+  boardId: string;
+  /** Under which the others know this window on the board already; they can tell then whose pointer it is. */
+  sessionId: string | null;
+  invoke?: InvokeMain;
+  onEvent?: OnMainEvent;
+  send?: typeof sendToMain;
+}
+
+/** Below what the main process takes in a second, or the last place would be lost. */
+const POINT_INTERVAL_MS = 60;
+const RETRY_MS = 15_000;
+
+export type LiveReview = ReturnType<typeof createLiveReview>;
+
+export function createLiveReview(options: LiveReviewOptions) {
+  const { userId: expectedUserId, boardId, sessionId } = options;
+  const { invoke = invokeMain, onEvent = onMainEvent, send = sendToMain } = options;
+  const store = createStore<LiveReviewState>(() => NOBODY);
+  let subscription = { expectedUserId, boardId, subscriptionId: sessionId ?? crypto.randomUUID() };
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  let pointing: ReturnType<typeof setTimeout> | undefined;
+  let latest: Point | null | undefined;
+  let lastPlace: Point = { x: 0, y: 0 };
+  let isJoined = false;
+
+  async function join(): Promise<void> {
+    const asked = subscription;
+    const answer = await invoke('board-live-review:subscribe', asked).catch(() => null);
+    if (asked !== subscription) return;
+    const isConfirmed =
+      answer?.success === true &&
+      (answer.status === 'subscribed'
+        ? answer.subscriptionId === asked.subscriptionId
+        : answer.status === 'board_not_found');
+    isJoined = isConfirmed && answer.status === 'subscribed';
+    if (!isConfirmed) joinAgain();
+  }
+
+  function joinAgain(): void {
+    isJoined = false;
+    store.setState(NOBODY, true);
+    clearTimeout(retry);
+    retry = setTimeout(() => {
+      // The others have counted the events of the last one.
+      subscription = { ...subscription, subscriptionId: crypto.randomUUID() };
+      void join();
+    }, RETRY_MS);
+  }
+
+  const unlisten = onEvent('board-live-review:event', (_, event) => {
+    const state = store.getState();
+    const next = applyLiveReviewEvent(state, event, subscription, Date.now());
+    if (next === state) return;
+    store.setState(next, true);
+    if (event.type !== 'status' || event.status === 'publish_failed') return;
+    if (event.status === 'access_revoked') store.setState(NOBODY, true);
+    else joinAgain();
+  });
+
+  function flush(): void {
+    pointing = undefined;
+    if (latest === undefined) return;
+    const place = latest;
+    latest = undefined;
+    lastPlace = place ?? lastPlace;
+    if (isJoined) {
+      send('board-live-review:publish', { ...subscription, kind: 'cursor', ...lastPlace, visible: place !== null });
+    }
+    pointing = setTimeout(flush, POINT_INTERVAL_MS);
+  }
+
+  void join();
+  return {
+    store,
+    /** Null when the pointer has left the board. */
+    point(place: Point | null): void {
+      latest = place;
+      pointing ??= setTimeout(flush, 0);
+    },
+    close(): void {
+      clearTimeout(retry);
+      clearTimeout(pointing);
+      unlisten();
+      const left = subscription;
+      subscription = { ...subscription, subscriptionId: '' };
+      invoke('board-live-review:unsubscribe', left).catch(() => {}); // It ends with the window.
+    },
+  };
+}

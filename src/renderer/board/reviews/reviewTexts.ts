@@ -1,0 +1,19 @@
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import type { ReviewFailure } from './boardReview.ts';
+
+const TEXTS = {
+  gone: 'tools:project.review.failure.gone',
+  'moved-on': 'tools:project.review.failure.movedOn',
+  resolved: 'tools:project.review.failure.resolved',
+  'read-only': 'tools:project.review.failure.readOnly',
+  forbidden: 'tools:project.review.failure.forbidden',
+  failed: 'tools:project.review.failure.failed',
+} as const satisfies Record<ReviewFailure, string>;
+
+/** True when it was done; otherwise it says why not. */
+export async function tellUnlessDone(change: Promise<ReviewFailure | null>): Promise<boolean> {
+  const failure = await change;
+  if (failure) addToast({ type: 'warning', replaceKey: 'board-review', message: textOf(TEXTS[failure]) });
+  return failure === null;
+}
