@@ -1,5 +1,5 @@
 /** The table of pages. Whoever builds a page adds its line here and needs no other list. */
-import { CircleUserRound, FolderOpen, Frame, House, Sparkles } from 'lucide-react';
+import { CircleUserRound, FileText, FolderOpen, Frame, House, Sparkles } from 'lucide-react';
 import type { PageEntry } from './pageRegistry.ts';
 
 export const PAGES = {
@@ -15,6 +15,12 @@ export const PAGES = {
     icon: Frame,
     ofOne: true,
     load: () => import('../../home/board/BoardPage.tsx'),
+  },
+  pages: {
+    title: 'common:pages.pages',
+    icon: FileText,
+    ofOne: true,
+    load: () => import('../../documents/pages/PagesPage.tsx'),
   },
   textToImage: {
     title: 'common:pages.textToImage',

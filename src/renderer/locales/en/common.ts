@@ -13,6 +13,7 @@ const common: typeof korean = {
     project: 'Project',
     board: 'Board',
     account: 'Account settings',
+    pages: 'Pages',
     textToImage: 'Create an image',
     backHome: 'Back to home',
     unknown: 'There is no such screen.',

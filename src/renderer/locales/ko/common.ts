@@ -11,6 +11,7 @@ const common = {
     project: '프로젝트',
     board: '보드',
     account: '계정 설정',
+    pages: '페이지',
     textToImage: '이미지 만들기',
     backHome: '홈으로',
     unknown: '찾는 화면이 없어요.',

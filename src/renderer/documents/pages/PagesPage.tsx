@@ -1,0 +1,53 @@
+import { ChevronLeft } from 'lucide-react';
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { isBoardReadOnly } from '../../../shared/board/boardAccessMode.ts';
+import { pageLink } from '../../app/pages/navigation.ts';
+import type { PageProps } from '../../app/pages/pageRegistry.ts';
+import { kindOf } from '../../home/projectItems.ts';
+import { projects } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { PageDetail } from './detail/PageDetail.tsx';
+import { PageSelectPrompt } from './detail/PageSelectPrompt.tsx';
+import { PageList } from './list/PageList.tsx';
+import styles from './PagesPage.module.css';
+import { pages } from './state/index.ts';
+
+/** The pages of one project, and the one that is open. */
+export default function PagesPage({ params: { id = '', page, canvas } }: PageProps) {
+  const { t } = useTranslation(['pages', 'estimate']);
+  const folders = useStore(projects.store, (state) => state.projects);
+  const place = findBoard(folders, id);
+  useEffect(() => {
+    pages.store.setState({ activeBoardId: id });
+    void pages.lists.loadPages(id);
+  }, [id]);
+  useEffect(() => {
+    if (!page) return;
+    void pages.detail.openPage(page);
+    return () => pages.detail.closePage();
+  }, [page]);
+
+  const canEdit = place !== null && !isBoardReadOnly(place.board);
+  const isOthers = place !== null && kindOf({ board: place.board, folder: place.project }) !== 'own';
+  const back = canvas ? pageLink('board', { id, canvas }) : pageLink('project', { id });
+  return (
+    <div className={styles.page}>
+      <aside className={styles.side}>
+        <a className={styles.back} href={back}>
+          <ChevronLeft size={16} strokeWidth={1.6} aria-hidden />
+          <span>{place?.board.name ?? t(canvas ? 'backToBoard' : 'backToProject')}</span>
+        </a>
+        <PageList boardId={id} selectedId={page ?? null} canEdit={canEdit} canvas={canvas ?? null} />
+      </aside>
+      <main className={styles.main}>
+        {page ? (
+          <PageDetail key={page} pageId={page} boardId={id} sharedBoardId={isOthers ? id : null} />
+        ) : (
+          <PageSelectPrompt />
+        )}
+      </main>
+    </div>
+  );
+}

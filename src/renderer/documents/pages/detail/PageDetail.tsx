@@ -1,0 +1,81 @@
+import { lazy, Suspense, useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { windowClose } from '../../../app/closing/index.ts';
+import { importWithRetry } from '../../../app/pages/importWithRetry.ts';
+import { Button, Message, Skeleton } from '../../../ui/index.ts';
+import { pages } from '../state/index.ts';
+import { PageBanners } from './PageBanners.tsx';
+import styles from './PageDetail.module.css';
+import { PageBar, PageHeader } from './PageHeader.tsx';
+
+const PageEditor = lazy(() => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' }));
+
+export interface PageDetailProps {
+  pageId: string;
+  boardId: string;
+  sharedBoardId: string | null;
+}
+
+export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) {
+  const { t } = useTranslation(['pages', 'common']);
+  const { detailLoading, error, contentReloadToken, editLeaseStatus } = useStore(pages.store);
+  const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
+  useEffect(() => pages.detail.watch(), []);
+  useEffect(
+    () =>
+      windowClose.holdWork({
+        freeze() {},
+        thaw() {},
+        // What cannot be sent stands on this computer.
+        drain: async () => void (await pages.store.getState().detailFlushHandler?.()),
+      }),
+    [],
+  );
+
+  if (error) {
+    const isGone = error === 'page_not_found';
+    return (
+      <Message
+        role="alert"
+        title={t(isGone ? 'gone' : 'unreachable')}
+        detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
+      >
+        {!isGone && <Button onClick={() => void pages.detail.openPage(pageId)}>{t('common:actions.retry')}</Button>}
+      </Message>
+    );
+  }
+  return (
+    <>
+      <PageBar />
+      <article className={styles.detail} data-page-detail>
+        <PageHeader page={page ?? null} />
+        <PageBanners page={page ?? null} />
+        {detailLoading ? (
+          <Loading />
+        ) : (
+          <Suspense fallback={<Loading />}>
+            <PageEditor
+              key={contentReloadToken}
+              blocks={pages.detail.blocks()}
+              editable={editLeaseStatus === 'editing'}
+              sharedBoardId={sharedBoardId}
+              onChange={pages.detail.change}
+            />
+          </Suspense>
+        )}
+      </article>
+    </>
+  );
+}
+
+function Loading() {
+  const { t } = useTranslation();
+  return (
+    <div className={styles.loading} role="status" aria-label={t('list.loading')}>
+      {['92%', '78%', '85%', '40%'].map((width) => (
+        <Skeleton key={width} width={width} />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,146 @@
+import { Check, CloudOff, FileText, type LucideIcon, TriangleAlert } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { Button, Popover, Tip } from '../../../ui/index.ts';
+import { changePageIcon, renamePage } from '../pageCommands.ts';
+import { pages } from '../state/index.ts';
+import type { ContentSaveStatus } from '../state/pagesState.ts';
+import styles from './PageDetail.module.css';
+
+/** Stays in sight above a long page. */
+export function PageBar() {
+  return (
+    <div className={styles.bar}>
+      <SaveState />
+      <EditSwitch />
+    </div>
+  );
+}
+
+export function PageHeader({ page }: { page: PageRecord | null }) {
+  const isEditing = useStore(pages.store, ({ editLeaseStatus }) => editLeaseStatus === 'editing');
+  return (
+    <header className={styles.title}>
+      <IconField page={page} disabled={!isEditing} />
+      <TitleField page={page} disabled={!isEditing} />
+    </header>
+  );
+}
+
+const STATE_ICONS: Partial<Record<ContentSaveStatus, LucideIcon>> = {
+  saved: Check,
+  waiting: CloudOff,
+  conflict: TriangleAlert,
+};
+
+function SaveState() {
+  const { t } = useTranslation('pages');
+  const status = useStore(pages.store, ({ contentSaveStatus }) => contentSaveStatus);
+  if (status === 'idle') return null;
+  const Icon = STATE_ICONS[status];
+  return (
+    <Tip label={t(`savingDetail.${status}`)}>
+      <span className={styles.state} data-state={status} role="status">
+        {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
+        {t(`saving.${status}`)}
+      </span>
+    </Tip>
+  );
+}
+
+function EditSwitch() {
+  const { t } = useTranslation('pages');
+  const { editLeaseStatus: status, editLeaseError } = useStore(pages.store);
+  if (status === 'editing')
+    return (
+      <Button size="sm" onClick={() => void pages.detail.finishEditing()}>
+        {t('lease.done')}
+      </Button>
+    );
+  if (status !== 'view-only' || editLeaseError === 'page_edit_forbidden')
+    return <span>{t(status === 'acquiring' ? 'lease.acquiring' : 'lease.viewOnly')}</span>;
+  return (
+    <Button size="sm" variant="primary" onClick={() => void pages.detail.edit()}>
+      {t('lease.edit')}
+    </Button>
+  );
+}
+
+function TitleField({ page, disabled }: { page: PageRecord | null; disabled: boolean }) {
+  const { t } = useTranslation('pages');
+  const field = useRef<HTMLTextAreaElement>(null);
+  const isNew = useStore(pages.store, ({ pendingOpenPage }) => page !== null && pendingOpenPage === page.id);
+  // Nobody has called it so.
+  const title = page?.title === 'Untitled' ? '' : (page?.title ?? '');
+  useEffect(() => {
+    const { current } = field;
+    if (current && current !== document.activeElement) current.value = title;
+  }, [title]);
+  // A page that was just made is named first.
+  useEffect(() => {
+    if (!isNew || disabled) return;
+    field.current?.focus();
+    pages.store.setState({ pendingOpenPage: null });
+  }, [isNew, disabled]);
+  return (
+    <textarea
+      ref={field}
+      className={styles.name}
+      rows={1}
+      defaultValue={title}
+      placeholder={t('untitled')}
+      aria-label={t('titleField')}
+      maxLength={200}
+      readOnly={disabled}
+      onBlur={({ currentTarget }) => {
+        const name = currentTarget.value.trim();
+        if (page && !disabled && name !== title) void renamePage(page.id, name);
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        document.querySelector<HTMLElement>('.bn-editor')?.focus();
+      }}
+    />
+  );
+}
+
+const ICONS = [...'📝📐📏🪟🚪🛋🛏🪑🚿🛁🚽💡🔌🧱🪵🪨🎨🖼🌿🔨🔧📦🚚🏠🏢🏗📅✅📌💬💰⭐'];
+
+function IconField({ page, disabled }: { page: PageRecord | null; disabled: boolean }) {
+  const { t } = useTranslation('pages');
+  const [isOpen, setOpen] = useState(false);
+  const choose = (icon: string | null) => {
+    setOpen(false);
+    if (page) void changePageIcon(page.id, icon);
+  };
+  return (
+    <Popover opened={isOpen} onChange={setOpen} position="bottom-start" trapFocus>
+      <Popover.Target>
+        <button
+          type="button"
+          className={styles.icon}
+          disabled={disabled}
+          aria-label={t('icon')}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {page?.icon ?? <FileText size={24} strokeWidth={1.4} aria-hidden />}
+        </button>
+      </Popover.Target>
+      <Popover.Dropdown className={styles.icons}>
+        {ICONS.map((icon) => (
+          <button key={icon} type="button" aria-label={icon} onClick={() => choose(icon)}>
+            {icon}
+          </button>
+        ))}
+        {page?.icon && (
+          <button type="button" onClick={() => choose(null)}>
+            {t('iconRemove')}
+          </button>
+        )}
+      </Popover.Dropdown>
+    </Popover>
+  );
+}

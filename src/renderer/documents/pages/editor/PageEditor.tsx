@@ -1,0 +1,123 @@
+import '@blocknote/mantine/blocknoteStyles.css';
+import './pageEditor.css';
+import * as dictionaries from '@blocknote/core/locales';
+import { BlockNoteView } from '@blocknote/mantine';
+import {
+  FormattingToolbar,
+  FormattingToolbarController,
+  getFormattingToolbarItems,
+  SuggestionMenuController,
+  useCreateBlockNote,
+} from '@blocknote/react';
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { captureAccountScope } from '../../../bridge/index.ts';
+import { i18n } from '../../../locales/index.ts';
+import { themeSetting } from '../../../ui/appearance.ts';
+import { addToast } from '../../../ui/index.ts';
+import { useStoredChoice } from '../../../ui/storedChoice.ts';
+import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
+import { savePicture } from './pictures/insertPictures.ts';
+import {
+  outsideAddress,
+  type PasteNotice,
+  pasteHtmlWithCopiedImages,
+  pasteMarkdownWithCopiedImages,
+} from './pictures/outsidePictures.ts';
+import { createPagePictures, PagePictures } from './pictures/pagePictures.ts';
+import { slashMenuItems } from './slashMenu.tsx';
+
+export interface PageEditorProps {
+  blocks: readonly PageBlock[];
+  editable: boolean;
+  /** The project, where it belongs to somebody else. */
+  sharedBoardId: string | null;
+  onChange: (blocks: readonly PageBlock[]) => void;
+}
+
+/** Of the editor's buttons, those for files elsewhere: a page holds only stored pictures. */
+const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadButton', 'filePreviewButton'];
+
+export default function PageEditor({ blocks, editable, sharedBoardId, onChange }: PageEditorProps) {
+  const { t } = useTranslation(['pages', 'estimate']);
+  const { value: theme } = useStoredChoice(themeSetting);
+  const showPicture = useMemo(() => createPagePictures(sharedBoardId), [sharedBoardId]);
+  const language = i18n.language === 'en' ? 'en' : 'ko';
+  const editor = useCreateBlockNote(
+    {
+      schema: pageSchema,
+      ...(blocks.length > 0 && { initialContent: blocks as PagePartialBlock[] }),
+      dictionary: dictionaryFor(language, t('editor.placeholder')),
+      tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
+      uploadFile: async (file) => (await savePicture(file)) ?? '',
+      resolveFileUrl: showPicture,
+      pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
+        pasteOutsidePictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
+    },
+    [language],
+  );
+
+  return (
+    <PagePictures value={showPicture}>
+      <BlockNoteView
+        editor={editor}
+        editable={editable}
+        theme={theme}
+        slashMenu={false}
+        filePanel={false}
+        formattingToolbar={false}
+        emojiPicker={false}
+        onChange={() => onChange(editor.document as readonly PageBlock[])}
+      >
+        <SuggestionMenuController triggerCharacter="/" getItems={(query) => slashMenuItems(editor, query)} />
+        <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />
+      </BlockNoteView>
+    </PagePictures>
+  );
+}
+
+function PageFormattingToolbar() {
+  return (
+    <FormattingToolbar>
+      {getFormattingToolbarItems().filter(({ key }) => !UNFIT_BUTTONS.includes(key ?? ''))}
+    </FormattingToolbar>
+  );
+}
+
+function dictionaryFor(language: 'ko' | 'en', words: string) {
+  const dictionary = dictionaries[language];
+  return { ...dictionary, placeholders: { ...dictionary.placeholders, default: words } };
+}
+
+/** True when it takes the paste on itself. */
+function pasteOutsidePictures({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
+  const html = clipboardData?.getData('text/html') ?? '';
+  const words = clipboardData?.getData('text/plain') ?? '';
+  const isOwn = clipboardData?.types.includes('blocknote/html');
+  const hasPictures = html
+    ? /<img\b/i.test(html)
+    : /!\[[^\]]*\]\(/.test(words) && outsideAddress(/\((\S+?)\)/.exec(words)?.[1]);
+  if (isOwn || !hasPictures) return false;
+  const paste = html ? pasteHtmlWithCopiedImages : pasteMarkdownWithCopiedImages;
+  void paste(editor, html || words, tellPaste, captureAccountScope()).then(
+    (isHandled) => {
+      if (!isHandled && html) editor.pasteHTML(html);
+      else if (!isHandled) editor.pasteMarkdown(words);
+    },
+    () => {
+      // The account has changed: the words were another one's.
+    },
+  );
+  return true;
+}
+
+const tellPaste: PasteNotice = (kind, { failedCount = 0 }) => {
+  const words = {
+    copying: i18n.t('pages:editor.picturesCopying'),
+    copied: i18n.t('pages:editor.picturesCopied'),
+    failed: i18n.t('pages:editor.picturesFailed', { count: failedCount }),
+  };
+  const type = { copying: 'info', copied: 'success', failed: 'warning' } as const;
+  addToast({ type: type[kind], message: words[kind], replaceKey: 'page-paste' });
+};

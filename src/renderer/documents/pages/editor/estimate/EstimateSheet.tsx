@@ -1,0 +1,249 @@
+import { Ellipsis, Plus, Stamp } from 'lucide-react';
+import { type ChangeEvent, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isEstimateTitleRow, numberEstimateRows } from '../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateKrw, koreanWonWords } from '../../../../../shared/pages/estimateTexts.ts';
+import {
+  createEmptyEstimateItem,
+  ESTIMATE_FORM_MIN_ROWS,
+  ESTIMATE_ITEM_MAX,
+  type EstimateItem,
+  type PageEstimateDesign,
+} from '../../../../../shared/pages/pageEstimateContract.ts';
+import { type MenuAnchor, PointMenu } from '../../../../ui/index.ts';
+import type { EstimateCell, EstimateSheetModel } from './EstimateBlock.tsx';
+import { EstimateFieldPair, Field } from './EstimateFieldInput.tsx';
+import styles from './EstimateSheet.module.css';
+import { rowMenuGroups } from './rowMenu.ts';
+import { sealFromFile } from './sealPicture.ts';
+
+export interface EstimateSheetProps {
+  design: PageEstimateDesign;
+  model: EstimateSheetModel;
+  /** Tools above the sheet. */
+  children?: ReactNode;
+}
+
+/** A price quotation, as it is printed. */
+export function EstimateSheet({ design, model, children }: EstimateSheetProps) {
+  const { t } = useTranslation('estimate');
+  const { data, totals, live } = model;
+  return (
+    <div className={`page-estimate ${styles.frame}`} contentEditable={false}>
+      {children}
+      <article className={styles.sheet} data-design={design}>
+        <header className={styles.header}>
+          <h2>{t('title')}</h2>
+          <dl>
+            <Line label={t('number')} show={live || data.number !== ''}>
+              <Field model={model} name="number" label={t('number')} />
+            </Line>
+            <Line label={t('issuedOn')} show={live || data.issuedOn !== ''}>
+              <Field model={model} name="issuedOn" label={t('issuedOn')} />
+            </Line>
+            <Line label={t('validUntil')} show={live || data.validUntil !== ''}>
+              <Field model={model} name="validUntil" label={t('validUntil')} />
+            </Line>
+          </dl>
+        </header>
+        <div className={styles.parties}>
+          <Recipient model={model} />
+          <Supplier model={model} />
+        </div>
+        <p className={styles.sum}>
+          <span>{t('sum')}</span>
+          {design === 'form' && totals.total !== null && (
+            <em>{t('inWords', { words: koreanWonWords(totals.total) })}</em>
+          )}
+          <strong>{won(totals.total)}</strong>
+          <small>{t(data.vat ? 'withVat' : 'withoutVat')}</small>
+        </p>
+        <Items model={model} design={design} />
+        <dl className={styles.totals}>
+          {data.vat && (
+            <>
+              <Line label={t('subtotal')}>{won(totals.subtotal)}</Line>
+              <Line label={t('vat')}>{won(totals.vat)}</Line>
+            </>
+          )}
+          <Line label={t('total')}>{won(totals.total)}</Line>
+        </dl>
+        {(live || data.notes) && (
+          <section className={styles.notes}>
+            <h3>{t('notes')}</h3>
+            <Field model={model} name="notes" label={t('notesHint')} multiline />
+          </section>
+        )}
+      </article>
+    </div>
+  );
+}
+
+function Line({ label, show = true, children }: { label: string; show?: boolean; children: ReactNode }) {
+  if (!show) return null;
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd>{children}</dd>
+    </div>
+  );
+}
+
+function Recipient({ model }: { model: EstimateSheetModel }) {
+  const { t } = useTranslation('estimate');
+  const field = (name: string) => ({ name: `recipient.${name}`, label: t(`party.${name as 'name'}`) });
+  return (
+    <section aria-label={t('recipient')} className={styles.party}>
+      <h3>{t('recipient')}</h3>
+      <p className={styles.partyName}>
+        <Field model={model} {...field('name')} />
+        <span>{t('honorific')}</span>
+      </p>
+      <p>
+        <EstimateFieldPair model={model} first={field('ceo')} second={field('regNo')} />
+      </p>
+      <p>
+        <Field model={model} {...field('address')} />
+      </p>
+    </section>
+  );
+}
+
+function Supplier({ model }: { model: EstimateSheetModel }) {
+  const { t } = useTranslation('estimate');
+  const field = (name: string) => ({ name: `supplier.${name}`, label: t(`party.${name as 'name'}`) });
+  return (
+    <section aria-label={t('supplier')} className={styles.party}>
+      <h3>{t('supplier')}</h3>
+      <p className={styles.partyName}>
+        <Field model={model} {...field('name')} />
+      </p>
+      <p>
+        <EstimateFieldPair model={model} first={field('ceo')} second={field('regNo')} />
+      </p>
+      <p>
+        <Field model={model} {...field('address')} />
+      </p>
+      <p>
+        <EstimateFieldPair model={model} first={field('phone')} second={field('email')} />
+      </p>
+      <p>
+        <EstimateFieldPair model={model} first={field('bizType')} second={field('bizItem')} />
+      </p>
+      <Seal model={model} />
+    </section>
+  );
+}
+
+function Seal({ model }: { model: EstimateSheetModel }) {
+  const { t } = useTranslation('estimate');
+  const { data, live, change } = model;
+  const picture = data.seal && <img src={data.seal} alt={t('seal')} />;
+  if (!live) return picture && <span className={styles.seal}>{picture}</span>;
+  async function choose({ target }: ChangeEvent<HTMLInputElement>): Promise<void> {
+    const [file] = target.files ?? [];
+    target.value = '';
+    const seal = file && (await sealFromFile(file));
+    if (seal) change({ ...data, seal });
+  }
+  return (
+    <label className={styles.seal} title={t('sealChoose')}>
+      {picture || <Stamp size={20} strokeWidth={1.4} aria-hidden />}
+      <input type="file" accept="image/png,image/jpeg,image/webp" aria-label={t('sealChoose')} onChange={choose} />
+    </label>
+  );
+}
+
+const COLUMNS = ['d', 'q', 'u', 'p'] as const;
+
+function Items({ model, design }: { model: EstimateSheetModel; design: PageEstimateDesign }) {
+  const { t } = useTranslation('estimate');
+  const [menu, setMenu] = useState<{ row: number; anchor: MenuAnchor } | null>(null);
+  const { data, totals, live, change } = model;
+  const numbers = numberEstimateRows(data.items);
+  const isForm = design === 'form';
+  const empty = isForm ? Math.max(0, ESTIMATE_FORM_MIN_ROWS - data.items.length) : 0;
+  const cellProps = (item: EstimateItem, column: EstimateCell['column']) => {
+    const { size, weight, color } = item.s?.[column] ?? {};
+    return { 'data-column': column, 'data-size': size, 'data-weight': weight, 'data-colour': color };
+  };
+  return (
+    <>
+      <table className={styles.items}>
+        <thead>
+          <tr>
+            {isForm && <th data-column="n">{t('columns.n')}</th>}
+            {[...COLUMNS, 'a' as const].map((column) => (
+              <th key={column} data-column={column}>
+                {t(`columns.${column}`)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {data.items.map((item, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows are known by their places alone
+            <tr key={row} data-title={isEstimateTitleRow(item) || undefined}>
+              {isForm && <td data-column="n">{numbers[row]}</td>}
+              {COLUMNS.map((column) => (
+                <td key={column} {...cellProps(item, column)}>
+                  <Field
+                    model={model}
+                    name={`items.${row}.${column}`}
+                    label={t(`columns.${column}`)}
+                    onFocus={() => model.selectCell({ row, column })}
+                  />
+                </td>
+              ))}
+              <td {...cellProps(item, 'a')}>
+                {formatEstimateKrw(totals.lines[row])}
+                {live && (
+                  <button
+                    type="button"
+                    className={styles.rowMenu}
+                    aria-label={t('row.menu', { number: row + 1 })}
+                    aria-haspopup="menu"
+                    onClick={({ currentTarget }) => {
+                      const { left, bottom } = currentTarget.getBoundingClientRect();
+                      setMenu({ row, anchor: { x: left, y: bottom + 4, returnFocus: currentTarget } });
+                    }}
+                  >
+                    <Ellipsis size={14} strokeWidth={1.6} aria-hidden />
+                  </button>
+                )}
+              </td>
+            </tr>
+          ))}
+          {Array.from({ length: empty }, (_, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the rows are all alike
+            <tr key={`empty-${row}`} aria-hidden>
+              {Array.from({ length: 6 }, (_, column) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: the cells are all alike
+                <td key={column} />
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {live && data.items.length < ESTIMATE_ITEM_MAX && (
+        <button
+          type="button"
+          className={styles.addRow}
+          onClick={() => change({ ...data, items: [...data.items, createEmptyEstimateItem()] })}
+        >
+          <Plus size={14} strokeWidth={1.6} aria-hidden />
+          {t('row.add')}
+        </button>
+      )}
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        groups={() => (menu ? rowMenuGroups(model, menu.row) : [])}
+        onClose={() => setMenu(null)}
+      />
+    </>
+  );
+}
+
+function won(amount: number | null): string {
+  return amount === null ? '–' : `₩${formatEstimateKrw(amount)}`;
+}

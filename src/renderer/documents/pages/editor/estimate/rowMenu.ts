@@ -1,0 +1,81 @@
+/** What can be done with a line of an estimate, and with the look of its cell that was written last. */
+import { ArrowDown, ArrowUp, Trash2 } from 'lucide-react';
+import {
+  createEmptyEstimateItem,
+  ESTIMATE_CELL_COLORS,
+  ESTIMATE_CELL_SIZES,
+  ESTIMATE_ITEM_MAX,
+  type EstimateCellStyle,
+  type EstimateDocument,
+} from '../../../../../shared/pages/pageEstimateContract.ts';
+import { i18n } from '../../../../locales/index.ts';
+import type { MenuGroup } from '../../../../ui/index.ts';
+import type { EstimateSheetModel } from './EstimateBlock.tsx';
+import { changeEstimateItem } from './estimateFields.ts';
+
+export function rowMenuGroups({ data, styleTarget, change }: EstimateSheetModel, row: number): MenuGroup[] {
+  const column = styleTarget?.row === row ? styleTarget.column : 'd';
+  const style: EstimateCellStyle = data.items[row]?.s?.[column] ?? {};
+  const restyle = (next: EstimateCellStyle) => () => change(withCellStyle(data, row, column, { ...style, ...next }));
+  const items = (next: EstimateDocument['items']) => () => change({ ...data, items: next });
+  const isFull = data.items.length >= ESTIMATE_ITEM_MAX;
+  const name = i18n.t(`estimate:columns.${column}`);
+  return [
+    {
+      entries: [
+        {
+          label: i18n.t('estimate:row.above'),
+          icon: ArrowUp,
+          disabled: isFull,
+          run: items(data.items.toSpliced(row, 0, createEmptyEstimateItem())),
+        },
+        {
+          label: i18n.t('estimate:row.below'),
+          icon: ArrowDown,
+          disabled: isFull,
+          run: items(data.items.toSpliced(row + 1, 0, createEmptyEstimateItem())),
+        },
+      ],
+    },
+    {
+      heading: i18n.t('estimate:look.of', { column: name }),
+      entries: [
+        {
+          label: i18n.t('estimate:look.bold'),
+          checked: style.weight === 'bold',
+          run: restyle({ weight: style.weight === 'bold' ? undefined : 'bold' }),
+        },
+        ...ESTIMATE_CELL_SIZES.map((size) => ({
+          label: i18n.t(`estimate:look.${size}`),
+          checked: style.size === size,
+          run: restyle({ size: style.size === size ? undefined : size }),
+        })),
+        ...ESTIMATE_CELL_COLORS.map((color) => ({
+          label: i18n.t(`estimate:look.${color}`),
+          checked: style.color === color,
+          run: restyle({ color: style.color === color ? undefined : color }),
+        })),
+      ],
+    },
+    {
+      entries: [
+        {
+          label: i18n.t('estimate:row.remove'),
+          icon: Trash2,
+          danger: true,
+          disabled: data.items.length === 1,
+          run: items(data.items.toSpliced(row, 1)),
+        },
+      ],
+    },
+  ];
+}
+
+function withCellStyle(
+  data: EstimateDocument,
+  row: number,
+  column: 'd' | 'q' | 'u' | 'p' | 'a',
+  style: EstimateCellStyle,
+): EstimateDocument {
+  return changeEstimateItem(data, row, { s: { ...data.items[row]?.s, [column]: style } });
+}

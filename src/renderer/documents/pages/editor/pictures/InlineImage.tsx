@@ -1,0 +1,21 @@
+import { createReactInlineContentSpec } from '@blocknote/react';
+import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
+import styles from './InlineImage.module.css';
+import { usePagePicture } from './pagePictures.ts';
+
+/** A picture in a line of words. */
+export const inlineImage = createReactInlineContentSpec(
+  {
+    type: PAGE_INLINE_IMAGE_TYPE,
+    propSchema: { url: { default: '' }, name: { default: '' }, previewWidth: { default: undefined, type: 'number' } },
+    content: 'none',
+  },
+  {
+    render: ({ inlineContent: { props } }) => <InlineImage {...props} />,
+  },
+);
+
+function InlineImage({ url, name, previewWidth }: { url: string; name: string; previewWidth?: number | undefined }) {
+  const address = usePagePicture(url);
+  return address ? <img className={styles.picture} src={address} alt={name} width={previewWidth} /> : <span />;
+}

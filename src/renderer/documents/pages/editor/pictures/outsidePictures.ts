@@ -1,0 +1,103 @@
+/**
+ * Pictures in pasted words lie somewhere on the web. They are copied into the account's store first, and the words then
+ * name the copies; a picture that cannot be had is left out.
+ */
+
+import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
+import { toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../../../bridge/index.ts';
+
+export interface CopyOutcome {
+  /** By address; an empty text where the copy failed. */
+  copied: ReadonlyMap<string, string>;
+  failedCount: number;
+  copiedCount: number;
+}
+
+export type PasteNotice = (kind: 'copying' | 'copied' | 'failed', counts: Partial<CopyOutcome>) => void;
+
+export interface PasteTarget {
+  pasteHTML(html: string): void;
+  pasteMarkdown(markdown: string): void;
+}
+
+const MARKDOWN_PICTURE = /!\[([^\]]*)\]\(\s*<?([^)\s>]+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
+
+export function outsideAddress(value: string | null | undefined): string | null {
+  const url = URL.parse(value?.trim() ?? '');
+  return url && ['https:', 'http:'].includes(url.protocol) ? url.href : null;
+}
+
+export async function copyOutsideImagesForPaste(
+  addresses: readonly string[],
+  scope: AccountScope,
+  invoke: InvokeMain = invokeMain,
+): Promise<CopyOutcome> {
+  const copied = new Map<string, string>();
+  let failedCount = 0;
+  for (const url of new Set(addresses.flatMap((address) => outsideAddress(address) ?? []))) {
+    try {
+      const { assetId } = await invoke('asset:copy-external-image', { expectedUserId: scope.userId ?? '', url });
+      copied.set(url, toPageAssetUrl(assetId) ?? '');
+    } catch (error) {
+      requireAccount(scope);
+      console.warn('[pages] external image copy failed:', url, codeOf(error) ?? messageOf(error));
+      copied.set(url, '');
+      failedCount += 1;
+    }
+    requireAccount(scope);
+  }
+  return { copied, failedCount, copiedCount: copied.size - failedCount };
+}
+
+/** False when there is no outside picture in it: the editor then pastes as ever. */
+export async function pasteHtmlWithCopiedImages(
+  target: PasteTarget,
+  html: string,
+  notice: PasteNotice,
+  scope: AccountScope,
+  invoke?: InvokeMain,
+): Promise<boolean> {
+  // Inert: nothing in it is loaded or run.
+  const pasted = new DOMParser().parseFromString(html, 'text/html');
+  const pictures = [...pasted.querySelectorAll('img')].filter((img) => outsideAddress(img.getAttribute('src')));
+  if (pictures.length === 0) return false;
+  notice('copying', {});
+  const addresses = pictures.map((img) => img.getAttribute('src') ?? '');
+  const outcome = await copyOutsideImagesForPaste(addresses, scope, invoke);
+  for (const img of pictures) {
+    const copy = outcome.copied.get(outsideAddress(img.getAttribute('src')) ?? '');
+    img.removeAttribute('srcset');
+    if (copy) img.setAttribute('src', copy);
+    else img.remove();
+  }
+  if (pasted.body.childNodes.length > 0) target.pasteHTML(pasted.body.innerHTML);
+  notice(outcome.failedCount ? 'failed' : 'copied', outcome);
+  return true;
+}
+
+export async function pasteMarkdownWithCopiedImages(
+  target: PasteTarget,
+  markdown: string,
+  notice: PasteNotice,
+  scope: AccountScope,
+  invoke?: InvokeMain,
+): Promise<boolean> {
+  const addresses = [...markdown.matchAll(MARKDOWN_PICTURE)].flatMap(([, , url]) => outsideAddress(url) ?? []);
+  if (addresses.length === 0) return false;
+  notice('copying', {});
+  const outcome = await copyOutsideImagesForPaste(addresses, scope, invoke);
+  const rewritten = markdown.replace(MARKDOWN_PICTURE, (whole, words: string, url: string) => {
+    const address = outsideAddress(url);
+    if (!address) return whole;
+    const copy = outcome.copied.get(address);
+    return copy ? `![${words}](${copy})` : '';
+  });
+  if (rewritten.trim()) target.pasteMarkdown(rewritten);
+  notice(outcome.failedCount ? 'failed' : 'copied', outcome);
+  return true;
+}
+
+function requireAccount(scope: AccountScope): void {
+  if (!isAccountScopeCurrent(scope)) throw codedError('account_changed');
+}

@@ -1,0 +1,55 @@
+/** Pictures of pages lie in the account's store; a page names them by their ids alone. */
+import { createContext, useContext, useEffect, useState } from 'react';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { parsePageAssetUrl, toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../../../bridge/index.ts';
+import { accountAssets, createAccountAssets } from '../../../../project/pictures/accountAssets.ts';
+
+/** As wide as a page, on a fine screen. */
+const SHOWN_SIDE = 2_048;
+
+export type ShowPicture = (url: string) => Promise<string>;
+
+/** Where a page's pictures are looked up. On a project of somebody else they are also those of its owner. */
+export function createPagePictures(sharedBoardId: string | null): ShowPicture {
+  const assets = sharedBoardId ? createAccountAssets({ sharedBoardId }) : accountAssets;
+  return async (url) => {
+    const assetId = parsePageAssetUrl(url);
+    return (assetId && (await assets.loadAsset(assetId, SHOWN_SIDE))) || MISSING;
+  };
+}
+
+/** A clear pixel: the editor shows an address that it cannot load as a broken picture. */
+const MISSING = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
+
+export const PagePictures = createContext<ShowPicture>(async () => MISSING);
+
+export function usePagePicture(url: string): string | null {
+  const show = useContext(PagePictures);
+  const [address, setAddress] = useState<string | null>(null);
+  useEffect(() => {
+    let isShown = true;
+    show(url).then(
+      (found) => isShown && setAddress(found),
+      () => isShown && setAddress(MISSING),
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [show, url]);
+  return address;
+}
+
+/** Answers the address for the page once the picture stands at the server: nobody else could see it before. */
+export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMain): Promise<string> {
+  if (!file.type.startsWith('image/')) throw codedError('page_image_file_required');
+  const saved = await invoke('asset:save', {
+    expectedUserId: currentExpectedUserId(),
+    base64Data: new Uint8Array(await file.arrayBuffer()).toBase64(),
+    mimeType: file.type,
+    includeRemoteMetadata: true,
+  });
+  const url = toPageAssetUrl(saved.assetId);
+  if (!url || !saved.assetObjectId || !saved.r2Key) throw codedError('page_asset_remote_metadata_missing');
+  return url;
+}

@@ -1,0 +1,129 @@
+import { ArrowDown, ArrowUp, FileText, PencilLine, Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { pageLink } from '../../../app/pages/navigation.ts';
+import { InlineName } from '../../../home/InlineName.tsx';
+import { contextMenuHandlers, MoreButton } from '../../../home/rowControls.tsx';
+import {
+  Button,
+  IconButton,
+  ListState,
+  type MenuAnchor,
+  type MenuGroup,
+  Message,
+  PointMenu,
+} from '../../../ui/index.ts';
+import { createPage, movePage, renamePage, titleOf, trashPage } from '../pageCommands.ts';
+import { pages } from '../state/index.ts';
+import styles from './PageList.module.css';
+import { PageTrash } from './PageTrash.tsx';
+
+export interface PageListProps {
+  boardId: string;
+  selectedId: string | null;
+  canEdit: boolean;
+  /** The board that somebody came from, and may go back to. */
+  canvas: string | null;
+}
+
+export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps) {
+  const { t } = useTranslation('pages');
+  const list = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
+  const { loading, error } = useStore(pages.store);
+  const [menu, setMenu] = useState<{ page: PageRecord; anchor: MenuAnchor } | null>(null);
+  const [renaming, setRenaming] = useState<string | null>(null);
+  const shown = list ?? [];
+
+  function groupsFor(page: PageRecord): MenuGroup[] {
+    const place = shown.indexOf(page);
+    return [
+      {
+        entries: [
+          { label: t('rename'), icon: PencilLine, run: () => setRenaming(page.id) },
+          place > 0 && { label: t('moveUp'), icon: ArrowUp, run: () => void movePage(page, -1) },
+          place < shown.length - 1 && { label: t('moveDown'), icon: ArrowDown, run: () => void movePage(page, 1) },
+        ],
+      },
+      { entries: [{ label: t('remove'), icon: Trash2, danger: true, run: () => void trashPage(page) }] },
+    ];
+  }
+
+  const create = () => void createPage(boardId, canvas);
+  return (
+    <>
+      <header className={styles.header}>
+        <h2>{t('title')}</h2>
+        {canEdit && <IconButton icon={Plus} size="sm" label={t('create')} onClick={create} />}
+      </header>
+      <div className={styles.scroll}>
+        <ListState
+          status={list ? 'ready' : error && !loading ? 'failed' : 'loading'}
+          failure={t('listFailed')}
+          onRetry={() => void pages.lists.loadPages(boardId)}
+          isEmpty={shown.length === 0}
+          empty={
+            <Message title={t('empty')} detail={t('emptyDetail')}>
+              {canEdit && (
+                <Button icon={Plus} onClick={create}>
+                  {t('create')}
+                </Button>
+              )}
+            </Message>
+          }
+        >
+          <ul className={styles.list} aria-label={t('listLabel')}>
+            {shown.map((page) => (
+              <li
+                key={page.id}
+                className={styles.row}
+                data-menu={menu?.page.id === page.id || undefined}
+                {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}
+              >
+                {renaming === page.id ? (
+                  <InlineName
+                    name={titleOf(page)}
+                    maxLength={200}
+                    label={t('newNameOf', { name: titleOf(page) })}
+                    onDone={(name) => {
+                      setRenaming(null);
+                      if (name && name !== titleOf(page)) void renamePage(page.id, name);
+                    }}
+                  />
+                ) : (
+                  <a
+                    href={pageLink('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) })}
+                    aria-current={page.id === selectedId ? 'page' : undefined}
+                    draggable={false}
+                  >
+                    <span className={styles.icon}>
+                      {page.icon ?? <FileText size={16} strokeWidth={1.6} aria-hidden />}
+                    </span>
+                    <span className={styles.name} title={titleOf(page)}>
+                      {titleOf(page)}
+                    </span>
+                  </a>
+                )}
+                {canEdit && renaming !== page.id && (
+                  <MoreButton
+                    label={t('menuOf', { name: titleOf(page) })}
+                    isOpen={menu?.page.id === page.id}
+                    onOpen={(anchor) => setMenu({ page, anchor })}
+                    onClose={() => setMenu(null)}
+                  />
+                )}
+              </li>
+            ))}
+          </ul>
+        </ListState>
+      </div>
+      {canEdit && <PageTrash key={boardId} boardId={boardId} />}
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        groups={() => (menu ? groupsFor(menu.page) : [])}
+        onClose={() => setMenu(null)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,72 @@
+/** What people do with pages, with the words that tell how it went. */
+import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
+import type { PageRecord } from '../../../shared/channels/pages.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { openPage, openPageFromHere } from '../../app/pages/navigation.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast, confirm } from '../../ui/index.ts';
+import { pages } from './state/index.ts';
+
+const { lists, detail, store } = pages;
+
+/** Opens it with the keys in its title. */
+export async function createPage(boardId: string, canvas: string | null = null): Promise<void> {
+  const openNext = openPageFromHere();
+  await attempt(async () => {
+    const page = await lists.createPage(boardId);
+    store.setState({ pendingOpenPage: page.id });
+    openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
+  });
+}
+
+export const renamePage = (pageId: string, title: string) => attempt(() => lists.renamePage(pageId, title));
+export const changePageIcon = (pageId: string, icon: string | null) => attempt(() => lists.changeIcon(pageId, icon));
+export const movePage = (page: PageRecord, step: -1 | 1) => attempt(() => lists.movePage(page.boardId, page.id, step));
+
+export async function trashPage(page: PageRecord): Promise<void> {
+  const isAgreed = await confirm({
+    title: i18n.t('pages:removeQuestion', { name: titleOf(page) }),
+    message: i18n.t('pages:removeDetail'),
+    confirmLabel: i18n.t('pages:remove'),
+    danger: true,
+  });
+  if (!isAgreed) return;
+  await attempt(async () => {
+    const isOpen = store.getState().selectedPageId === page.id;
+    if (isOpen) await detail.flush();
+    await lists.trashPage(page);
+    if (isOpen) openPage('pages', { id: page.boardId });
+  });
+}
+
+export async function restorePage(item: TrashedItem): Promise<void> {
+  await attempt(async () => {
+    await lists.restorePage(item);
+    addToast({ type: 'success', message: i18n.t('pages:trash.restored') });
+  });
+}
+
+export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', page: PageRecord | null): Promise<void> {
+  await attempt(async () => {
+    const name = i18n.t('pages:conflict.copyName', { name: page ? titleOf(page) : '' });
+    const copy = await detail.resolveConflict(choice, name);
+    if (copy) openPage('pages', { id: copy.boardId, page: copy.id });
+  });
+}
+
+/** The server's name for a page without one is shown in the language of the screen. */
+export function titleOf({ title }: { title: string }): string {
+  return title === 'Untitled' || title === '' ? i18n.t('pages:untitled') : title;
+}
+
+async function attempt(task: () => Promise<unknown>): Promise<void> {
+  try {
+    await task();
+  } catch (error) {
+    console.warn('[pages] a change failed:', error);
+    const known = { page_edit_locked: 'isLocked', page_edit_forbidden: 'forbidden' } as const;
+    const reason = known[codeOf(error) as keyof typeof known] ?? 'changeFailedDetail';
+    const title = i18n.t('pages:changeFailed');
+    addToast({ type: 'error', title, message: i18n.t(`pages:${reason}`), replaceKey: 'page-change' });
+  }
+}

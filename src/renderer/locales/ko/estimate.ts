@@ -1,0 +1,69 @@
+const estimate = {
+  block: '견적서',
+  blockSubtext: '금액을 계산해 주는 견적서',
+  title: '견적서',
+  number: '견적번호',
+  issuedOn: '견적일',
+  validUntil: '유효기간',
+  recipient: '받는 분',
+  honorific: '귀하',
+  supplier: '공급자',
+  party: {
+    name: '상호',
+    ceo: '대표자',
+    regNo: '사업자등록번호',
+    address: '주소',
+    phone: '전화',
+    email: '이메일',
+    bizType: '업태',
+    bizItem: '종목',
+  },
+  seal: '도장',
+  sealChoose: '도장 이미지 고르기',
+  sum: '합계금액',
+  inWords: '일금 {{words}}원정',
+  withVat: '부가세 포함',
+  withoutVat: '부가세 별도',
+  subtotal: '공급가액',
+  vat: '부가세 10%',
+  total: '합계',
+  notes: '비고',
+  notesHint: '결제 조건, 공사 기간 등',
+  columns: { n: '번호', d: '품목', q: '수량', u: '단위', p: '단가', a: '금액' },
+  row: {
+    add: '줄 추가',
+    menu: '{{number}}번째 줄 메뉴',
+    above: '위에 줄 추가',
+    below: '아래에 줄 추가',
+    remove: '줄 지우기',
+  },
+  look: {
+    of: '‘{{column}}’ 칸 모양',
+    bold: '굵게',
+    sm: '작게',
+    lg: '크게',
+    red: '빨강',
+    blue: '파랑',
+    green: '초록',
+    muted: '흐리게',
+  },
+  design: { label: '견적서 디자인', green: '그린', mono: '모노', form: '서식' },
+  addVat: '부가세 더하기',
+  company: {
+    mine: '내 회사',
+    fill: '내 회사 정보 넣기',
+    save: '이 공급자를 내 회사로 저장',
+    saved: '다음 견적서부터 이 정보로 시작해요.',
+    none: '저장한 회사 정보가 없어요. 공급자를 적고 저장해 보세요.',
+    failed: '회사 정보를 주고받지 못했어요. 연결을 확인하고 다시 시도해 주세요.',
+  },
+  recent: { title: '최근 받는 분', none: '최근에 적은 분이 없어요.', forget: '{{name}} 목록에서 빼기' },
+};
+
+export default estimate;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    estimate: typeof estimate;
+  }
+}
