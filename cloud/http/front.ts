@@ -39,8 +39,10 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
 /** A socket meets a fault as a broken connection, whatever its effect, except for a delay. */
 export function observeUpgrades({ log, faults }: Observers, handle: Upgrade) {
   const open = new Set<Duplex>();
+  let isEnding = false;
   return {
     accept(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+      if (isEnding) return void socket.destroy();
       open.add(socket);
       socket.once('close', () => open.delete(socket));
       socket.on('error', () => {}); // a client that left
@@ -53,6 +55,7 @@ export function observeUpgrades({ log, faults }: Observers, handle: Upgrade) {
 
     /** A server that closes waits for these, and they would never end by themselves. */
     endAll(): void {
+      isEnding = true;
       for (const socket of open) socket.destroy();
     },
   };
