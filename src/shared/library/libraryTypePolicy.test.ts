@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { getLibraryAssetType, isSupportedLibraryItem, normalizeLibraryItemForSave } from './libraryTypePolicy.ts';
+
+test.each([
+  ['a picture by its type', { assetType: 'image' }, 'image', true],
+  ['a stored row', { asset_type: 'other', mime_type: 'Model/gltf-binary' }, 'model_3d', true],
+  ['a film that calls itself a picture', { assetType: 'image', fileExt: '.mp4' }, 'video', true],
+  ['any model', { assetType: 'furniture-model' }, 'model_3d', true],
+  ['an address with a query', { path: 'https://x.test/a/chair.GLB?v=2#top' }, 'model_3d', true],
+  ['a drawing on the board by its node', { nodeType: 'documentFileNode' }, 'document', true],
+  ['a picture in the old form', { type: 'image', name: 'sofa' }, 'image', true],
+  ['a note with a picture', { nodeType: 'stickerNode', fileExt: '.png' }, 'image', false],
+  ['sound', { assetType: 'Audio', fileName: 'a.mp3' }, 'audio', false],
+  ['nothing', {}, '', false],
+  ['a file name that stands before a picture’s path', { fileName: 'plan', path: 'plan.png' }, '', false],
+])('%s', (_case, item, kind, isKept) => {
+  expect(getLibraryAssetType(item)).toBe(kind);
+  expect(isSupportedLibraryItem(item)).toBe(isKept);
+});
+
+test('documents and videos get the form in which they are stored; the rest stays as it is', () => {
+  expect(normalizeLibraryItemForSave({ id: 'a', path: '/files/Plan.PDF' })).toEqual({
+    ...{ id: 'a', path: '/files/Plan.PDF' },
+    ...{ assetType: 'document', nodeType: 'documentFileNode', fileExt: '.pdf' },
+  });
+  const film = { id: 'b', fileExt: '.mov', category: 'x', metadata: {}, videoRecipe: {}, nodeData: { secret: 1 } };
+  expect(normalizeLibraryItemForSave(film)).toEqual({
+    ...{ id: 'b', fileExt: '.mov', category: null, assetType: 'video', type: 'video', nodeType: 'mediaNode' },
+    ...{ mimeType: 'video/quicktime', nodeData: { mimeType: 'video/quicktime', assetType: 'video', mode: 'video' } },
+  });
+  const picture = { id: 'c', assetType: 'image' };
+  expect(normalizeLibraryItemForSave(picture)).toEqual(picture);
+});
