@@ -1,6 +1,9 @@
 /** The table of node kinds on the canvas. Whoever builds a kind adds its line here and needs no other list. */
 import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
 import { isBoardNodeType } from '../../../shared/board/nodeKinds.ts';
+import { noteView } from '../../documents/pages/card/NoteNode.tsx';
+import { documentView } from '../documents/DocumentNode.tsx';
+import { linkView } from '../links/LinkNode.tsx';
 import { cardView } from './card/CardNode.tsx';
 import { drawingView } from './drawing/DrawingNode.tsx';
 import { frameView } from './frame/FrameNode.tsx';
@@ -23,6 +26,9 @@ const NODE_VIEWS: Partial<Record<BoardNodeType, NodeView>> = {
   drawNode: drawingView,
   tableNode: tableView,
   frameNode: frameView,
+  documentFileNode: documentView,
+  linkNode: linkView,
+  noteNode: noteView,
 };
 
 /** Kinds of later releases, and those whose screens are not there, are named cards. */

@@ -1,5 +1,6 @@
 /** The table of the board's tools. Whoever builds a tool adds its line here and needs no other list. */
 import {
+  FileText,
   Frame,
   Hand,
   ImagePlus,
@@ -17,6 +18,7 @@ import {
 } from 'lucide-react';
 import type { ComponentType } from 'react';
 import { toggleDock } from '../../ai/board/generateDock.ts';
+import { writeNewNote } from '../../documents/pages/card/noteCards.ts';
 import type { TextKey } from '../../locales/index.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { chooseFiles } from '../clipboard/files.ts';
@@ -126,6 +128,13 @@ export const BOARD_TOOLS: readonly BoardTool[] = [
     icon: ImagePlus,
     shortcut: 'I',
     run: (canvas) => void chooseFiles(canvas),
+  },
+  {
+    id: 'page',
+    label: 'canvas:tools.page',
+    icon: FileText,
+    shortcut: 'N',
+    run: (canvas) => void writeNewNote(canvas),
   },
   {
     id: COMMENT_TOOL,

@@ -59,7 +59,8 @@ export function titleOf({ title }: { title: string }): string {
   return title === 'Untitled' || title === '' ? i18n.t('pages:untitled') : title;
 }
 
-async function attempt(task: () => Promise<unknown>): Promise<void> {
+/** A failure is told, and ends here. */
+export async function attempt(task: () => Promise<unknown>): Promise<void> {
   try {
     await task();
   } catch (error) {

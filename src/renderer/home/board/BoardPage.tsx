@@ -13,6 +13,7 @@ import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
 import { createOwnPresence } from '../../board/people/people.ts';
 import { ReviewPanel } from '../../board/reviews/ReviewPanel.tsx';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
+import { WaitingNotes } from '../../documents/pages/card/WaitingNotes.tsx';
 import { projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
@@ -24,7 +25,7 @@ import styles from './BoardPage.module.css';
 import { ReviewOnBoard, useBoardReview } from './BoardReview.tsx';
 
 /** With those of everything that may appear on a board: one that came late would hide the page for a moment. */
-const BOARD_TEXTS = ['common', 'project', 'canvas', 'tools', 'activity', 'textToImage', 'img2style'] as const;
+const BOARD_TEXTS = ['common', 'project', 'canvas', 'tools', 'activity', 'textToImage', 'img2style', 'pages'] as const;
 
 export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
   const { t } = useTranslation(BOARD_TEXTS);
@@ -76,6 +77,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
         <BoardScreen canvas={canvas}>
           {people && presence && <PeopleLayer people={people} presence={presence} />}
           {review && <ReviewOnBoard session={session} review={review} />}
+          <WaitingNotes canvas={canvas} session={session} />
           <GenerateDock />
           <StageLayer />
         </BoardScreen>

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage, pageLink } from '../../app/pages/navigation.ts';
 import type { PageProps } from '../../app/pages/pageRegistry.ts';
+import { ProjectPages } from '../../documents/pages/list/ProjectPages.tsx';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { ActionMenu, Button, IconButton, ListState, Message, SkeletonTiles } from '../../ui/index.ts';
@@ -21,7 +22,7 @@ import { useProjectBoards } from './useProjectBoards.ts';
 
 /** One project with its boards. */
 export default function ProjectPage({ params: { id = '' } }: PageProps) {
-  const { t } = useTranslation(['common', 'project', 'tools']);
+  const { t } = useTranslation(['common', 'project', 'tools', 'pages']);
   const { projects: folders, status } = useStore(projects.store);
   const place = findBoard(folders, id);
   if (place) return <Project key={id} item={{ board: place.board, folder: place.project }} />;
@@ -85,6 +86,7 @@ function Project({ item }: { item: ProjectItem }) {
           <BoardTiles projectId={board.id} boards={boards} pictures={pictures} canEdit={isOwn} />
         </ListState>
       </section>
+      <ProjectPages boardId={board.id} canEdit={isOwn} />
       <div className={styles.help}>
         <HelpTip surface="project" />
       </div>

@@ -18,6 +18,7 @@ const canvas: typeof korean = {
     symbol: 'Symbol',
     frame: 'Frame',
     picture: 'Image',
+    page: 'Page',
     comment: 'Comment',
     generate: 'Generate',
   },
@@ -192,7 +193,8 @@ const canvas: typeof korean = {
     fileInvalid: 'The file is empty or larger than 50 MB.',
     fileGone: 'The file was not found. If you moved it, drop it again.',
     dropInstead: 'Documents cannot be pasted. Drag them from their folder onto the board.',
-    noConverter: 'To leaf through presentations, this computer needs LibreOffice. You can still download the file.',
+    noConverter:
+      'To leaf through presentations, this computer needs LibreOffice Impress. You can still download the file.',
     noPages: 'CAD drawings cannot be shown here. Download it and open it in your CAD program.',
     notOpened: 'The document was not opened. Check your connection and try again.',
     notDownloaded: 'The document was not saved. Check your connection and try again.',

@@ -92,6 +92,12 @@ const pages: typeof korean = {
     warning: 'Warning',
     change: 'Change kind: {{tone}}',
   },
+  card: {
+    empty: 'Still empty.',
+    gone: 'This page was deleted.',
+    picture: 'Picture',
+    estimate: 'Estimate',
+  },
   officeLink: {
     untitled: 'Untitled Hangul document',
     insertSubtext: 'Link to a Hangul document of the board',

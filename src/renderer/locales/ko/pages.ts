@@ -90,6 +90,12 @@ const pages = {
     warning: '주의',
     change: '종류 바꾸기: {{tone}}',
   },
+  card: {
+    empty: '아직 비어 있어요.',
+    gone: '지운 페이지예요.',
+    picture: '이미지',
+    estimate: '견적서',
+  },
   officeLink: {
     untitled: '제목 없는 한글 문서',
     insertSubtext: '보드의 한글 문서로 연결',

@@ -13,6 +13,8 @@ export interface PagePorts {
   invoke: InvokeMain;
 }
 
+const FRESH_MS = 10_000;
+
 export type PageLists = ReturnType<typeof createPageLists>;
 
 export function createPageLists({ store, leases, invoke }: PagePorts) {
@@ -40,9 +42,18 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     }
   }
 
+  const readAt = new Map<string, number>();
+
   return {
     adopt,
     loadPages,
+
+    /** For the cards of a board, which all ask at once. */
+    freshen(boardId: string): void {
+      if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
+      readAt.set(boardId, Date.now());
+      void loadPages(boardId);
+    },
 
     /** This window may write the new page; its right ends with `leases.letGo`. */
     async createPage(boardId: string, title = '', initialContent: readonly PageBlock[] = []): Promise<PageRecord> {

@@ -1,0 +1,79 @@
+import { FileText } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
+import type { SceneItem } from '../../../board/canvas/scene.ts';
+import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import { titleOf } from '../pageCommands.ts';
+import { pages } from '../state/index.ts';
+import styles from './NoteNode.module.css';
+import { noteOf, openNote } from './noteCards.ts';
+import { type ExcerptLine, readExcerpt } from './pageExcerpt.ts';
+
+function NoteNode({ node }: NodeViewProps) {
+  const { t } = useTranslation('pages');
+  const canvas = useCanvas();
+  const { pageId, boardId } = noteOf(node, canvas.board.boardId) ?? { pageId: '', boardId: canvas.board.boardId };
+  const list = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
+  useEffect(() => pages.lists.freshen(boardId), [boardId]);
+  const page = list?.find(({ id }) => id === pageId);
+  const isGone = list !== undefined && !page;
+  const lines = useExcerpt(page);
+  return (
+    <div className={styles.card} data-gone={isGone || undefined}>
+      <header className={styles.header}>
+        {page?.icon ? <span>{page.icon}</span> : <FileText size={18} strokeWidth={1.6} aria-hidden />}
+        <h3>{titleOf(page ?? { title: String(node.data.title ?? '') })}</h3>
+      </header>
+      {isGone ? (
+        <p className={styles.empty}>{t('card.gone')}</p>
+      ) : (
+        <div className={styles.lines}>
+          {lines?.length === 0 && <p className={styles.empty}>{t('card.empty')}</p>}
+          {lines?.map(({ kind, words }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else
+            <p key={index} data-kind={kind}>
+              {kind === 'picture' || kind === 'estimate' ? t(`card.${kind}`) : words}
+            </p>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function useExcerpt(page: PageRecord | undefined): readonly ExcerptLine[] | null {
+  const [lines, setLines] = useState<readonly ExcerptLine[] | null>(null);
+  const { id, revision } = page ?? {};
+  useEffect(() => {
+    if (id === undefined || revision === undefined) return;
+    let isShown = true;
+    readExcerpt({ id, revision }).then(
+      (read) => isShown && setLines(read),
+      () => {
+        // The title says enough until there is a connection.
+      },
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [id, revision]);
+  return lines;
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const { surface, colours } = brush;
+  const { x, y, width, height, node } = item;
+  surface.fillStyle = colours.raised;
+  surface.fillRect(x, y, width, height);
+  const note = noteOf(node, '');
+  const page = note && pages.store.getState().pagesByBoard[note.boardId]?.find(({ id }) => id === note.pageId);
+  const text = titleOf(page ?? { title: String(node.data.title ?? '') });
+  const words = { x: x + 16, y: y + 16, width: Math.max(1, width - 32), height: 44 };
+  drawText(brush, { text, fontSize: 15, colour: colours.ink }, words);
+}
+
+export const noteView: NodeView = { View: NoteNode, paint, open: (canvas, { node }) => openNote(canvas, node) };
