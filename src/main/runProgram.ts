@@ -43,7 +43,7 @@ export async function runProgram({
   errorLogging.registerProcessErrorHandlers();
 
   let mainWindow: AppWindow | null = null;
-  const getMainWindow = () => mainWindow;
+  const getMainWindow = () => (mainWindow?.destroyed ? null : mainWindow);
   const navigation = installWindowNavigationGuard({
     windows: desktop.windows,
     shell: desktop.shell,
@@ -54,6 +54,8 @@ export async function runProgram({
     desktop,
     errorLogging,
     requestUpdateCheck: () => updates.requestCheck(),
+    getMainWindow,
+    developmentServer,
   });
   const deepLinks = createDeepLinkManager({
     application,

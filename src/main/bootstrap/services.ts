@@ -1,5 +1,5 @@
 /** What the start calls, put together from the program's services. */
-import type { Desktop } from '../../desktop/contract.ts';
+import type { AppWindow, Desktop } from '../../desktop/contract.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { AppChannels } from '../bridge/channels.ts';
 import { getDb, initDb } from '../db/index.ts';
@@ -24,6 +24,7 @@ import { measureAssetUploadPhase } from '../services/file/assets/assetUploadPhas
 import { createFileService } from '../services/file/fileService.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
+import { createLibraryService } from '../services/library/libraryService.ts';
 import * as itemTrashService from '../services/pages/itemTrashService.ts';
 import * as pagesService from '../services/pages/pagesService.ts';
 import { createLiveBoards } from '../services/project/collaboration/index.ts';
@@ -54,15 +55,26 @@ export interface ProgramServicesOptions {
   errorLogging: ErrorLogging;
   /** A server takes this version no longer. */
   requestUpdateCheck: () => void;
+  /** Null while there is none. */
+  getMainWindow: () => AppWindow | null;
+  /** Address of the development server that stands in for the built pages, or null. */
+  developmentServer: string | null;
 }
 
-export function createProgramServices({ desktop, errorLogging, requestUpdateCheck }: ProgramServicesOptions) {
+export function createProgramServices({
+  desktop,
+  errorLogging,
+  requestUpdateCheck,
+  getMainWindow,
+  developmentServer,
+}: ProgramServicesOptions) {
   bindAuthPlatform(desktop);
   configureSessionIdentityProvider(() => authSessionProvider.captureAccountScope().userId);
   bindAssetUploadHooks({ awaitUploadsIn, measureAssetUploadPhase });
   const { observeDurableBoardSnapshot, registerDurableCollaborationAuthority } = durableBoardObservers;
   const liveBoards = createLiveBoards({
     appVersion: PROGRAM.version,
+    power: desktop.power,
     onDesktopUpdateRequired: requestUpdateCheck,
     registerDurableCollaborationAuthority,
   });
@@ -79,6 +91,7 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
   bindProjectNeighbours(sharingNeighbours);
   bindProjectNeighbours(reviewNeighbours);
   const fileService = createFileService(desktop);
+  const libraryService = createLibraryService({ desktop, developmentServer, getMainWindow });
 
   return {
     testConnection,
@@ -122,6 +135,12 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
       } catch (error) {
         console.warn('[main] historyService.migrate failed:', messageOf(error));
       }
+      try {
+        await libraryService.init();
+        console.log('[main] libraryService.migrate:', await libraryService.migrate());
+      } catch (error) {
+        console.warn('[main] libraryService.migrate failed:', messageOf(error));
+      }
     },
     registerServices: (channels: AppChannels) =>
       registerServices(desktop.channels, channels, {
@@ -133,6 +152,7 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
         signupSurveyService,
         helpGuideService,
         fileService,
+        libraryService,
         maintenanceService,
         aiService,
         supportInquiryService: { register: registerSupportInquiryHandlers },
@@ -140,10 +160,7 @@ export function createProgramServices({ desktop, errorLogging, requestUpdateChec
     startBackgroundSchedulers: () => startBackgroundSchedulers(fileService),
 
     project: projectService,
-    library: {
-      schedulePrewarmWindow(_options: { onStart: () => void }): void {},
-      releaseWindowForShutdown(): void {},
-    },
+    library: libraryService,
   };
 }
 

@@ -14,7 +14,7 @@ type Failure<Code extends string = string> = { success: false; error?: Code };
 /** Whether the server knows that the asset is still needed. The library works without it. */
 export interface LibraryReferenceAnswer {
   ok: boolean;
-  skipped?: boolean;
+  skipped?: boolean | undefined;
   reason?: string | undefined;
 }
 

@@ -1,0 +1,230 @@
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { NewLibraryItem } from '../../../shared/channels/library.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { FAVORITES, NO_FOLDER } from '../../../shared/library/libraryRecords.ts';
+import { connect } from '../../db/localDatabase.ts';
+import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
+import { createFakeWindow } from '../window/fakeWindow.ts';
+import { createBoardCanvasTransferRelay } from './boardCanvasTransferRelay.ts';
+import { createLibraryCoordinator } from './libraryCoordinator.ts';
+import { ensureLibraryFolders } from './libraryFiles.ts';
+import { createLibraryRepository } from './libraryRepository.ts';
+import { importOlderLibrary } from './olderLibrary.ts';
+
+const [MINA, JUN] = ['mina', 'jun'];
+const SOFA = 'a'.repeat(64);
+const PNG = new Uint8Array([1, 2, 3]);
+
+let folder: string;
+let db: ReturnType<typeof connect>;
+let user: string | null;
+let download: (url: string, file: string) => Promise<void>;
+let main: ReturnType<typeof createFakeWindow>;
+let library: ReturnType<typeof createLibraryCoordinator>;
+const changed = vi.fn();
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  changed.mockClear();
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'library-'));
+  bindAppPaths({ userDataFolder: folder, packaged: false, platform: 'linux' });
+  await ensureLibraryFolders();
+  fs.mkdirSync(PATHS.ASSET_DIR(), { recursive: true });
+  fs.writeFileSync(path.join(PATHS.ASSET_DIR(), `${SOFA}.png`), 'sofa');
+  db = connect(path.join(folder, 'tarvex.db'));
+  db.init();
+  user = MINA;
+  main = createFakeWindow();
+  library = open();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  fs.rmSync(folder, { recursive: true });
+});
+
+function open() {
+  return createLibraryCoordinator({
+    repository: createLibraryRepository(db, { download: (url, file) => download(url, file) }),
+    currentUser: () => user,
+    getMainWindow: () => main.window,
+    notifyLibraryWindow: changed,
+    relay: createBoardCanvasTransferRelay(),
+    host: {} as never,
+  });
+}
+
+const ask = ((name: keyof typeof library, argument?: unknown, event = {}) =>
+  library[name](argument as never, event as never)) as unknown as <Name extends keyof typeof library>(
+  name: Name,
+  argument?: Parameters<(typeof library)[Name]>[0],
+  event?: object,
+) => ReturnType<(typeof library)[Name]>;
+const sofa = (id: string, more: Partial<NewLibraryItem> = {}) => ({
+  item: { id, name: 'Sofa', assetType: 'image', assetId: SOFA, mimeType: 'image/png', ...more },
+  thumbnailBuffer: PNG,
+});
+const kept = () => fs.readdirSync(PATHS.LIBRARY_ASSETS());
+const ids = async (request: object = {}) => (await ask('library:list-items', request)).items.map(({ id }) => id);
+
+test('two accounts keep one picture, and its file goes with the last of them', async () => {
+  expect(await ask('library:save-item', sofa('m1'))).toMatchObject({ success: true });
+  expect(await ask('library:save-item', sofa('m2'))).toEqual({ success: false, duplicate: true });
+  expect(changed).toHaveBeenCalledTimes(1);
+  user = JUN;
+  expect(await ids()).toEqual([]);
+  expect(await ask('library:save-item', sofa('j1'))).toMatchObject({ success: true });
+  for (const [channel, argument] of [
+    ['library:delete-item', 'm1'],
+    ['library:rename-item', { id: 'm1', name: 'Mine' }],
+    ['library:send-to-board', { id: 'm1' }],
+  ] as const) {
+    await expect(ask(channel, argument as never)).rejects.toThrow('not_authorized');
+  }
+  expect(await ask('library:read-thumb', 'm1')).toEqual({ success: false, error: 'not_authorized' });
+  user = MINA;
+  await ask('library:delete-item', 'm1');
+  expect(kept()).toEqual([`${SOFA}.png`]);
+  user = JUN;
+  expect(await ask('library:read-asset', { assetId: SOFA })).toMatchObject({ success: true, size: 4 });
+  await ask('library:delete-item', 'j1');
+  expect(kept()).toEqual([]);
+  expect(fs.readdirSync(PATHS.LIBRARY_THUMBS())).toEqual([]);
+  user = null;
+  await expect(ask('library:list-items')).rejects.toThrow('not_authenticated');
+});
+
+test('what cannot be kept is refused and leaves nothing behind', async () => {
+  const text = path.join(folder, 'secret.txt');
+  fs.writeFileSync(text, 'secret');
+  const elsewhere = { assetId: 'b'.repeat(64) };
+  for (const [request, answer] of [
+    [{ ...sofa('a', elsewhere), srcAssetPath: text }, { reason: 'asset_unavailable' }],
+    [sofa('b', { nodeType: 'stickerNode' }), { reason: 'unsupported_type' }],
+    [sofa('../../c'), { error: 'library_file_name_invalid' }],
+    [sofa('d', { fileExt: '/../../x.png', assetId: `${SOFA}/..` }), { reason: 'asset_unavailable' }],
+    [sofa('e', { name: '' }), { error: 'library_item_name_required' }],
+  ] as const) {
+    expect(await ask('library:save-item', request)).toMatchObject({ success: false, ...answer });
+  }
+  await expect(ask('library:save-item', { ...sofa('f'), expectedUserId: null })).rejects.toThrow(
+    'library_account_scope_changed',
+  );
+  expect([...kept(), ...fs.readdirSync(PATHS.LIBRARY_THUMBS())]).toEqual([]);
+  expect(changed).not.toHaveBeenCalled();
+});
+
+test('folders hold items, and give them back when they go', async () => {
+  const folderOf = (id: string) => ({ id, name: id, parentId: null, createdAt: '2026-01-01' });
+  await ask('library:add-folder', folderOf('living'));
+  user = JUN;
+  await ask('library:add-folder', folderOf('juns'));
+  user = MINA;
+  await expect(ask('library:save-item', sofa('a', { folderId: 'juns' }))).rejects.toThrow('not_authorized');
+  await ask('library:save-item', sofa('a', { folderId: 'living', createdAt: '2026-01-01' }));
+  await ask('library:save-item', {
+    item: { id: 'b', name: 'Plan', nodeType: 'documentFileNode', tags: ['가구'], createdAt: '2026-01-02' },
+  });
+  await ask('library:set-favorite', { itemId: 'b', value: true });
+  expect(await ask('library:item-counts')).toEqual({
+    folderCounts: { living: 1, [NO_FOLDER]: 1 },
+    favoriteCount: 1,
+    itemCount: 2,
+  });
+  for (const [request, found] of [
+    [{}, ['b', 'a']],
+    [{ sortBy: 'oldest', limit: 1 }, ['a']],
+    [{ folderId: 'living' }, ['a']],
+    [{ folderId: FAVORITES }, ['b']],
+    [{ filterType: 'document' }, ['b']],
+    [{ search: ' 가구 ' }, ['b']],
+    [{ search: 'SOF', filterType: 'image' }, ['a']],
+  ] as const) {
+    expect(await ids(request), JSON.stringify(request)).toEqual(found);
+  }
+  await expect(ask('library:move-item', { itemId: 'a', folderId: 'juns' })).rejects.toThrow('not_authorized');
+  await ask('library:delete-folder', 'living');
+  expect(await ids()).toEqual(['b', 'a']);
+  expect((await ask('library:list-folders')).folders).toEqual([]);
+});
+
+test('items that the library no longer keeps are cleaned away, and nothing else', async () => {
+  await ask('library:save-item', sofa('picture'));
+  db.run(
+    `INSERT INTO library_items (id, name, asset_type, node_type, asset_id, file_ext, user_id, created_at)
+     VALUES ('note', 'Note', 'image', 'stickerNode', ?, '.png', ?, '2026')`,
+    [SOFA, MINA],
+  );
+  library = open();
+  expect(await ids()).toEqual(['picture']);
+  expect(db.query('SELECT id FROM library_items')).toEqual([{ id: 'picture' }]);
+  expect(kept()).toEqual([`${SOFA}.png`]);
+});
+
+test('a download that breaks off leaves no half of a file, and the next one goes well', async () => {
+  const item = { id: 'chair', name: 'Chair', assetType: 'model_3d', assetId: 'chair', fileExt: '.glb', onlineId: 'o1' };
+  const request = { item: { ...item, downloadUrl: 'https://media.test/chair.glb' } };
+  download = async (_url, file) => {
+    fs.writeFileSync(file, 'ha');
+    throw codedError('connection_lost');
+  };
+  expect(await ask('library:download-online-item', request)).toEqual({ success: false, error: 'connection_lost' });
+  expect(kept()).toEqual([]);
+  download = async (_url, file) => fs.writeFileSync(file, 'whole');
+  expect(await ask('library:download-online-item', request)).toMatchObject({ success: true });
+  expect(await ask('library:download-online-item', request)).toMatchObject({ error: 'already_exists' });
+  expect(kept()).toEqual(['chair.glb']);
+});
+
+test('an item goes to the main window as it is stored, and its outcome comes back once', async () => {
+  await ask('library:save-item', sofa('a'));
+  const asking = createFakeWindow();
+  const boardTransferRequestId = 'request_0123456789';
+  const send = () =>
+    ask('library:send-to-board', { id: 'a', name: 'forged', boardTransferRequestId } as never, { sender: asking.page });
+  expect(await send()).toEqual({ success: true, requestId: boardTransferRequestId });
+  expect(main.sent).toMatchObject([{ channel: 'library:add-to-canvas', payload: { name: 'Sofa' } }]);
+  expect(await send()).toEqual({ success: false, error: 'board_import_request_rejected' });
+});
+
+test('only the page that was asked can answer, and silence is an answer in the end', async () => {
+  vi.useFakeTimers();
+  const [source, target] = [createFakeWindow(), createFakeWindow()];
+  const pages = { source: source.page as never, target: target.page as never };
+  const relay = createBoardCanvasTransferRelay();
+  const [first, second] = ['first_0123456789', 'second_0123456789'];
+  expect(relay.registerPendingBoardCanvasTransfer('too short', pages)).toBe(false);
+  for (const id of [first, second]) expect(relay.registerPendingBoardCanvasTransfer(id, pages)).toBe(true);
+  relay.handleBoardCanvasTransferResult({ requestId: first, success: true }, source.page as never);
+  expect(source.sent).toEqual([]);
+  for (let twice = 0; twice < 2; twice += 1) {
+    relay.handleBoardCanvasTransferResult({ requestId: first, success: true }, target.page as never);
+  }
+  vi.advanceTimersByTime(30_000);
+  vi.useRealTimers();
+  expect(source.sent.map(({ payload }) => payload)).toEqual([
+    { requestId: first, success: true },
+    { requestId: second, success: false, error: 'board_import_timeout' },
+  ]);
+});
+
+test('the library of an early version is taken over once', async () => {
+  const older = connect(PATHS.LIBRARY_DB_OLD());
+  older.exec(`CREATE TABLE folders (id, name, parent_id, created_at);
+    CREATE TABLE items (id, name, asset_type, node_type, folder_id, asset_id, file_name, file_ext, mime_type, file_size,
+      width, height, node_data, source, online_id, download_url, cdn_thumb_url, tags, category, brand, is_downloaded,
+      created_at, updated_at);
+    INSERT INTO folders VALUES ('f', 'Folder', NULL, '2020');
+    INSERT INTO items (id, name, asset_type, folder_id, created_at) VALUES ('i', 'Item', 'image', 'f', '2020')`);
+  older.saveDb();
+  expect(await importOlderLibrary(db)).toEqual({ skipped: false, folders: 1, items: 1 });
+  expect(db.query('SELECT id, is_favorite, user_id FROM library_items')).toEqual([
+    { id: 'i', is_favorite: 0, user_id: null },
+  ]);
+  expect(fs.existsSync(`${PATHS.LIBRARY_DB_OLD()}.bak`)).toBe(true);
+  expect(await importOlderLibrary(db)).toEqual({ skipped: true, items: 1 });
+  expect(await ids()).toEqual([]);
+});

@@ -1,0 +1,33 @@
+/** Hands the user a file of the library, under a name and in a form that other programs open. */
+import type { ChannelEvent } from '../../../desktop/contract.ts';
+import type { LibraryCalls } from '../../../shared/channels/library.ts';
+import { prepareImageDownload, type ResolvedDownload } from '../file/downloadImageFormat.ts';
+import type { DialogHost } from '../file/downloadSaveService.ts';
+import { noteChosenFiles } from '../file/localFileAccess.ts';
+import { saveBeside } from '../file/saveBeside.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import type { LibraryAssetLocation } from './libraryFiles.ts';
+
+type Call = LibraryCalls['library:export-item'];
+
+export async function exportLibraryFile(
+  { filePath, ext }: LibraryAssetLocation,
+  { defaultName }: Pick<Call['argument'], 'defaultName'>,
+  { sender }: Pick<ChannelEvent, 'sender'>,
+  { dialogs, windows }: DialogHost,
+): Promise<Call['answer']> {
+  let offered = { resolved: { copyFrom: filePath } as ResolvedDownload, name: defaultName || `asset${ext}`, ext };
+  if (ext.toLowerCase() === '.webp') {
+    const prepared = await prepareImageDownload({ copyFrom: filePath }, defaultName || 'asset.webp');
+    const { resolved, defaultName: name, converted } = prepared;
+    if (converted) offered = { resolved, name, ext: files.extname(name) };
+  }
+  const target = await dialogs.save({
+    ...{ window: windows.fromPage(sender), defaultPath: offered.name },
+    filters: [{ name: 'File', extensions: [offered.ext.slice(1)] }],
+  });
+  if (!target) return { saved: false };
+  await saveBeside(target, offered.resolved);
+  noteChosenFiles(target);
+  return { saved: true, filePath: target, fileName: files.basename(target) };
+}

@@ -1,0 +1,11 @@
+/** How long the library's work takes, for whoever asks for it with TARVEXBRD_DEBUG_LIBRARY_PERF. */
+import { readBrandedEnvFlag } from '../../utils/brandedEnv.ts';
+
+const FLAGS = ['DEBUG_LIBRARY_PERF', 'LIBRARY_PERF_DEBUG'];
+
+export const now = (): number => performance.now();
+
+export function logLibraryPerf(label: string, startedAt: number, details: object = {}): void {
+  if (!FLAGS.some((flag) => readBrandedEnvFlag(process.env, flag))) return;
+  console.debug('[LibraryPerf]', label, `${(now() - startedAt).toFixed(1)}ms`, details);
+}

@@ -1,0 +1,194 @@
+/** The library's two tables. Everything is asked for one user; rows without a user belong to nobody. */
+import { parsedJson, recordOf } from '../../../shared/ai/looseValues.ts';
+import type { ListLibraryItems } from '../../../shared/channels/library.ts';
+import {
+  FAVORITES,
+  type LibraryFolder,
+  type LibraryItem,
+  type LibraryItemCounts,
+  type LibraryItemPage,
+  NO_FOLDER,
+} from '../../../shared/library/libraryRecords.ts';
+import {
+  DOCUMENT_NODE_TYPE,
+  LIBRARY_KINDS,
+  UNSUPPORTED_LIBRARY_NODE_TYPES,
+} from '../../../shared/library/libraryTypePolicy.ts';
+import type { LocalDatabase, SqlRow, SqlValue } from '../../db/index.ts';
+import { countRows, insertRows } from '../../db/rows.ts';
+
+type Kind = keyof typeof LIBRARY_KINDS;
+
+const PAGE_SIZE = { usual: 80, most: 200 };
+
+const ORDERS = {
+  newest: 'created_at DESC',
+  oldest: 'created_at',
+  name: "lower(ifnull(name, '')), created_at DESC",
+  favorites: 'is_favorite DESC, created_at DESC',
+} as const;
+
+const textsOf = (values: readonly string[]) => values.map((value) => `'${value}'`).join();
+const lowered = (column: string) => `lower(ifnull(${column}, ''))`;
+
+const KIND_CONDITIONS = Object.fromEntries(
+  Object.entries(LIBRARY_KINDS).map(([kind, { assetTypes, mimePrefix, mimeTypes = [], extensions }]) => {
+    const conditions = [
+      `${lowered('asset_type')} IN (${textsOf(assetTypes)})`,
+      `${lowered('file_ext')} IN (${textsOf(extensions)})`,
+      ...(mimePrefix ? [`${lowered('mime_type')} LIKE '${mimePrefix}%'`] : []),
+      ...(mimeTypes.length ? [`${lowered('mime_type')} IN (${textsOf(mimeTypes)})`] : []),
+      ...(kind === 'document' ? [`${lowered('node_type')} = '${DOCUMENT_NODE_TYPE.toLowerCase()}'`] : []),
+    ];
+    return [kind, `(${conditions.join(' OR ')})`];
+  }),
+) as Record<Kind, string>;
+
+const SUPPORTED_LOCAL_ITEM_SQL = `source = 'local'
+  AND (node_type IS NULL OR node_type NOT IN (${textsOf(UNSUPPORTED_LIBRARY_NODE_TYPES)}))
+  AND (${Object.values(KIND_CONDITIONS).join(' OR ')})`;
+
+export interface ItemFileInfo {
+  asset_id: string | null;
+  file_ext: string | null;
+  user_id: string | null;
+}
+
+export type LibraryRows = ReturnType<typeof createLibraryRows>;
+
+export function createLibraryRows(db: LocalDatabase) {
+  const ownerIn = (table: string, id: string) =>
+    db.query<{ user_id: string | null }>(`SELECT user_id FROM ${table} WHERE id = ?`, [id])[0] ?? null;
+
+  function listFolders(userId: string): LibraryFolder[] {
+    const rows = db.query('SELECT * FROM library_folders WHERE user_id = ? ORDER BY created_at', [userId]);
+    return rows.map(({ id, name, parent_id, created_at }) => {
+      return { id, name, parentId: parent_id, createdAt: created_at } as LibraryFolder;
+    });
+  }
+
+  return {
+    listFolders,
+
+    getAll(userId: string): { folders: LibraryFolder[]; items: LibraryItem[] } {
+      const rows = db.query('SELECT * FROM library_items WHERE user_id = ? ORDER BY created_at DESC', [userId]);
+      return { folders: listFolders(userId), items: rows.map(mapItemRow) };
+    },
+
+    listItems(userId: string, request: ListLibraryItems = {}): LibraryItemPage {
+      const { folderId, favoritesOnly, search, filterType, sortBy = 'newest' } = request;
+      const limit = Math.min(PAGE_SIZE.most, Math.floor(positive(request.limit)) || PAGE_SIZE.usual);
+      const offset = Math.floor(positive(request.offset));
+      const conditions = ['user_id = ?', SUPPORTED_LOCAL_ITEM_SQL];
+      const values: SqlValue[] = [userId];
+      if (folderId === FAVORITES || favoritesOnly === true) conditions.push('is_favorite = 1');
+      else if (folderId) {
+        conditions.push('folder_id = ?');
+        values.push(folderId);
+      }
+      const kind = String(filterType ?? '').toLowerCase();
+      if (Object.hasOwn(KIND_CONDITIONS, kind)) conditions.push(KIND_CONDITIONS[kind as Kind]);
+      const words = String(search ?? '')
+        .trim()
+        .toLowerCase();
+      if (words) {
+        const columns = ['name', 'category', 'tags', 'brand'].map(lowered);
+        conditions.push(`(${columns.map((column) => `${column} LIKE ?`).join(' OR ')})`);
+        values.push(...columns.map(() => `%${words}%`));
+      }
+      const where = conditions.join(' AND ');
+      const total = countRows(db, 'library_items', where, values);
+      const order = Object.hasOwn(ORDERS, sortBy) ? ORDERS[sortBy] : ORDERS.newest;
+      const rows = db.query(`SELECT * FROM library_items WHERE ${where} ORDER BY ${order} LIMIT ? OFFSET ?`, [
+        ...values,
+        limit,
+        offset,
+      ]);
+      return { items: rows.map(mapItemRow), total, limit, offset, hasMore: offset + rows.length < total };
+    },
+
+    getItemCounts(userId: string): LibraryItemCounts {
+      const counted = db.query<{ folder: string; items: number; favorites: number }>(
+        `SELECT ifnull(folder_id, '${NO_FOLDER}') AS folder, count(*) AS items, sum(is_favorite = 1) AS favorites
+         FROM library_items WHERE user_id = ? AND ${SUPPORTED_LOCAL_ITEM_SQL} GROUP BY folder_id`,
+        [userId],
+      );
+      return {
+        folderCounts: Object.fromEntries(counted.map(({ folder, items }) => [folder, items])),
+        favoriteCount: counted.reduce((sum, { favorites }) => sum + favorites, 0),
+        itemCount: counted.reduce((sum, { items }) => sum + items, 0),
+      };
+    },
+
+    getItemOwner: (itemId: string) => ownerIn('library_items', itemId),
+    getFolderOwner: (folderId: string) => ownerIn('library_folders', folderId),
+    getItemFileInfo(itemId: string): ItemFileInfo | null {
+      const sql = 'SELECT asset_id, file_ext, user_id FROM library_items WHERE id = ?';
+      return db.query<ItemFileInfo>(sql, [itemId])[0] ?? null;
+    },
+    getOwnedItem(userId: string, itemId: string): LibraryItem | null {
+      const [row] = db.query('SELECT * FROM library_items WHERE id = ? AND user_id = ?', [itemId, userId]);
+      return row ? mapItemRow(row) : null;
+    },
+    hasOwned(userId: string, column: 'asset_id' | 'online_id', id: string, source?: 'local'): boolean {
+      const where = `user_id = ? AND ${column} = ?${source ? ` AND source = '${source}'` : ''}`;
+      return countRows(db, 'library_items', where, [userId, id]) > 0;
+    },
+    /** By items of anybody, so also by accounts that are not signed in now. */
+    isFileNamed: (assetId: string, ext: string): boolean =>
+      countRows(db, 'library_items', 'asset_id = ? AND file_ext = ?', [assetId, ext]) > 0,
+
+    /** Rows of an older program can have no source. */
+    listOwnLocalRows: (userId: string): SqlRow[] =>
+      db.query("SELECT * FROM library_items WHERE user_id = ? AND (source IS NULL OR source = 'local')", [userId]),
+
+    insertItem: (row: SqlRow) => insertRows(db, 'library_items', [row]),
+    addFolder(userId: string, { id, name, parentId, createdAt }: LibraryFolder): void {
+      const row = { id, name, parent_id: parentId || null, user_id: userId, created_at: createdAt };
+      insertRows(db, 'library_folders', [row]);
+    },
+    rename(table: 'library_items' | 'library_folders', userId: string, id: string, name: string): void {
+      db.run(`UPDATE ${table} SET name = ? WHERE id = ? AND user_id = ?`, [name, id, userId]);
+    },
+    moveItem(userId: string, itemId: string, folderId: string | null): void {
+      const sql = 'UPDATE library_items SET folder_id = ? WHERE id = ? AND user_id = ?';
+      db.run(sql, [folderId || null, itemId, userId]);
+    },
+    setFavorite(userId: string, itemId: string, isFavorite: boolean): void {
+      const sql = 'UPDATE library_items SET is_favorite = ? WHERE id = ? AND user_id = ?';
+      db.run(sql, [isFavorite ? 1 : 0, itemId, userId]);
+    },
+    /** What lies in it stays. */
+    deleteFolder(userId: string, folderId: string): void {
+      db.transaction(() => {
+        db.run('UPDATE library_items SET folder_id = NULL WHERE folder_id = ? AND user_id = ?', [folderId, userId]);
+        db.run('DELETE FROM library_folders WHERE id = ? AND user_id = ?', [folderId, userId]);
+      });
+    },
+    deleteItems(userId: string, itemIds: readonly string[]): void {
+      db.transaction(() => {
+        for (const id of itemIds) db.run('DELETE FROM library_items WHERE id = ? AND user_id = ?', [id, userId]);
+      });
+    },
+    save: () => db.save(),
+  };
+}
+
+function positive(value: unknown): number {
+  const number = Number(value);
+  return Number.isFinite(number) && number > 0 ? number : 0;
+}
+
+function mapItemRow(row: SqlRow): LibraryItem {
+  const tags = parsedJson(String(row.tags));
+  const nodeData = parsedJson(String(row.node_data));
+  return {
+    ...{ id: row.id, name: row.name, assetType: row.asset_type, nodeType: row.node_type, folderId: row.folder_id },
+    ...{ assetId: row.asset_id, fileName: row.file_name, fileExt: row.file_ext, mimeType: row.mime_type },
+    ...{ fileSize: row.file_size, width: row.width, height: row.height, source: row.source, onlineId: row.online_id },
+    nodeData: nodeData ? recordOf(nodeData) : null,
+    ...{ downloadUrl: row.download_url, cdnThumbUrl: row.cdn_thumb_url, category: row.category, brand: row.brand },
+    ...{ tags: Array.isArray(tags) ? tags : [], isDownloaded: row.is_downloaded, createdAt: row.created_at },
+    isFavorite: row.is_favorite === 1,
+  } as LibraryItem;
+}

@@ -1,0 +1,116 @@
+/** The library as the rest of the program meets it. What works on items is loaded when a window first asks for one. */
+import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
+import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
+import { getDb } from '../../db/index.ts';
+import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
+import { createBoardCanvasTransferRelay } from './boardCanvasTransferRelay.ts';
+import type { LibraryOperations } from './libraryCoordinator.ts';
+import { createLibraryWindowKeeper } from './libraryWindow.ts';
+import { createProjectCatalog, projectKindOf } from './projectCatalog.ts';
+
+export interface LibraryServiceParts {
+  desktop: Pick<Desktop, 'windows' | 'dialogs'>;
+  developmentServer: string | null;
+  /** Null before it was made and after it has closed. */
+  getMainWindow: () => AppWindow | null;
+}
+
+/** Each is an operation of the coordinator, which stands ready by then. */
+const ITEM_CHANNELS: readonly (keyof LibraryOperations)[] = [
+  'library:get-all',
+  'library:list-folders',
+  'library:item-counts',
+  'library:list-items',
+  'library:save-item',
+  'library:add-folder',
+  'library:rename-folder',
+  'library:rename-item',
+  'library:delete-folder',
+  'library:delete-item',
+  'library:move-item',
+  'library:send-to-board',
+  'library:write-temp-glb',
+  'library:set-favorite',
+  'library:read-thumb',
+  'library:get-asset-path',
+  'library:read-asset',
+  'library:export-item',
+  'library:scan-broken-items',
+  'library:download-online-item',
+];
+
+export function createLibraryService({ desktop, developmentServer, getMainWindow }: LibraryServiceParts) {
+  const currentUser = () => userIdOf(authSessionProvider.getCurrentSession());
+  const relay = createBoardCanvasTransferRelay();
+  const catalog = createProjectCatalog({ currentUser });
+  const window = createLibraryWindowKeeper({
+    ...{ windows: desktop.windows, developmentServer, getMainWindow, currentUser },
+  });
+  let opened: Promise<LibraryOperations> | null = null;
+
+  async function open(): Promise<LibraryOperations> {
+    const [{ createLibraryCoordinator }, { createLibraryRepository }] = await Promise.all([
+      import('./libraryCoordinator.ts'),
+      import('./libraryRepository.ts'),
+    ]);
+    const { notifyLibraryWindow } = window;
+    const repository = createLibraryRepository(getDb());
+    return createLibraryCoordinator({
+      ...{ repository, currentUser, getMainWindow, notifyLibraryWindow, relay, host: desktop },
+    });
+  }
+
+  function requireUser(): string {
+    const userId = currentUser();
+    if (!userId) throw codedError('not_authenticated');
+    return userId;
+  }
+
+  return {
+    async init(): Promise<void> {
+      await (await import('./libraryFiles.ts')).ensureLibraryFolders();
+    },
+    migrate: async () => (await import('./olderLibrary.ts')).importOlderLibrary(getDb()),
+
+    register(channels: AppChannels): void {
+      const { OPEN_PAGE_DOCUMENT, PAGE_DOCUMENT_READY, OPEN_SLIDE_DOCUMENT } = IPC_CHANNELS.LIBRARY;
+      answerUnavailable(channels, 'library', [OPEN_PAGE_DOCUMENT, PAGE_DOCUMENT_READY, OPEN_SLIDE_DOCUMENT]);
+      for (const name of ITEM_CHANNELS) {
+        channels.handle(name, async (argument, event) => {
+          opened ??= open();
+          return (await opened)[name](argument as never, event) as never;
+        });
+      }
+      channels.on('library:add-to-canvas-result', (payload, { sender }) =>
+        relay.handleBoardCanvasTransferResult(payload, sender),
+      );
+
+      channels.handle('open-library-window', (options) => window.openLibraryWindow(options));
+      channels.handle('library:take-pending-tab', () => window.takePendingLibraryTab());
+      channels.handle('library:open-project', (link) => {
+        requireUser();
+        const { projectId, boardId, kind } = link ?? {};
+        const isNamed = (id: unknown) => typeof id === 'string' && id !== '';
+        if (!isNamed(projectId) || !isNamed(boardId)) return { success: false, error: 'invalid_project' };
+        const main = getMainWindow();
+        if (!main) return { success: false, error: 'Main window not found' };
+        sendEvent(main.page, 'library:open-project-request', { projectId, boardId, kind: projectKindOf(kind) });
+        if (main.minimized) main.restore();
+        main.focus();
+        return { success: true };
+      });
+      channels.handle('library:project-catalog', () => {
+        const userId = requireUser();
+        const main = getMainWindow();
+        return main ? catalog.readProjectCatalog(userId, main) : { success: false, error: 'Main window not found' };
+      });
+      channels.on('library:project-catalog-reply', (reply, { sender }) => catalog.receiveProjectCatalog(reply, sender));
+    },
+
+    schedulePrewarmWindow: window.schedulePrewarmLibraryWindow,
+    releaseWindowForShutdown: window.releaseLibraryWindowForShutdown,
+  };
+}

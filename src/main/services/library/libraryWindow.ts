@@ -1,0 +1,135 @@
+/**
+ * The one window of the library. It is made ahead of time, hidden, so that the first click shows it at once. What it shows
+ * belongs to one account, and it goes with that account.
+ */
+import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
+import type { LibraryCalls, LibraryTab } from '../../../shared/channels/library.ts';
+import { PAGE_FILES } from '../../../shared/constants/pageFiles.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
+import { sendEvent } from '../../bridge/channels.ts';
+import { rendererWindowWebPreferences } from '../../security/rendererBridgePolicy.ts';
+import { closeOnAccountChange } from '../window/accountFollow.ts';
+import { TITLE_BAR_THEMES } from '../window/titleBar.ts';
+
+const LIBRARY_WINDOW = {
+  ...{ title: 'My Library', width: 1600, height: 900, minWidth: 1000, minHeight: 600 },
+  ...{ backgroundColor: '#F7F4EE', titleBar: TITLE_BAR_THEMES.dark },
+};
+const PREWARM_DELAY_MS = 4_000;
+const OPEN_TABS: readonly unknown[] = ['projectMaterials'];
+
+type Scheduled = { ok: true } | { ok: false; reason: string };
+
+export interface LibraryWindowParts {
+  windows: Pick<Desktop['windows'], 'create'>;
+  /** Address of the development server that stands in for the built pages, or null. */
+  developmentServer: string | null;
+  getMainWindow: () => AppWindow | null;
+  currentUser: () => string | null;
+}
+
+export type LibraryWindowKeeper = ReturnType<typeof createLibraryWindowKeeper>;
+
+export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
+  const { windows, developmentServer, getMainWindow, currentUser } = parts;
+  let current: { window: AppWindow; userId: string } | null = null;
+  let timer: ReturnType<typeof setTimeout> | null = null;
+  let pendingTab: LibraryTab | null = null;
+
+  const openWindow = () => (current && !current.window.destroyed ? current : null);
+
+  function create(userId: string, { show }: { show: boolean }): void {
+    cancelPrewarmLibraryWindow();
+    const parent = getMainWindow();
+    // As a child it goes with the main window: alone and hidden it would keep the program from ending.
+    const window = windows.create({
+      ...LIBRARY_WINDOW,
+      ...rendererWindowWebPreferences('library'),
+      ...{ show, ...(parent && { parent }) },
+    });
+    current = { window, userId };
+    installDevToolsShortcut(window);
+    closeOnAccountChange(window, { userId });
+    window.once('closed', () => {
+      if (current?.window === window) current = null;
+      schedulePrewarmLibraryWindow();
+    });
+    window.page.load(developmentServer ?? PAGE_FILES.app, { mode: 'library' }).catch((error: unknown) => {
+      if (!window.destroyed) console.warn('[library] window failed to load:', messageOf(error));
+    });
+  }
+
+  function prewarmLibraryWindow(): Scheduled {
+    const userId = currentUser();
+    if (!userId) return { ok: false, reason: 'not_authenticated' };
+    if (openWindow()) return { ok: false, reason: 'already_open' };
+    if (!getMainWindow()) return { ok: false, reason: 'main_window_unavailable' };
+    create(userId, { show: false });
+    return { ok: true };
+  }
+
+  function schedulePrewarmLibraryWindow({ delayMs = PREWARM_DELAY_MS, onStart = () => {} } = {}): Scheduled {
+    cancelPrewarmLibraryWindow();
+    if (!getMainWindow()) return { ok: false, reason: 'main_window_unavailable' };
+    timer = setTimeout(() => {
+      timer = null;
+      try {
+        if (prewarmLibraryWindow().ok) onStart();
+      } catch (error) {
+        console.warn('[library] prewarm failed:', messageOf(error));
+      }
+    }, delayMs);
+    timer.unref();
+    return { ok: true };
+  }
+
+  function cancelPrewarmLibraryWindow(): void {
+    if (timer) clearTimeout(timer);
+    timer = null;
+  }
+
+  return {
+    schedulePrewarmLibraryWindow,
+
+    openLibraryWindow({ tab }: { tab?: unknown } = {}): LibraryCalls['open-library-window']['answer'] {
+      const userId = currentUser();
+      if (!userId) return { ok: false, error: 'not_authenticated' };
+      pendingTab = OPEN_TABS.includes(tab) ? (tab as LibraryTab) : null;
+      const opened = openWindow();
+      if (opened?.userId === userId) {
+        const { window } = opened;
+        if (pendingTab) sendEvent(window.page, 'library:select-tab', { tab: pendingTab });
+        if (window.minimized) window.restore();
+        window.show();
+        window.focus();
+        return { ok: true, prewarmed: true };
+      }
+      opened?.window.destroy();
+      create(userId, { show: true });
+      return { ok: true, prewarmed: false };
+    },
+
+    /** For a page that has just started. */
+    takePendingLibraryTab(): LibraryTab | null {
+      const tab = pendingTab;
+      pendingTab = null;
+      return tab;
+    },
+
+    notifyLibraryWindow(): void {
+      const opened = openWindow();
+      if (opened) sendEvent(opened.window.page, 'library:data-changed');
+    },
+
+    /** The main window has closed. One that is shown closes with it by itself. */
+    releaseLibraryWindowForShutdown(): boolean {
+      cancelPrewarmLibraryWindow();
+      const opened = openWindow();
+      if (opened?.window.visible) return false;
+      current = null;
+      opened?.window.destroy();
+      return opened !== null;
+    },
+  };
+}
