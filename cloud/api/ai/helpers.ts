@@ -88,8 +88,9 @@ export const helperRoutes: RouteFamily['routes'] = {
     const asked = requireBody(request, body);
     const picture = await pictureOf(cloud, user, asked.imageBase64, asked.inputAssetId ?? asked.sourceAssetId);
     const [largest] = (await jobsOf(cloud).studio.ask('look', picture)).elements;
-    if (!largest) return { body: { success: true, ok: false, reason: 'material_region_not_found' } };
-    return { body: { success: true, ok: true, box: largest.box, confidence: Math.min(0.95, 0.5 + largest.share) } };
+    if (!largest) return { body: { success: true, detected: false, reason: 'material_region_not_found' } };
+    const region = { box: largest.box, confidence: Math.min(0.95, 0.5 + largest.share) };
+    return { body: { success: true, detected: true, region } };
   },
 };
 

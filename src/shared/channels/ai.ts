@@ -117,6 +117,68 @@ export interface UpscaleRequest extends Omit<ImageRequest, 'sourceBase64'> {
   dimensions?: PixelSize;
 }
 
+/** Says at least how large the picture beside it is: a picture of another size was mixed up on its way. */
+export interface CropMetadata extends LooseRecord {
+  outputSize: PixelSize;
+}
+
+export interface TextureRequest extends AiSubmitRequest {
+  sourceAssetId: string;
+  sourceNodeId: string;
+  sourceMime?: string;
+  /** What becomes the texture, with or without the head of a data address. */
+  selectedCropBase64: string;
+  selectedCropMime?: string;
+  selectedCropMetadata: CropMetadata;
+  /** By which the material is recognised. */
+  analysisCropBase64: string;
+  analysisCropMime?: string;
+  analysisCropMetadata: CropMetadata;
+  /** The whole picture, which tells what surface the crop is of. Not for seamless textures: they are whole pictures. */
+  analysisContextBase64?: string;
+  analysisContextMime?: string;
+  analysisContextMetadata?: CropMetadata;
+  featureVariant?: string;
+  textureFeatureVariant?: string;
+  historyType?: string;
+  texturePipeline?: string;
+  modelId?: string;
+  imageNaturalSize?: PixelSize;
+  sourceDimensions?: PixelSize;
+  teamScope?: TeamAiScope;
+}
+
+export type TextureAnswer = AiSubmitResult & {
+  materialAnalysis?: unknown;
+  selectedCropAssetId?: string;
+  /** Of a request that needs a server. */
+  feature?: string;
+};
+
+export type ThreeDView = 'left' | 'back' | 'right';
+
+export interface ThreeDRequest extends AiSubmitRequest {
+  /** The front. */
+  sourceAssetId: string;
+  sourceMime?: string;
+  viewAssets?: Partial<Record<ThreeDView, { assetId: string; mime?: string }>> | null;
+  sourceNodeId?: string | null;
+  modelId?: string;
+  dimensions?: PixelSize;
+  sourceDimensions?: PixelSize;
+  options?: ThreeDOptions;
+  teamScope?: TeamAiScope;
+}
+
+export interface ThreeDOptions {
+  texture?: boolean | string;
+  quadMesh?: boolean;
+  autoSize?: boolean;
+  autoScale?: boolean;
+  faceLimit?: number | string | null;
+  modelVersion?: string;
+}
+
 export interface SceneAnalysisRequest extends OfKnownAccount {
   feature?: string;
   sourceAssetId?: string | null;
@@ -151,9 +213,9 @@ export interface ProviderInputRequest {
 export interface AiCalls {
   'seamless:submit': Unbuilt;
   'seamless-pro:submit': Unbuilt;
-  'seamless-texture:submit': Unbuilt;
-  'texture:submit': Unbuilt;
-  'threed:submit': Unbuilt;
+  'seamless-texture:submit': Call<TextureRequest, TextureAnswer>;
+  'texture:submit': Call<TextureRequest, TextureAnswer>;
+  'threed:submit': Call<ThreeDRequest, AiSubmitResult>;
   'tile-manager:submit': Unbuilt;
   'bg-remove:submit': Call<ImageRequest, AiSubmitResult>;
   'text-to-image:submit': Call<TextToImageRequest, AiSubmitResult>;

@@ -7,6 +7,7 @@ import type { DurableBoard, ProjectNeighbours } from '../project/projectNeighbou
 
 const submits = () => import('./submits/index.ts');
 const jobs = () => import('./jobs/index.ts');
+const models = () => import('./models/index.ts');
 
 export const aiService = {
   register(channels: AppChannels): void {
@@ -21,6 +22,11 @@ export const aiService = {
     channels.handle('bg-remove:submit', async (request) => (await submits()).handleBgRemoveSubmit(request));
     channels.handle('magic-erase:submit', async (request) => (await submits()).handleMagicEraseSubmit(request));
     channels.handle('upscale:submit', async (request) => (await submits()).handleUpscaleSubmit(request));
+    channels.handle('texture:submit', async (request) => (await submits()).handleTextureSubmit(request));
+    channels.handle('seamless-texture:submit', async (request) =>
+      (await submits()).handleSeamlessTextureSubmit(request),
+    );
+    channels.handle('threed:submit', async (request) => (await submits()).handleThreeDSubmit(request));
     channels.handle('detail-edit:prepare-provider-input', async (request) =>
       (await submits()).handleDetailEditPrepareProviderInput(request),
     );
@@ -36,28 +42,25 @@ export const aiService = {
     answerUnavailable(channels, 'ai', [
       'seamless:submit',
       'seamless-pro:submit',
-      'seamless-texture:submit',
-      'texture:submit',
-      'threed:submit',
       'tile-manager:submit',
       'layer:analyze',
       'layer:composite',
       'video:submit',
       'video:recover-pending',
     ]);
-    answerUnavailable(channels, 'threed', [
-      'download-plugin',
-      'download-to-temp',
-      'save-glb-local',
-      'delete-glb-local',
-      'get-glb-local-path',
-      'convert-and-save',
-      'check-converted',
-      'threed:resolve-model-asset',
-      'check-sketchup',
-      'send-to-sketchup',
-      'threed:server-status',
-    ]);
+
+    channels.handle('threed:server-status', async () => (await models()).serverStatus());
+    channels.handle('threed:resolve-model-asset', async (request) =>
+      (await models()).resolveModelAssetLocalPath(request),
+    );
+    channels.handle('save-glb-local', async (request) => (await models()).localModels.save(request));
+    channels.handle('get-glb-local-path', async (taskId) => (await models()).localModels.addressOf(taskId));
+    channels.handle('delete-glb-local', async (taskId) => (await models()).localModels.remove(taskId));
+    channels.handle('check-converted', async (request) => (await models()).localModels.findConverted(request));
+    channels.handle('download-to-temp', async (url) => (await models()).localModels.saveTemporarily(url));
+    channels.handle('check-sketchup', async () => (await models()).sketchUpBridge.isConnected());
+    channels.handle('send-to-sketchup', async (path) => (await models()).sketchUpBridge.send(path));
+    answerUnavailable(channels, 'threed', ['convert-and-save', 'download-plugin']);
   },
 };
 

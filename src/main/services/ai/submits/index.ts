@@ -6,6 +6,8 @@ import { createRenderSubmit } from './renderHandler.ts';
 import { createBgRemoveSubmit, createUpscaleSubmit } from './singleImageSubmit.ts';
 import { submitHost } from './submitHost.ts';
 import { createTextToImageSubmit } from './textToImageHandler.ts';
+import { createSeamlessTextureSubmit, createTextureSubmit } from './textureSubmit.ts';
+import { createThreeDSubmit } from './threeDSubmit.ts';
 
 export { handleDetailEditPrepareProviderInput } from '../images/providerInput/providerInputs.ts';
 
@@ -16,6 +18,9 @@ export const handleRenderSubmit = createRenderSubmit(submitHost, bridge);
 export const handleBgRemoveSubmit = createBgRemoveSubmit(submitHost);
 export const handleUpscaleSubmit = createUpscaleSubmit(submitHost);
 export const handleMagicEraseSubmit = createMagicEraseSubmit(submitHost);
+export const handleTextureSubmit = createTextureSubmit(submitHost);
+export const handleSeamlessTextureSubmit = createSeamlessTextureSubmit(submitHost);
+export const handleThreeDSubmit = createThreeDSubmit(submitHost);
 export const handleGeminiAnalyze = createSceneAnalysis(submitHost);
 export const handleFalSamSegment = createSegmentation(submitHost);
 export const { schedulePreSubmitPreparedReferenceCleanup } = submitHost.markers;

@@ -22,6 +22,8 @@ export interface SubmitHost {
     | 'watchServerBgRemoveJob'
     | 'watchServerMagicEraseJob'
     | 'watchServerUpscalerJob'
+    | 'watchServerTextureJob'
+    | 'watchServerThreeDJob'
   >;
   lifecycle: Pick<JobLifecycle, 'upsertLocalJobCache'>;
   assets: AssetAccess;

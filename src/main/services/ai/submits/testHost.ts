@@ -13,7 +13,10 @@ export interface HostScript {
   submits?: Answer[];
   status?: Answer;
   /** Another user signs in while this is under way. */
-  switchAccountDuring?: 'submit' | 'status';
+  switchAccountDuring?: 'submit' | 'status' | 'analysis' | 'region';
+  /** What the server recognises before a texture is made. */
+  analysis?: Answer;
+  region?: Answer;
   isConfigured?: boolean;
   /** Instead of a picture that is sent to the store. */
   mirrorFailure?: Error;
@@ -29,10 +32,14 @@ export function createTestHost({
   submits = [{ success: true, jobId: 'job-1', status: 'queued' }],
   status = serverFailure(404, 'job_not_found'),
   switchAccountDuring,
+  analysis = { success: true, materialAnalysis: { material: 'oak' } },
+  region = { success: true, detected: false },
   isConfigured = true,
   mirrorFailure,
 }: HostScript = {}) {
   const sent: LooseRecord[] = [];
+  /** Questions beside the submit. */
+  const helped: LooseRecord[] = [];
   const watched: { payload: LooseRecord; answer: LooseRecord }[] = [];
   const rows: LooseRecord[] = [];
   const statusReads: string[] = [];
@@ -49,6 +56,10 @@ export function createTestHost({
   const submit = (request: object) => {
     sent.push({ ...request });
     return answer('submit', answers.shift());
+  };
+  const help = (step: 'analysis' | 'region', request: object) => {
+    helped.push({ step, ...request });
+    return answer(step, step === 'analysis' ? analysis : region);
   };
   const readStatus = (jobId: string) => {
     statusReads.push(jobId);
@@ -74,6 +85,11 @@ export function createTestHost({
       submitBgRemoveJob: submit,
       submitMagicEraseJob: submit,
       submitUpscalerJob: submit,
+      submitTextureJob: submit,
+      submitSeamlessTextureJob: submit,
+      submitThreeDJob: submit,
+      analyzeTextureMaterial: (request) => help('analysis', request),
+      prepareTextureRegion: (request) => help('region', request),
       getJobStatus: readStatus,
       getTeamTextToImageJobStatus: readStatus,
     },
@@ -83,6 +99,8 @@ export function createTestHost({
       watchServerBgRemoveJob: watch,
       watchServerMagicEraseJob: watch,
       watchServerUpscalerJob: watch,
+      watchServerTextureJob: watch,
+      watchServerThreeDJob: watch,
     },
     lifecycle: {
       upsertLocalJobCache(row) {
@@ -109,5 +127,5 @@ export function createTestHost({
       },
     }),
   };
-  return { host, sent, watched, rows, statusReads, saved, markers };
+  return { host, sent, helped, watched, rows, statusReads, saved, markers };
 }

@@ -1,5 +1,4 @@
 /** A texture out of a part of a picture, or the whole picture as a seamless one. */
-import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
 import {
   compactTextOf,
   firstPresent,
@@ -7,32 +6,15 @@ import {
   type LooseRecord,
   recordOf,
 } from '../../../../../shared/ai/looseValues.ts';
+import { TEXTURE_FEATURE_VARIANTS, type TextureFeatureVariant } from '../../../../../shared/ai/textureVariants.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { completedJob, firstText, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
 
-interface Variant {
-  id: string;
-  historyType: string;
-  pipeline: string;
-  label: string;
-}
-
-const GET_TEXTURE: Variant = {
-  id: 'get_texture',
-  historyType: 'TEXTURE_EXTRACTION',
-  pipeline: 'zivodo_selection_crop',
-  label: PRODUCTS.textureExtraction,
-};
-const SEAMLESS: Variant = {
-  id: 'seamless_texture',
-  historyType: 'SEAMLESS_TEXTURE',
-  pipeline: 'zivodo_full_image',
-  label: PRODUCTS.seamlessTexture,
-};
+const { get_texture: GET_TEXTURE, seamless_texture: SEAMLESS } = TEXTURE_FEATURE_VARIANTS;
 
 interface TextureFacts {
   isSeamless: boolean;
-  variant: Variant;
+  variant: TextureFeatureVariant;
   texture: LooseRecord;
   materialAnalysis: unknown;
 }
@@ -94,7 +76,7 @@ export const textureJobs: JobKind<TextureFacts> = {
     const type = job.isSeamless ? 'seamless_texture' : 'texture';
     return completedJob(job, status, {
       type,
-      label: job.variant.label,
+      label: job.variant.resultLabel,
       feature: type,
       historyType: job.variant.historyType,
       textureFeatureVariant: job.variant.id,
@@ -103,8 +85,8 @@ export const textureJobs: JobKind<TextureFacts> = {
       ...(job.team && { modelId: 'fal-ai/zivodo/material/extract', options: job.texture }),
     });
   },
-  texts: ({ variant: { label } }) => ({
-    noResult: `${GET_TEXTURE.label} completed without a result asset.`,
+  texts: ({ variant: { resultLabel: label } }) => ({
+    noResult: `${GET_TEXTURE.resultLabel} completed without a result asset.`,
     reconcile: `The ${label} result was produced, but server storage needs recovery.`,
     failed: `${label} failed.`,
   }),

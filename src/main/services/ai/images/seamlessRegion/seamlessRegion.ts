@@ -1,0 +1,111 @@
+/**
+ * Narrows a picture down to the surface that a texture is made from: straightened where its corners are known, else cut
+ * out. A picture that this cannot help goes on as it is, with the reason.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { LooseRecord } from '../../../../../shared/ai/looseValues.ts';
+import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import { imageWork, loadImageLibrary } from '../../../file/assets/imageLibrary.ts';
+import type { Picture } from '../pictures.ts';
+import {
+  isCentredIn,
+  isWholePicture,
+  type MaterialRegion,
+  type RegionBox,
+  type RegionQuad,
+  readMaterialRegion,
+  rectOfBox,
+} from './materialRegion.ts';
+import { planWarp, type RawPicture, warpPicture } from './perspectiveWarp.ts';
+
+export interface SeamlessRegionMeta {
+  box: RegionBox;
+  quad: RegionQuad | null;
+  /** Straightened, not only cut out. */
+  warped: boolean;
+  confidence: number;
+  outputWidth: number | null;
+  outputHeight: number | null;
+  warpRejectedReason?: string;
+}
+
+export type SeamlessRegionResult =
+  | { applied: true; reason: string | null; picture: Picture; region: SeamlessRegionMeta }
+  | { applied: false; reason: string; region: SeamlessRegionMeta | null };
+
+const MOST_PIXELS = 26_000_000;
+const LONGEST_EDGE = 1536;
+const JPEG = { quality: 95, chromaSubsampling: '4:4:4', mozjpeg: true };
+
+/** `detect` is asked only about a picture that can be read. What it throws is a reason, too. */
+export async function prepareSeamlessRegion(
+  source: Uint8Array,
+  detect: () => Promise<LooseRecord>,
+): Promise<SeamlessRegionResult> {
+  const picture = await decode(source).catch(() => null);
+  if (!picture || picture.channels < 3) return { applied: false, reason: 'decode_failed', region: null };
+  let found: MaterialRegion | string;
+  try {
+    found = readMaterialRegion(await detect());
+  } catch (error) {
+    found = codeOf(error) ?? 'region_detection_failed';
+  }
+  if (typeof found === 'string') return { applied: false, reason: found, region: null };
+
+  const region = { ...found, warped: false, outputWidth: null, outputHeight: null };
+  const straight = found.quad && (await straighten(picture, found, found.quad));
+  if (straight && typeof straight !== 'string') {
+    return applied(straight, { ...region, warped: true }, null);
+  }
+  const rejected = straight ? { warpRejectedReason: straight } : {};
+  const rect = straight === 'region_covers_full_image' ? straight : rectOfBox(found.box, picture);
+  if (typeof rect === 'string') return { applied: false, reason: rect, region: { ...region, ...rejected } };
+  try {
+    const { x: left, y: top, width, height } = rect;
+    const cut = await encode(picture, { left, top, width, height });
+    return applied(cut, { ...region, ...rejected }, straight);
+  } catch (error) {
+    return { applied: false, reason: codeOf(error) ?? 'crop_failed', region: { ...region, ...rejected } };
+  }
+}
+
+type Encoded = Awaited<ReturnType<typeof encode>>;
+
+function applied({ data, info }: Encoded, region: SeamlessRegionMeta, reason: string | null): SeamlessRegionResult {
+  const size = { outputWidth: info.width, outputHeight: info.height };
+  return { applied: true, reason, picture: { data, mime: 'image/jpeg' }, region: { ...region, ...size } };
+}
+
+/** A text says why not. */
+async function straighten(picture: RawPicture, { box }: MaterialRegion, quad: RegionQuad): Promise<Encoded | string> {
+  if (!isCentredIn(box, quad)) return 'quad_outside_box';
+  if (isWholePicture(quad)) return 'region_covers_full_image';
+  const warp = planWarp(quad, picture);
+  if (typeof warp === 'string') return warp;
+  const warped = await warpPicture(picture, warp, nextTurn);
+  return warped ? encode(warped).catch(() => 'warp_encode_failed') : 'homography_failed';
+}
+
+async function decode(source: Uint8Array): Promise<RawPicture> {
+  const sharp = await loadImageLibrary();
+  const { data, info } = await imageWork.run(() =>
+    sharp(source, { failOn: 'none', limitInputPixels: MOST_PIXELS })
+      .autoOrient()
+      .toColourspace('srgb')
+      .removeAlpha()
+      .resize(LONGEST_EDGE, LONGEST_EDGE, { fit: 'inside', withoutEnlargement: true })
+      .raw()
+      .toBuffer({ resolveWithObject: true }),
+  );
+  return { pixels: data, width: info.width, height: info.height, channels: info.channels };
+}
+
+async function encode(
+  { pixels, width, height, channels }: RawPicture,
+  rect?: { left: number; top: number; width: number; height: number },
+) {
+  const sharp = await loadImageLibrary();
+  const whole = sharp(pixels, { raw: { width, height, channels: channels as 3 | 4 } });
+  const picture = rect ? whole.extract(rect) : whole;
+  return imageWork.run(() => picture.jpeg(JPEG).toBuffer({ resolveWithObject: true }));
+}

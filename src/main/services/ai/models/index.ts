@@ -1,0 +1,10 @@
+/** The 3D models of this computer, by channel. */
+import { isConfigured } from '../server/paidAiServerClient.ts';
+import { createLocalModels } from './localModels.ts';
+import { createModelAssets } from './modelAssets.ts';
+import { createSketchUpBridge } from './sketchUpBridge.ts';
+
+export const localModels = createLocalModels();
+export const { resolveModelAssetLocalPath } = createModelAssets();
+export const sketchUpBridge = createSketchUpBridge();
+export const serverStatus = () => ({ serverConfigured: isConfigured() });

@@ -1,0 +1,140 @@
+/**
+ * Finds the file of a model that stands on a board: on this computer, else in the account's store, from which it is kept
+ * here. Through a board, the board's right is asked for first, whatever lies here.
+ */
+import { randomUUID } from 'node:crypto';
+import { USER_ASSET_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
+import type { ModelAssetRequest, ModelAssetResolution } from '../../../../shared/channels/threed.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { PATHS } from '../../../utils/appPaths.ts';
+import { sha256Of } from '../../../utils/contentHash.ts';
+import { authorizeSharedAssetForRead } from '../../file/assets/assetReadAuthorizationService.ts';
+import { type AssetBytes, readAsset } from '../../file/assets/assetReadPresignClient.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+
+export interface ModelAssetsOptions {
+  /** Of the models that were fetched. */
+  folder?: () => string;
+  /** Where else a model may lie. */
+  libraries?: () => readonly string[];
+  accounts?: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  authorize?: typeof authorizeSharedAssetForRead;
+  read?: typeof readAsset;
+}
+
+const MODEL_ASSET_EXTENSIONS = ['glb', 'fbx', 'obj'];
+const ACCEPTED_ID = /^[\w-]{6,128}$/;
+const CONTENT_HASH = /^[0-9a-f]{64}$/;
+const ACCOUNT_CHANGED = failed('account_scope_changed', 'auth_account_changed');
+
+export function createModelAssets({
+  folder = () => files.join(PATHS.MODEL_DIR(), 'by-asset'),
+  libraries = () => [PATHS.LIBRARY_ASSETS(), PATHS.ASSET_DIR()],
+  accounts = authSessionProvider,
+  authorize = authorizeSharedAssetForRead,
+  read = readAsset,
+}: ModelAssetsOptions = {}) {
+  /** Two viewers of one model share its way here. */
+  const underWay = new Map<string, Promise<ModelAssetResolution>>();
+
+  async function resolveModelAssetLocalPath(request: ModelAssetRequest): Promise<ModelAssetResolution> {
+    const assetId = typeof request.assetId === 'string' ? request.assetId.trim() : '';
+    if (!ACCEPTED_ID.test(assetId)) return failed('missing_asset_id');
+    const boards = [request.sharedBoardId, request.ownedBoardId].filter((id) => id !== null && id !== undefined);
+    const [boardId = null] = boards;
+    if (boards.some((id) => !id || id !== id.trim() || id !== boardId)) return failed('board_scope_invalid');
+
+    const scope = accounts.captureAccountScope();
+    if (boardId) {
+      if (!scope.userId) return failed('no_remote_session');
+      const right = await authorize({ assetId, sharedBoardId: boardId });
+      if (!accounts.isAccountScopeCurrent(scope)) return ACCOUNT_CHANGED;
+      if (!right.ok) {
+        const status = right.status === 'shared_remote_authorized' ? 'remote_unavailable' : right.status;
+        return failed(status, right.reason ?? 'model_asset_board_read_denied');
+      }
+    }
+    const local = await findLocally(assetId);
+    if (local) return local;
+    if (!scope.userId) return failed('no_remote_session');
+    const key = [scope.userId, scope.generation, boardId ?? '', assetId].join(':');
+    const running = underWay.get(key) ?? fetchModel(assetId, boardId, scope).finally(() => underWay.delete(key));
+    underWay.set(key, running);
+    return running;
+  }
+
+  async function findLocally(assetId: string): Promise<ModelAssetResolution | null> {
+    const kept = await files.findFileByPrefix(await files.ensureDir(folder()), `${assetId}.`);
+    if (kept) return found('local_available', kept);
+    const fileIn = async (extensions: readonly string[]) => {
+      for (const library of libraries()) {
+        for (const extension of extensions) {
+          const file = files.join(library, `${assetId}.${extension}`);
+          if (await files.exists(file)) return file;
+        }
+      }
+      return null;
+    };
+    const model = await fileIn(MODEL_ASSET_EXTENSIONS);
+    if (model) return found('local_available', model);
+    const other = await fileIn(
+      USER_ASSET_EXTENSIONS.filter((extension) => !MODEL_ASSET_EXTENSIONS.includes(extension)),
+    );
+    return other ? failed('presign_not_applicable', 'model_asset_id_is_local_non_model') : null;
+  }
+
+  async function fetchModel(assetId: string, boardId: string | null, scope: AccountScope) {
+    if (!CONTENT_HASH.test(assetId)) return failed('presign_not_applicable', 'model_asset_id_not_canonical');
+    const answer = await read({ assetId, expectedAccountScope: scope, sharedBoardId: boardId }).catch(
+      (error: unknown) => ({ ok: false as const, error: codeOf(error) ?? messageOf(error) }),
+    );
+    if (!accounts.isAccountScopeCurrent(scope)) return ACCOUNT_CHANGED;
+    if (!answer.ok) {
+      const isMissing = 'notFound' in answer && answer.notFound;
+      return failed(isMissing ? 'remote_missing' : 'remote_unavailable', answer.error);
+    }
+    const extension = extensionOf(answer);
+    if (!extension) return failed('remote_missing', 'model_asset_presign_non_model');
+    // What is kept is never asked for again, so it has to be the right one.
+    if (answer.contentAddressed && (await sha256Of(answer.buffer)) !== assetId) {
+      return failed('remote_unavailable', 'model_asset_content_mismatch');
+    }
+    return keep(answer.buffer, `${assetId}.${extension}`, scope);
+  }
+
+  async function keep(bytes: Uint8Array, name: string, scope: AccountScope): Promise<ModelAssetResolution> {
+    const file = files.join(folder(), name);
+    const staging = files.join(folder(), `.presign-${name}-${randomUUID()}.tmp`);
+    try {
+      await files.writeFile(staging, bytes);
+      if (!accounts.isAccountScopeCurrent(scope)) {
+        await files.removeFile(staging);
+        return ACCOUNT_CHANGED;
+      }
+      await files.rename(staging, file);
+    } catch (error) {
+      await files.removeFile(staging).catch(() => {}); // Nobody takes it for a model.
+      return failed('cache_write_failed', messageOf(error));
+    }
+    if (accounts.isAccountScopeCurrent(scope)) return found('repaired_from_presigned_remote', file);
+    await files.removeFile(file);
+    return ACCOUNT_CHANGED;
+  }
+
+  return { resolveModelAssetLocalPath };
+}
+
+function extensionOf({ fileExt, contentType }: AssetBytes): string | null {
+  const named = fileExt.trim().replace(/^\./, '').toLowerCase();
+  if (MODEL_ASSET_EXTENSIONS.includes(named)) return named;
+  return contentType === 'model/gltf-binary' ? 'glb' : null;
+}
+
+function found(status: ModelAssetResolution['status'], localPath: string): ModelAssetResolution {
+  return { ok: true, status, localPath };
+}
+
+function failed(status: ModelAssetResolution['status'], error: string | null = null): ModelAssetResolution {
+  return { ok: false, status, localPath: null, error };
+}
