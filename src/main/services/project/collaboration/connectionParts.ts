@@ -2,6 +2,7 @@
  * What the pieces of the connection service ask of each other. They need each other in a circle, so each is made with
  * this one object, and calls through it.
  */
+import type { WebSocket } from 'ws';
 import type { BoardCollaborationEventDetails } from '../../../../shared/channels/boardCollaboration.ts';
 import type { AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import type { AccountContext } from './accountContext.ts';
@@ -15,7 +16,7 @@ import type { ReconnectDiagnostics } from './reconnectDiagnostics.ts';
 export interface RecoveryTelemetry {
   observeReady(record: ConnectionRecord, mode: 'initial' | 'reconnect'): void;
   observeStatus(record: ConnectionRecord, status: string, reason: string | undefined): void;
-  observeSocket(record: ConnectionRecord, socket: unknown): void;
+  observeSocket(record: ConnectionRecord, socket: WebSocket): void;
   observeClose(record: ConnectionRecord, facts: CloseFacts): void;
   observeServerSocket(record: ConnectionRecord, serverConnectionId: string): void;
   observeDurableSync(record: ConnectionRecord): void;

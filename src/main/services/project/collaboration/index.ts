@@ -1,23 +1,43 @@
 /** Boards that are edited together, as the program starts them. Nothing of it is loaded before a window opens one. */
-import type { Page } from '../../../../desktop/contract.ts';
+import path from 'node:path';
+import type { Page, Power } from '../../../../desktop/contract.ts';
 import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { PATHS } from '../../../utils/appPaths.ts';
 import type { ProjectNeighbours } from '../projectNeighbours.ts';
 import type {
   BoardCollaborationConnectionService,
   ConnectionServiceOptions,
 } from './boardCollaborationConnectionService.ts';
 
-export function createLiveBoards(
-  options: Pick<
-    ConnectionServiceOptions,
-    'appVersion' | 'onDesktopUpdateRequired' | 'registerDurableCollaborationAuthority'
-  >,
-) {
-  let service: BoardCollaborationConnectionService | null = null;
+interface LiveBoardsOptions
+  extends Pick<ConnectionServiceOptions, 'onDesktopUpdateRequired' | 'registerDurableCollaborationAuthority'> {
+  appVersion: string | null;
+  power: Power;
+}
 
-  async function open(): Promise<BoardCollaborationConnectionService> {
-    const { createBoardCollaborationConnectionService } = await import('./boardCollaborationConnectionService.ts');
-    service ??= createBoardCollaborationConnectionService(options);
+export function createLiveBoards({ power, ...options }: LiveBoardsOptions) {
+  let service: BoardCollaborationConnectionService | null = null;
+  let opening: Promise<BoardCollaborationConnectionService> | null = null;
+
+  function open(): Promise<BoardCollaborationConnectionService> {
+    opening ??= create();
+    return opening;
+  }
+
+  async function create(): Promise<BoardCollaborationConnectionService> {
+    const [connections, diagnostics, telemetry, trace] = await Promise.all([
+      import('./boardCollaborationConnectionService.ts'),
+      import('./reconnectDiagnostics.ts'),
+      import('./recoveryTelemetry.ts'),
+      import('./transportTrace.ts'),
+    ]);
+    const filePath = path.join(path.dirname(PATHS.LOG_DIR()), 'collaboration-transport.jsonl');
+    const transportTrace = trace.createBoardCollaborationTransportTrace({ filePath, power });
+    service = connections.createBoardCollaborationConnectionService({
+      ...options,
+      diagnostics: diagnostics.createBoardCollaborationConnectionDiagnostics({ transportTrace }),
+      telemetry: telemetry.createDefaultBoardCollaborationRecoveryTelemetry({ appVersion: options.appVersion, power }),
+    });
     return service;
   }
 

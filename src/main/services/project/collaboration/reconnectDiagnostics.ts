@@ -1,4 +1,5 @@
 /** Lines about lost and renewed connections, with nothing in them but known words and numbers. */
+import type { WebSocket } from 'ws';
 
 const SAFE_RECONNECT_REASONS: ReadonlySet<unknown> = new Set([
   'board_collaboration_authentication_failed',
@@ -61,7 +62,7 @@ export interface ReconnectLine {
 
 /** A local record of the sockets, when one is kept. */
 export interface TransportTrace {
-  observeSocket(socket: object, generation: number): void;
+  observeSocket(socket: WebSocket, generation: number): void;
   bindServerSocket(socket: object, id: string): void;
   reconnect(line: ReconnectLine): void;
 }
@@ -124,7 +125,7 @@ export function createBoardCollaborationConnectionDiagnostics({
       };
       quietly(() => logger.info('[board-collaboration] transport', line));
     },
-    observeSocket: (socket: object, generation: number) =>
+    observeSocket: (socket: WebSocket, generation: number) =>
       quietly(() => transportTrace?.observeSocket(socket, generation)),
     bindServerSocket: (socket: object, id: string) => quietly(() => transportTrace?.bindServerSocket(socket, id)),
   });

@@ -134,9 +134,9 @@ function report(parts: ConnectionParts, record: ConnectionRecord, generation: nu
   const lastMessageAt = websocketProvider?.lastMessageReceived ?? 0;
   const idleMs = parts.now() - lastMessageAt;
   const receiveIdleMs = lastMessageAt > 0 && idleMs > 0 ? idleMs : null;
-  const socket = websocketProvider?.webSocket as { readyState?: number } | null | undefined;
+  const socket = websocketProvider?.lastSocket;
   // The socket library tells these only to those who look.
-  const frames = socket as { _closeFrameSent?: boolean; _closeFrameReceived?: boolean } | null | undefined;
+  const frames = socket as unknown as { _closeFrameSent?: boolean; _closeFrameReceived?: boolean } | null | undefined;
   const [sentCloseFrame, receivedCloseFrame] = [frames?._closeFrameSent, frames?._closeFrameReceived];
   if (record.kind === 'board') {
     parts.diagnostics.transport({

@@ -21,6 +21,8 @@ export interface TransportHooks {
 }
 
 export class CollaborationTransport extends HocuspocusProviderWebsocket {
+  /** Also after it has closed: the library forgets it before it tells anybody. */
+  lastSocket: WebSocket | null = null;
   private readonly hooks: TransportHooks;
   private retired = false;
   private socketAttempt = 0;
@@ -66,6 +68,7 @@ export class CollaborationTransport extends HocuspocusProviderWebsocket {
     quietly(() => this.hooks.beforeSocket?.(attempt));
     const opened = super.createWebSocketConnection();
     const socket = this.socket();
+    this.lastSocket = socket;
     if (socket) quietly(() => this.hooks.onSocket?.(socket));
     return opened;
   }

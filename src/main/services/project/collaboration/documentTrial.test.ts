@@ -1,0 +1,87 @@
+import { describe, expect, it } from 'vitest';
+import * as Y from 'yjs';
+import { previewBoardCollaborationUpdate } from '../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
+import { documentTypes } from '../../../../shared/board/collaboration/documentLayout.ts';
+import { createBoardCollaborationDocument } from '../../../../shared/board/collaboration/documentWriting.ts';
+import { toBoardContent } from '../../../../shared/board/storedForm.ts';
+import { createDocumentTrial } from './documentTrial.ts';
+
+const boardId = 'board_a';
+const documentId = 'board_collab_0b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c';
+const node = (id: string) => ({ id, type: 'noteNode', position: { x: 0, y: 0 }, data: {} });
+const record = (fields: object) => new Y.Map(Object.entries(fields));
+
+type Types = ReturnType<typeof documentTypes>;
+type Edit = (types: Types, document: Y.Doc) => void;
+
+const EDITS: Record<string, Edit> = {
+  'a move': ({ collections }) => collections.nodes.records.get('a')?.set('position', { x: 5, y: 5 }),
+  'a new node': ({ collections: { nodes } }) => {
+    nodes.records.set('c', record(node('c')));
+    nodes.order.push(['c']);
+  },
+  'a node that leaves its edge behind': ({ collections: { nodes } }) => {
+    nodes.records.delete('b');
+    nodes.order.delete(1);
+  },
+  planning: ({ planning }) => planning.set('notes', { text: 'soon' }),
+  'other metadata': ({ metadata }) => metadata.set('objectAnalysis', { a: 1 }),
+  'a selection': ({ collections }) => collections.nodes.records.get('a')?.set('selected', true),
+  'a node of another board': ({ collections }) => collections.nodes.records.get('a')?.set('boardId', 'board_b'),
+  'another order': ({ collections: { nodes } }) => {
+    nodes.order.delete(0);
+    nodes.order.push(['a']);
+  },
+  'a number that is none': ({ planning }) => planning.set('notes', { days: Number.NaN }),
+  'an unknown type': (_types, document) => document.getMap('extra').set('a', 1),
+  'an activity': ({ collections }) => collections.edges.activity.set('a', 1),
+  'another document id': ({ metadata }) => metadata.set('documentId', documentId.replace('0b', '1b')),
+};
+
+describe('an update is judged as the contract judges it', () => {
+  it.each(Object.entries(EDITS))('%s', (_name, edit) => {
+    const content = toBoardContent({ nodes: [node('a'), node('b')], edges: [{ id: 'e', source: 'a', target: 'b' }] });
+    const document = createBoardCollaborationDocument({ boardId, documentId, content });
+    const other = new Y.Doc();
+    Y.applyUpdate(other, Y.encodeStateAsUpdate(document));
+    const before = Y.encodeStateVector(other);
+    other.transact(() => edit(documentTypes(other), other));
+    const update = Y.encodeStateAsUpdate(other, before);
+    const expected = { boardId, expectedDocumentId: documentId };
+    const judge = (look: () => { changed: boolean; repair: Uint8Array | null }) => {
+      try {
+        const { changed, repair } = look();
+        const next = new Y.Doc();
+        for (const part of [Y.encodeStateAsUpdate(document), update, repair]) if (part) Y.applyUpdate(next, part);
+        return { changed, body: next.toJSON() };
+      } catch (error) {
+        return (error as { code?: string }).code;
+      }
+    };
+    const trial = createDocumentTrial(document);
+    const judged = judge(() => trial.check(update, expected));
+    expect(judged).toEqual(judge(() => previewBoardCollaborationUpdate(document, update, expected, { mend: true })));
+    expect(judged).toBeDefined();
+  });
+});
+
+it('an edit whose predecessor is missing is refused, and taken after it', () => {
+  const document = createBoardCollaborationDocument({
+    boardId,
+    documentId,
+    content: toBoardContent({ nodes: [node('a')] }),
+  });
+  const author = new Y.Doc();
+  Y.applyUpdate(author, Y.encodeStateAsUpdate(document));
+  const updates: Uint8Array[] = [];
+  author.on('update', (update: Uint8Array) => updates.push(update));
+  for (const x of [1, 2]) documentTypes(author).collections.nodes.records.get('a')?.set('position', { x, y: 0 });
+  const trial = createDocumentTrial(document);
+  const [first, second] = updates as [Uint8Array, Uint8Array];
+  expect(() => trial.check(second, { boardId })).toThrow('board_collaboration_update_invalid');
+  for (const update of [first, second]) {
+    expect(trial.check(update, { boardId })).toMatchObject({ changed: true });
+    Y.applyUpdate(document, update);
+  }
+  expect(trial.check(second, { boardId })).toMatchObject({ changed: false });
+});
