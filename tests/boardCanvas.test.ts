@@ -133,6 +133,19 @@ test('words are written as they are typed, as one step of undo', async () => {
   await expect.poll(async () => (await content()).nodes).toEqual([text]);
 });
 
+test('whoever writes on below the edge of the window goes on seeing it', async () => {
+  board = await lab.open('empty');
+  const { page } = board;
+  await page.keyboard.press('t');
+  await page.mouse.click(700, 880);
+  for (const line of ['Oak', 'Linen', 'Terrazzo']) {
+    await page.keyboard.press('Shift+Enter');
+    await page.keyboard.type(line);
+  }
+  const bottom = await page.evaluate(() => getSelection()?.getRangeAt(0).getBoundingClientRect().bottom);
+  expect(bottom).toBeLessThan(900);
+});
+
 test('the mouse marks words within a text that is marked already, and never carries them onto the board', async () => {
   board = await lab.open();
   const { page, content, drag, node, rectOf } = board;

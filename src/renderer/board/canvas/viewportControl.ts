@@ -94,12 +94,12 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
       set(zoomedAbout(viewport, clampZoom(zoom), anchor), options);
     },
     /** Moves no further than needed to show the rectangle, and not at all when it is in view. */
-    reveal({ x, y, width, height }: Rect): void {
+    reveal({ x, y, width, height }: Rect, margin = REVEAL_MARGIN): void {
       const { zoom } = viewport;
       const shift = (start: number, length: number, offset: number, room: number) => {
         const [from, to] = [start * zoom + offset, (start + length) * zoom + offset];
-        if (from < REVEAL_MARGIN) return REVEAL_MARGIN - from;
-        return to > room - REVEAL_MARGIN ? Math.max(room - REVEAL_MARGIN - to, REVEAL_MARGIN - from) : 0;
+        if (from < margin) return margin - from;
+        return to > room - margin ? Math.max(room - margin - to, margin - from) : 0;
       };
       const [dx, dy] = [shift(x, width, viewport.x, frame.width), shift(y, height, viewport.y, frame.height)];
       if (dx || dy) set({ x: viewport.x + dx, y: viewport.y + dy, zoom });

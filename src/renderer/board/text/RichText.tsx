@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { fitToWords, heightForWords } from './fitToWords.ts';
 import styles from './RichText.module.css';
@@ -89,6 +90,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
     const height = heightForWords(node);
     if (height) set.style = { width: sizeOf(node).width, height };
     canvas.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set }] }], { merge });
+    keepCaretInSight(canvas);
   };
 
   return (
@@ -122,4 +124,15 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       }}
     />
   );
+}
+
+const CARET_MARGIN = 12;
+
+/** Nobody should write on below the window's edge without seeing it. */
+function keepCaretInSight({ viewport }: BoardCanvasCore): void {
+  const selection = getSelection();
+  const caret = selection?.rangeCount ? selection.getRangeAt(0).getBoundingClientRect() : null;
+  if (!caret?.height) return;
+  const { zoom } = viewport.get();
+  viewport.reveal({ ...viewport.toBoard(caret), width: 0, height: caret.height / zoom }, CARET_MARGIN);
 }
