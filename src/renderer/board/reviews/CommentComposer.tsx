@@ -1,5 +1,5 @@
 import { ImagePlus, SendHorizontal, X } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { addToast, Button, IconButton } from '../../ui/index.ts';
@@ -15,6 +15,7 @@ export interface CommentComposerProps {
   name: string;
   label: string;
   autoFocus?: boolean;
+  field?: RefObject<HTMLTextAreaElement | null>;
   /** False leaves the words where they are. */
   onSend: (comment: NewReviewComment) => Promise<boolean>;
 }
@@ -30,7 +31,15 @@ const LONGEST = 4_000;
 const heldWords = new Map<string, string>();
 const newIds = () => ({ threadId: crypto.randomUUID(), commentId: crypto.randomUUID() });
 
-export function CommentComposer({ userId, assets, name, label, autoFocus = false, onSend }: CommentComposerProps) {
+export function CommentComposer({
+  userId,
+  assets,
+  name,
+  label,
+  autoFocus = false,
+  field,
+  onSend,
+}: CommentComposerProps) {
   const { t } = useTranslation('tools');
   const [words, setWords] = useState(heldWords.get(name) ?? '');
   const [photos, setPhotos] = useState<readonly ChosenPhoto[]>([]);
@@ -95,6 +104,7 @@ export function CommentComposer({ userId, assets, name, label, autoFocus = false
       }}
     >
       <textarea
+        ref={field}
         // biome-ignore lint/a11y/noAutofocus: whoever has just pinned a comment goes on to write it
         autoFocus={autoFocus}
         rows={1}

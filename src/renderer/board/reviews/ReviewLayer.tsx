@@ -115,7 +115,9 @@ function pinsOf(threads: readonly BoardReviewThread[], threadId: string | null, 
 function placeOf({ kind, x, y, nodeId }: BoardReviewAnchor, { scene, takesPlaces }: Ground): Point | null {
   if (kind === 'board') return takesPlaces ? { x, y } : null;
   const item = scene.byId.get(nodeId);
-  return item ? { x: item.x, y: item.y } : null;
+  if (!item) return null;
+  // A frame has its name at the other corner.
+  return { x: item.node.type === 'frameNode' ? item.x + item.width : item.x, y: item.y };
 }
 
 interface PinProps {

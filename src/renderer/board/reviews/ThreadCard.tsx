@@ -1,5 +1,5 @@
 import { CircleCheck, Ellipsis, Reply, RotateCcw, Trash2, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardReviewComment, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
@@ -19,14 +19,27 @@ interface ThreadCardProps {
   thread: BoardReviewThread;
 }
 
-export function ThreadCard({ review, assets, thread }: ThreadCardProps) {
+/** Not drawn anew while the board below it is pushed. */
+export const ThreadCard = memo(function ThreadCard({ review, assets, thread }: ThreadCardProps) {
   const { t } = useTranslation('tools');
   const { canWrite, canModerate } = useStore(review.store);
   const [answered, setAnswered] = useState<BoardReviewComment | null>(null);
   const isOpen = thread.status === 'open';
   const mayDelete = canModerate || thread.createdBy === review.userId;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const list = useRef<HTMLOListElement>(null);
+  const latest = thread.comments.at(-1)?.id;
   useEscape(true, () => openThread(null));
   useEffect(() => review.markRead(thread), [review, thread]);
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    list.current?.querySelector(`[data-comment="${latest}"]`)?.scrollIntoView({ block: 'nearest' });
+  }, [latest]);
+
+  function answerTo(comment: BoardReviewComment): void {
+    setAnswered(comment);
+    field.current?.focus();
+  }
 
   async function deleteThread(): Promise<void> {
     const isSure = await confirm({
@@ -36,6 +49,16 @@ export function ThreadCard({ review, assets, thread }: ThreadCardProps) {
       danger: true,
     });
     if (isSure && (await tellUnlessDone(review.deleteThread(thread)))) openThread(null);
+  }
+
+  async function deleteComment({ id }: BoardReviewComment): Promise<void> {
+    const isSure = await confirm({
+      title: t('project.review.deleteCommentQuestion'),
+      message: t('project.review.deleteCommentDetail'),
+      confirmLabel: t('project.review.deleteComment'),
+      danger: true,
+    });
+    if (isSure) await tellUnlessDone(review.deleteComment(thread, id));
   }
 
   return (
@@ -78,16 +101,16 @@ export function ThreadCard({ review, assets, thread }: ThreadCardProps) {
           onClick={() => openThread(null)}
         />
       </header>
-      <ol className={styles.comments}>
+      <ol ref={list} className={styles.comments}>
         {inReadingOrder(thread.comments).map((comment) => (
           <Comment
             key={comment.id}
             comment={comment}
             assets={assets}
-            onAnswer={canWrite && isOpen && !comment.parentCommentId ? () => setAnswered(comment) : null}
+            onAnswer={canWrite && isOpen && !comment.parentCommentId ? () => answerTo(comment) : null}
             onDelete={
               canWrite && (canModerate || comment.authorUserId === review.userId)
-                ? () => void tellUnlessDone(review.deleteComment(thread, comment.id))
+                ? () => void deleteComment(comment)
                 : null
             }
           />
@@ -109,12 +132,11 @@ export function ThreadCard({ review, assets, thread }: ThreadCardProps) {
             </p>
           )}
           <CommentComposer
-            key={answered?.id}
+            field={field}
             name={thread.id}
             userId={review.userId}
             assets={assets}
             label={t('project.review.writeAnswer')}
-            autoFocus
             onSend={async (comment) => {
               const isSent = await tellUnlessDone(review.answer(thread, answered?.id ?? null, comment));
               if (isSent) setAnswered(null);
@@ -125,7 +147,7 @@ export function ThreadCard({ review, assets, thread }: ThreadCardProps) {
       )}
     </section>
   );
-}
+});
 
 /** Answers stand below what they answer. */
 function inReadingOrder(comments: readonly BoardReviewComment[]): BoardReviewComment[] {
@@ -146,7 +168,11 @@ function Comment({ comment, assets, onAnswer, onDelete }: CommentProps) {
   const { t, i18n } = useTranslation('tools');
   const name = comment.authorDisplayName ?? t('project.review.somebody');
   return (
-    <li className={styles.comment} data-answer={comment.parentCommentId !== null || undefined}>
+    <li
+      className={styles.comment}
+      data-comment={comment.id}
+      data-answer={comment.parentCommentId !== null || undefined}
+    >
       <Avatar name={name} size={24} />
       <div className={styles.said}>
         <p className={styles.author}>

@@ -17,8 +17,8 @@ export interface ReviewState extends Pick<BoardReviewSnapshot, 'canWrite' | 'can
   unread: ReadonlySet<string>;
 }
 
-/** "gone": somebody has deleted it. "moved-on": somebody has changed it meanwhile, and it stands here as it is now. */
-export type ReviewFailure = 'gone' | 'moved-on' | 'resolved' | 'read-only' | 'forbidden' | 'failed';
+/** "absent": the server has no such board yet. "gone": somebody has deleted it. "moved-on": somebody has changed it meanwhile, and it stands here as it is now. */
+export type ReviewFailure = 'absent' | 'gone' | 'moved-on' | 'resolved' | 'read-only' | 'forbidden' | 'failed';
 
 export interface NewReviewComment {
   /** Stay the same while the same words are sent again, so that a lost answer never makes two of them. */
@@ -47,7 +47,7 @@ const FAILURES: Readonly<Record<string, ReviewFailure>> = {
   thread_not_found: 'gone',
   comment_not_found: 'gone',
   parent_not_found: 'gone',
-  board_not_found: 'gone',
+  board_not_found: 'absent',
 };
 
 type ChangeChannel =

@@ -3,6 +3,7 @@ import { addToast } from '../../ui/index.ts';
 import type { ReviewFailure } from './boardReview.ts';
 
 const TEXTS = {
+  absent: 'tools:project.review.absentDetail',
   gone: 'tools:project.review.failure.gone',
   'moved-on': 'tools:project.review.failure.movedOn',
   resolved: 'tools:project.review.failure.resolved',

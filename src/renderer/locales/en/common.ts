@@ -107,7 +107,7 @@ const common: typeof korean = {
     hereNamed: 'Here now: {{names}}',
     badge: { team: 'Team', collab: 'Invited', shared: 'Shared', local: 'Only on this computer' },
     figures: {
-      reviews: 'Open reviews: {{count}}',
+      reviews: 'Open comments: {{count}}',
       boards: 'Boards: {{count}}',
       docs: 'Documents: {{count}}',
       sheets: 'Sheets: {{count}}',

@@ -105,7 +105,7 @@ const common = {
     hereNamed: '지금 보고 있는 사람: {{names}}',
     badge: { team: '팀', collab: '초대받음', shared: '공유받음', local: '이 컴퓨터에만 있음' },
     figures: {
-      reviews: '답을 기다리는 리뷰 {{count}}개',
+      reviews: '진행 중인 댓글 {{count}}개',
       boards: '보드 {{count}}개',
       docs: '문서 {{count}}개',
       sheets: '시트 {{count}}개',

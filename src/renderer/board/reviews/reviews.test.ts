@@ -1,0 +1,127 @@
+import type { TFunction } from 'i18next';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { BoardLiveReviewEvent, LiveReviewNews } from '../../../shared/channels/boardLiveReview.ts';
+import type { BoardReviewChangedEvent, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
+import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
+import { createBoardReview } from './boardReview.ts';
+import { applyLiveReviewEvent, NOBODY } from './liveReview.ts';
+import { reviewTimeLabel } from './reviewTimeLabel.ts';
+import { createSeenThreads } from './seenThreads.ts';
+
+afterEach(() => vi.useRealTimers());
+
+const said = (authorUserId: string, createdAt: string) => ({ authorUserId, createdAt, isDeleted: false });
+const threadOf = (stateVersion: number, comments: object[]) =>
+  ({ id: 't1', status: 'open', stateVersion, comments }) as unknown as BoardReviewThread;
+
+/** A main process that answers from a table, and the review of a board on it. */
+function openReview(answers: Record<string, (input: Record<string, unknown>) => object>) {
+  const calls: [string, Record<string, unknown>][] = [];
+  const server = { thread: threadOf(1, [said('other', '2026-01-01')]), isReachable: true };
+  const standard: typeof answers = {
+    'board-review:subscribe': (input) => ({ success: server.isReachable, status: 'subscribed', ...input }),
+    'board-review:get-snapshot': () => ({ success: server.isReachable, status: 'ok', threads: [server.thread] }),
+  };
+  let tell: (event: Partial<BoardReviewChangedEvent>) => void = () => {};
+  const kept = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+  };
+  const place = { userId: 'me', boardId: 'b' };
+  const review = createBoardReview({
+    ...place,
+    invoke: (async (name: string, input: Record<string, unknown>) => {
+      calls.push([name, input]);
+      return (answers[name] ?? standard[name])?.(input);
+    }) as unknown as InvokeMain,
+    onEvent: ((_name: string, listener: (event: object, payload: object) => void) => {
+      tell = (event) =>
+        listener({}, { boardId: 'b', subscriptionId: lastOf('board-review:subscribe').subscriptionId, ...event });
+      return () => {};
+    }) as unknown as OnMainEvent,
+    seen: createSeenThreads(place, storage),
+  });
+  const lastOf = (name: string) => calls.findLast(([called]) => called === name)?.[1] ?? {};
+  const countOf = (name: string) => calls.filter(([called]) => called === name).length;
+  return { review, server, calls, lastOf, countOf, tell: (event: Partial<BoardReviewChangedEvent>) => tell(event) };
+}
+
+it('a comment follows the thread to its newest version, under the same id', async () => {
+  const versions: unknown[] = [];
+  const { review, server, calls } = openReview({
+    'board-review:add-comment': ({ expectedStateVersion }) => {
+      versions.push(expectedStateVersion);
+      const isNewest = expectedStateVersion === 7;
+      return { success: true, status: isNewest ? 'created' : 'stale', stateVersion: isNewest ? 8 : 7 };
+    },
+    'board-review:set-resolution': () => ({ success: true, status: 'stale', stateVersion: 7 }),
+  });
+  const comment = { ids: { threadId: 'x', commentId: 'c1' }, body: 'Oak', mediaAssetIds: [] };
+  expect(await review.answer(server.thread, null, comment)).toBeNull();
+  expect(versions).toEqual([1, 7]);
+  const sent = calls.filter(([name]) => name === 'board-review:add-comment').map(([, input]) => input.commentId);
+  expect(sent).toEqual(['c1', 'c1']);
+  // Whoever resolves must have seen what was written last.
+  expect(await review.resolve(server.thread, true)).toBe('moved-on');
+});
+
+it('what others write is news until it is read, also after an outage', async () => {
+  vi.useFakeTimers();
+  const { review, server, countOf, tell } = openReview({});
+  const unread = () => [...review.store.getState().unread];
+  await vi.advanceTimersByTimeAsync(0);
+  expect(unread()).toEqual(['t1']);
+  review.markRead(server.thread);
+  expect(unread()).toEqual([]);
+
+  server.thread = threadOf(2, [said('other', '2026-01-01'), said('me', '2026-01-02')]);
+  tell({ reason: 'changed' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(unread(), 'the own words').toEqual([]);
+
+  server.isReachable = false;
+  tell({ reason: 'resubscribe_required' });
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(review.store.getState()).toMatchObject({ status: 'ready', threads: [{ stateVersion: 2 }] });
+  server.isReachable = true;
+  server.thread = threadOf(3, [said('other', '2026-01-03')]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(unread()).toEqual(['t1']);
+  const joined = countOf('board-review:subscribe');
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(countOf('board-review:subscribe'), 'once it holds, it is left alone').toBe(joined);
+});
+
+it('pointers are applied in their order, and go with their people', () => {
+  const subscription = { boardId: 'b', subscriptionId: 's' };
+  const event = (sequence: number, news: LiveReviewNews | { type: 'later' }, more: object = {}) =>
+    ({ ...subscription, sequence, ...news, ...more }) as BoardLiveReviewEvent;
+  const cursor = (x: number, visible = true): LiveReviewNews => ({
+    ...{ type: 'cursor', actorSessionId: 'p', remoteSequence: 1 },
+    ...{ x, y: 0, visible },
+  });
+  const placesAfter = (...events: (BoardLiveReviewEvent | null)[]) => {
+    const { cursors } = events.reduce((state, next) => applyLiveReviewEvent(state, next, subscription, 5), NOBODY);
+    return Object.values(cursors).map(({ x }) => x);
+  };
+  expect(placesAfter(event(7, cursor(1)), event(7, cursor(2)), null)).toEqual([1]);
+  expect(placesAfter(event(9, { type: 'later' }), event(8, cursor(3)))).toEqual([3]);
+  expect(placesAfter(event(1, cursor(1)), event(2, cursor(2), { subscriptionId: 'old' }))).toEqual([1]);
+  expect(placesAfter(event(1, cursor(1)), event(2, cursor(1, false)))).toEqual([]);
+  expect(placesAfter(event(1, cursor(1)), event(2, { type: 'presence', participants: [] }))).toEqual([]);
+});
+
+it.each([
+  [30, 'time.justNow'],
+  [59 * 60, 'time.minutes 59'],
+  [25 * 3_600, 'time.yesterday'],
+  [49 * 3_600, '1/8/26'],
+  [Number.NaN, '—'],
+])('%s seconds ago', (seconds, expected) => {
+  const now = Date.parse('2026-01-10T12:00:00Z');
+  const t = ((key: string, { count = '' } = {}) =>
+    `${key.replace('project.review.', '')} ${count}`.trim()) as unknown as TFunction<'tools'>;
+  const time = Number.isNaN(seconds) ? '' : new Date(now - seconds * 1_000).toISOString();
+  expect(reviewTimeLabel(time, { now, t, language: 'en' })).toBe(expected);
+});

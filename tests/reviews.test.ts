@@ -1,0 +1,85 @@
+/** Two people talk about a project on its board: one pins a comment, the other answers with a photo, and each sees where the other points. */
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+const programs: Program[] = [];
+let cloud: LocalCloud;
+let mina: Page;
+let jun: Page;
+
+beforeAll(async () => {
+  cloud = await startLocalCloud();
+  [mina, jun] = await Promise.all([openFor('mina', '미나'), openFor('jun', '박준')]);
+});
+afterAll(async () => {
+  for (const program of programs) await program.kill();
+  await cloud?.stop();
+});
+
+async function openFor(account: string, displayName: string): Promise<Page> {
+  const program = await startProgram({ cloud });
+  programs.push(program);
+  await signUp(program, { email: `${account}@example.com`, password: 'correct horse 1' });
+  await program.invoke('auth:update-display-name', { displayName });
+  const page = await program.page('main');
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return page;
+}
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+async function shareWithJun(): Promise<void> {
+  await button(mina, '공유').click();
+  await mina.getByRole('combobox').fill('jun@');
+  await mina.getByRole('option', { name: /박준/ }).waitFor();
+  await mina.keyboard.press('Enter');
+  await button(jun, /받은 초대 1개/).click();
+  await mina.keyboard.press('Escape');
+  await mina.keyboard.press('Escape');
+  await button(jun, '참여하기').click();
+  await jun.getByRole('link', { name: '보드 1' }).click();
+}
+
+test('a comment is pinned, answered with a photo and resolved, and both see it at once', async () => {
+  await button(mina, '새 프로젝트').first().click();
+  await button(mina, '공유').waitFor();
+  await mina.keyboard.press('t');
+  await mina.mouse.click(500, 300);
+  await mina.keyboard.type('wall');
+  await mina.keyboard.press('Escape');
+  await mina.keyboard.press('Escape');
+  await shareWithJun();
+  await jun.locator('[data-board-canvas]').getByText('wall', { exact: true }).waitFor();
+
+  await mina.keyboard.press('c');
+  await mina.mouse.click(500, 300);
+  await mina.keyboard.type('Oak or walnut?\n');
+  await button(jun, '새 댓글 1개').click();
+  await button(jun, '미나 님의 댓글: Oak or walnut?').click();
+  await jun.getByRole('textbox', { name: '답글을 적어 주세요' }).fill('Like this one');
+  const photo = await sharp({ create: { width: 300, height: 200, channels: 3, background: '#8a5a30' } })
+    .png()
+    .toBuffer();
+  await jun.locator('input[type=file]').setInputFiles({ name: 'oak.png', mimeType: 'image/png', buffer: photo });
+  await button(jun, '보내기').click();
+
+  await button(mina, '새 댓글 1개').click();
+  await button(mina, '미나 님의 댓글: Oak or walnut?').click();
+  await mina.getByText('Like this one').waitFor();
+  await button(mina, '사진 크게 보기').locator('img').waitFor();
+
+  await jun.mouse.move(700, 600);
+  await jun.mouse.move(720, 610);
+  await mina.locator('[data-review-pointer]').getByText('박준').waitFor();
+  expect(await mina.getByText('박준', { exact: true }).count(), 'in the thread and at one pointer').toBe(2);
+
+  await button(mina, '해결').click();
+  await jun.getByText('해결됨 1').waitFor();
+  await button(jun, '다시 열기').click();
+  await button(mina, '해결').waitFor();
+
+  await mina.locator('#topnav-brand').click();
+  await mina.getByRole('img', { name: '진행 중인 댓글 1개' }).waitFor();
+});
