@@ -2,6 +2,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { BoardDocuments } from '../documents/boardDocuments.ts';
 
 export interface BoardAssets {
   /**
@@ -20,6 +21,9 @@ export interface BoardAssets {
   /** Makes a picture that a board can hold from one that it can't. Null when that is impossible. */
   prepareImage?(image: Blob, mode: ImportImageMode): Promise<Blob | null>;
   uploads?: PictureUploads;
+  /** A stored file as it is. Fails when it cannot be had now. */
+  readFile?(assetId: string): Promise<Blob>;
+  documents?: BoardDocuments;
 }
 
 export interface PictureNodePlace extends Rect {

@@ -2,6 +2,7 @@ import { ReactFlow, ViewportPortal } from '@xyflow/react';
 import '@xyflow/react/dist/base.css';
 import { useMemo } from 'react';
 import { PastePreview } from '../clipboard/PastePreview.tsx';
+import { ArrivingDocuments } from '../documents/ArrivingDocuments.tsx';
 import { BoardEdgeView } from '../edges/BoardEdgeView.tsx';
 import { BoardNodeView } from '../nodes/BoardNodeView.tsx';
 import { StrokeLayer } from '../strokes/StrokeLayer.tsx';
@@ -68,6 +69,7 @@ export function FlowLayer() {
     >
       <ViewportPortal>
         <PastePreview />
+        <ArrivingDocuments />
         <StrokeLayer />
       </ViewportPortal>
     </ReactFlow>

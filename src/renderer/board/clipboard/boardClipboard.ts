@@ -10,6 +10,7 @@ import { tellBoard } from '../canvas/notices.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { isOnBoardPage, isWriting } from '../keyboard/isEditableTarget.ts';
+import { addLinkCard, pastedLink } from '../links/linkCards.ts';
 import { changeTable, chosenCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 import { readWholeTable } from '../nodes/table/readCells.ts';
@@ -22,8 +23,9 @@ import { canReuseTeamImagesOnSameBoard, collectNodeAssetReferences } from './ass
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { clipBounds, insertClip } from './copies.ts';
+import { addFiles } from './files.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
-import { addPictures, commitClipboardImage, takesClipboardImages } from './pictures.ts';
+import { commitClipboardImage, takesClipboardImages } from './pictures.ts';
 import { readClipboardItems, readPastedImageUrl, readSystemClipboard } from './readTransfer.ts';
 
 const DRAWN_MS = 60;
@@ -157,12 +159,17 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
   // Also what claims to be no picture: many carry a wrong name or none, and the rest is told.
   const files = (await reading).flatMap(({ blob }) => (blob instanceof File ? blob : []));
   if (files.length) {
-    if (takesClipboardImages(canvas)) await addPictures(canvas, files, at);
+    if (takesClipboardImages(canvas)) await addFiles(canvas, files, at);
     return;
   }
   const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
   if (fetched) {
     await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at);
+    return;
+  }
+  const link = pastedLink(plain);
+  if (link) {
+    await addLinkCard(canvas, link, at);
     return;
   }
   const textHtml = html ? pastedRichText(html) : plainToHtml(plain);

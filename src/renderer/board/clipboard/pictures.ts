@@ -168,17 +168,3 @@ export async function commitClipboardImage(
 ): Promise<boolean> {
   return takesClipboardImages(canvas) && blob !== null && type !== '' && addPictures(canvas, [blob], at);
 }
-
-export async function choosePictures(canvas: BoardCanvasCore): Promise<void> {
-  const field = document.createElement('input');
-  field.type = 'file';
-  field.accept = PICTURE_FILES;
-  field.multiple = true;
-  const chosen = await new Promise<File[]>((resolve) => {
-    field.onchange = () => resolve([...(field.files ?? [])]);
-    field.oncancel = () => resolve([]);
-    field.click();
-  });
-  const { x, y, width, height } = canvas.viewport.visible();
-  if (chosen.length) await addPictures(canvas, chosen, { x: x + width / 2, y: y + height / 2 });
-}

@@ -1,6 +1,7 @@
 import { type ReactNode, Suspense } from 'react';
 import { BoardCanvas } from '../canvas/BoardCanvas.tsx';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { DocumentLayer } from '../documents/DocumentLayer.tsx';
 import { BoardMenus } from '../menu/BoardMenus.tsx';
 import { NodeToolbar } from '../toolbar/NodeToolbar.tsx';
 import { ToolRail } from '../tools/ToolRail.tsx';
@@ -22,6 +23,7 @@ export function BoardScreen({ canvas, children }: { canvas: BoardCanvasCore; chi
         </Suspense>
         <ZoomControl />
         <BoardMenus />
+        <DocumentLayer />
       </BoardCanvas>
     </div>
   );

@@ -3,6 +3,7 @@
  * megabytes is fetched and made smaller only once.
  */
 import { createPermits } from '../../../shared/async/permits.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
 import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
@@ -12,6 +13,9 @@ export interface AccountAssetsOptions {
   invoke?: InvokeMain;
 }
 
+/** What is there already; new pictures go another way. */
+export type StoredAssets = Pick<BoardAssets, 'loadAsset' | 'discardPreview'> & Required<Pick<BoardAssets, 'readFile'>>;
+
 const PREVIEW_SIDE = 800;
 const PREVIEW_LEVEL = 1;
 const LOADS_AT_ONCE = 6;
@@ -20,7 +24,7 @@ const MOST_ADDRESSES = 400;
 export function createAccountAssets({
   sharedBoardId = null,
   invoke = invokeMain,
-}: AccountAssetsOptions = {}): Pick<BoardAssets, 'loadAsset' | 'discardPreview'> {
+}: AccountAssetsOptions = {}): StoredAssets {
   const addresses = createPromiseCache<string>({ maxEntries: MOST_ADDRESSES });
   const permits = createPermits(LOADS_AT_ONCE);
 
@@ -51,6 +55,11 @@ export function createAccountAssets({
 
   return {
     loadAsset: (assetId, size) => addresses.resolve(keyOf(assetId, size), () => permits.run(() => load(assetId, size))),
+    async readFile(assetId) {
+      const loaded = await invoke('asset:load', { assetId, sharedBoardId });
+      if (!('dataUrl' in loaded)) throw codedError('board_document_source_load_failed');
+      return (await fetch(loaded.dataUrl)).blob();
+    },
     discardPreview(assetId) {
       addresses.delete(keyOf(assetId, PREVIEW_SIDE));
       invoke('asset:thumbnail-discard', previewOf(assetId)).catch(() => {}); // The next failure asks again.

@@ -8,6 +8,7 @@ import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { BoardPeople } from '../../board/people/people.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
+import { createBoardDocumentUploads } from '../documents/boardDocumentUploads.ts';
 import { accountAssets, createAccountAssets } from '../pictures/accountAssets.ts';
 import { createBoardPictures, type PictureProgress } from '../pictures/boardPictures.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
@@ -107,6 +108,10 @@ export function createWorkSession({ place, row, body, backEnd, stored, people }:
   }
 
   const pictures = createBoardPictures({ place, board, saving: body.state, keepHere, ...(stored && { stored }) });
+  const { saveImage } = pictures.assets;
+  const { readFile } = stored ?? accountAssets;
+  const arrivals = createBoardDocumentUploads({ place, board, keepHere, saveImage, readFile });
+  arrivals.followUp();
   let isHeld = false;
   const work: HeldWork = {
     /** Pictures that somebody has just dropped still find their place. */
@@ -127,7 +132,7 @@ export function createWorkSession({ place, row, body, backEnd, stored, people }:
     canvasId,
     projectName: () => row().name,
     board,
-    assets: pictures.assets,
+    assets: { ...pictures.assets, documents: arrivals.documents },
     saving: body.state,
     pictures: pictures.progress,
     viewOnly: null,
@@ -143,6 +148,7 @@ export function createWorkSession({ place, row, body, backEnd, stored, people }:
     people: people ?? null,
     end() {
       pictures.close();
+      arrivals.close();
       body.close();
       board.close();
       backEnd.dispose();

@@ -23,8 +23,8 @@ const PPT_CONVERSION_TIMEOUT_MS = 5 * 60_000;
 const PPT_CONVERTED_PDF_MAX_BYTES = 512 * 1024 * 1024;
 const OUTPUT_POLL_MS = 100;
 const OUTPUT_STABLE_MS = 1_000;
-/** Of an attempt that may still be followed by another. */
-const FIRST_OUTPUT_WAIT_MS = 5_000;
+/** After the program has ended. One that wrote nothing by then never will. */
+const OUTPUT_WAIT_MS = 5_000;
 const ATTEMPTS = 2;
 const RETRY_DELAY_MS = 300;
 const PDF_END_BYTES = 4_096;
@@ -110,7 +110,7 @@ async function convertOnce(
       // Some releases end with an error after a sound export.
       if (!(await files.exists(pdf))) throw codedError(PROCESS_FAILED, { cause });
     });
-    const patience = attempt < ATTEMPTS ? Math.min(deadline, Date.now() + FIRST_OUTPUT_WAIT_MS) : deadline;
+    const patience = Math.min(deadline, Date.now() + OUTPUT_WAIT_MS);
     await waitForConvertedPdf(pdf, { deadline: patience, ...(stableMs !== undefined && { stableMs }) });
     const buffer = await files.readFile(pdf);
     assertConvertedPdfBuffer(buffer);

@@ -1,0 +1,34 @@
+/** Files that are chosen or dropped: each goes to the board as what it is. */
+import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
+import type { Point } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { tellBoard } from '../canvas/notices.ts';
+import { addPictures, PICTURE_FILES } from './pictures.ts';
+
+const CHOSEN_FILES = `${PICTURE_FILES},.pdf,.ppt,.pptx,.dwg`;
+
+export async function addFiles(canvas: BoardCanvasCore, files: readonly File[], at: Point): Promise<void> {
+  const { documents } = canvas.assets;
+  const isDocument = ({ name }: File) => documents !== undefined && documentKindOf(name) !== null;
+  const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
+  if (sent.length && documents?.bring(sent, at)) tellBoard('canvas:boardDocument.dropInstead', { type: 'warning' });
+  if (pictures.length) await addPictures(canvas, pictures, at);
+}
+
+export async function chooseFiles(canvas: BoardCanvasCore): Promise<void> {
+  const field = document.createElement('input');
+  field.type = 'file';
+  field.accept = CHOSEN_FILES;
+  field.multiple = true;
+  // In the page, where the program hears of the choice and finds out where the files are.
+  field.hidden = true;
+  document.body.append(field);
+  const chosen = await new Promise<File[]>((resolve) => {
+    field.onchange = () => resolve([...(field.files ?? [])]);
+    field.oncancel = () => resolve([]);
+    field.click();
+  });
+  field.remove();
+  const { x, y, width, height } = canvas.viewport.visible();
+  if (chosen.length) await addFiles(canvas, chosen, { x: x + width / 2, y: y + height / 2 });
+}

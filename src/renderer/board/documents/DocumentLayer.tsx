@@ -1,0 +1,18 @@
+import { lazy, Suspense } from 'react';
+import { useStore } from 'zustand';
+import { useCanvas } from '../canvas/CanvasContext.ts';
+import { documentViewer } from './documentViewer.ts';
+
+const DocumentViewer = lazy(async () => ({ default: (await import('./DocumentViewer.tsx')).DocumentViewer }));
+
+/** The document that somebody opened on this board. */
+export function DocumentLayer() {
+  const canvas = useCanvas();
+  const open = useStore(documentViewer, (state) => state.open);
+  if (open?.canvas !== canvas) return null;
+  return (
+    <Suspense fallback={null}>
+      <DocumentViewer key={open.node.id} {...open} />
+    </Suspense>
+  );
+}

@@ -1,0 +1,219 @@
+import { ChevronLeft, ChevronRight, Download, ImagePlus, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { textOf } from '../../locales/index.ts';
+import { Button, IconButton, Message, useEscape } from '../../ui/index.ts';
+import styles from './DocumentViewer.module.css';
+import { downloadDocument, putPageOnBoard, readDocument } from './documentActions.ts';
+import { boardDocumentErrorText, documentOf } from './documentNode.ts';
+import { hasPages, openPages } from './documentPages.ts';
+import { closeDocument, type OpenDocument } from './documentViewer.ts';
+import { type PdfPages, renderPage } from './pdfRenderer.ts';
+
+type Reading = { pages: PdfPages } | { failure: string } | null;
+
+/** Covers the board with one document, to leaf through. */
+export function DocumentViewer({ canvas, node }: OpenDocument) {
+  const { t } = useTranslation(['canvas', 'common']);
+  const [number, setNumber] = useState(1);
+  const [attempt, setAttempt] = useState(0);
+  const frame = useRef<HTMLElement>(null);
+  const document = documentOf(node);
+  const reading = usePages({ canvas, node }, attempt);
+  const pages = reading && 'pages' in reading ? reading.pages : null;
+  useEscape(true, closeDocument);
+  // Keys that nobody has go to the board, which would move what is selected there.
+  useEffect(() => frame.current?.focus({ preventScroll: true }), []);
+  if (!document) return null;
+  const count = pages?.numPages ?? 0;
+  const turn = (by: number) => setNumber((page) => Math.min(Math.max(1, page + by), Math.max(1, count)));
+  const steps: Readonly<Record<string, number>> = {
+    ...{ ArrowLeft: -1, ArrowUp: -1, PageUp: -1, ArrowRight: 1, ArrowDown: 1, PageDown: 1 },
+    ...{ Home: -count, End: count },
+  };
+  return (
+    <section
+      ref={frame}
+      tabIndex={-1}
+      className={styles.viewer}
+      data-bare={!pages || undefined}
+      aria-label={document.fileName}
+      data-own-pointer
+      // What is done here is not meant for the board behind it.
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        const by = steps[event.key];
+        if (by === undefined) return;
+        event.preventDefault();
+        turn(by);
+      }}
+      onWheel={(event) => event.stopPropagation()}
+      onPaste={(event) => event.stopPropagation()}
+    >
+      <header className={styles.bar}>
+        <h2>{document.fileName}</h2>
+        {pages && (
+          <>
+            <div className={styles.steps}>
+              <IconButton
+                icon={ChevronLeft}
+                label={t('boardDocument.previous')}
+                disabled={number === 1}
+                onClick={() => turn(-1)}
+              />
+              <span className={styles.number}>
+                {number} / {count}
+              </span>
+              <IconButton
+                icon={ChevronRight}
+                label={t('boardDocument.next')}
+                disabled={number === count}
+                onClick={() => turn(1)}
+              />
+            </div>
+            {canvas.isEditable() && <PutOnBoard {...{ canvas, node, pages, number }} />}
+          </>
+        )}
+        <Button icon={Download} onClick={() => void downloadDocument(canvas, node)}>
+          {t('boardDocument.download')}
+        </Button>
+        <IconButton icon={X} label={t('common:actions.close')} shortcut="Escape" onClick={closeDocument} />
+      </header>
+      {pages && <SmallPages {...{ pages, number }} onChoose={setNumber} />}
+      <div className={styles.stage}>
+        {pages && <Page key={number} pages={pages} number={number} />}
+        {!reading && <Message role="status" title={t('boardDocument.opening')} />}
+        {reading && 'failure' in reading && (
+          <Message role="alert" title={reading.failure}>
+            {hasPages(document.kind) && (
+              <Button onClick={() => setAttempt(attempt + 1)}>{t('common:actions.retry')}</Button>
+            )}
+          </Message>
+        )}
+      </div>
+    </section>
+  );
+}
+
+function usePages({ canvas, node }: OpenDocument, attempt: number): Reading {
+  const [reading, setReading] = useState<Reading>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads it anew
+  useEffect(() => {
+    const document = documentOf(node);
+    if (!document) return;
+    let isCurrent = true;
+    let opened: PdfPages | null = null;
+    const close = () => void opened?.loadingTask.destroy();
+    const open = async () => {
+      opened = await openPages(await readDocument(canvas, document), document.kind);
+      if (isCurrent) setReading({ pages: opened });
+      else close();
+    };
+    setReading(null);
+    open().catch((error: unknown) => {
+      const failure = hasPages(document.kind)
+        ? boardDocumentErrorText(error, (key) => textOf(FAILURES_HERE[key] ?? key))
+        : textOf('canvas:boardDocument.noPages');
+      if (isCurrent) setReading({ failure });
+    });
+    return () => {
+      isCurrent = false;
+      close();
+    };
+  }, [canvas, node, attempt]);
+  return reading;
+}
+
+/** Here nothing is brought in. */
+const FAILURES_HERE: Readonly<Record<string, 'canvas:boardDocument.notOpened'>> = {
+  'canvas:boardDocument.importFailed': 'canvas:boardDocument.notOpened',
+};
+
+function PutOnBoard({ canvas, node, pages, number }: OpenDocument & { pages: PdfPages; number: number }) {
+  const { t } = useTranslation('canvas');
+  const [isBusy, setBusy] = useState(false);
+  const put = async () => {
+    setBusy(true);
+    await putPageOnBoard(canvas, { node, pages, number }).finally(() => setBusy(false));
+  };
+  return (
+    <Button variant="primary" icon={ImagePlus} busy={isBusy} onClick={() => void put()}>
+      {t('boardDocument.putOnBoard')}
+    </Button>
+  );
+}
+
+interface PagesProps {
+  pages: PdfPages;
+  number: number;
+}
+
+function Page({ pages, number }: PagesProps) {
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = place.current;
+    if (!element) return;
+    const { width, height } = element.getBoundingClientRect();
+    return showPage(element, { pages, number }, Math.max(width, height) * devicePixelRatio);
+  }, [pages, number]);
+  return <div ref={place} className={styles.page} />;
+}
+
+const SMALL_SIDE = 280;
+
+function SmallPages({ pages, number, onChoose }: PagesProps & { onChoose: (number: number) => void }) {
+  const { t } = useTranslation('canvas');
+  const list = useRef<HTMLOListElement>(null);
+  useEffect(() => {
+    list.current?.children[number - 1]?.scrollIntoView({ block: 'nearest' });
+  }, [number]);
+  return (
+    <ol ref={list} className={styles.pages}>
+      {Array.from({ length: pages.numPages }, (_, index) => index + 1).map((page) => (
+        <li key={page}>
+          <button
+            type="button"
+            aria-label={t('boardDocument.page', { number: page })}
+            aria-current={page === number || undefined}
+            onClick={() => onChoose(page)}
+          >
+            <SmallPage pages={pages} number={page} />
+            {page}
+          </button>
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+/** Drawn when it comes into view: catalogues have hundreds. */
+function SmallPage({ pages, number }: PagesProps) {
+  const place = useRef<HTMLSpanElement>(null);
+  useEffect(() => {
+    const element = place.current;
+    if (!element) return;
+    let release: (() => void) | undefined;
+    const observer = new IntersectionObserver((entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+      observer.disconnect();
+      release = showPage(element, { pages, number }, SMALL_SIDE);
+    });
+    observer.observe(element);
+    return () => {
+      observer.disconnect();
+      release?.();
+    };
+  }, [pages, number]);
+  return <span ref={place} className={styles.small} />;
+}
+
+function showPage(element: HTMLElement, { pages, number }: PagesProps, side: number): () => void {
+  let isCurrent = true;
+  renderPage(pages, number, side).then(
+    (canvas) => isCurrent && element.replaceChildren(canvas),
+    (error: unknown) => isCurrent && console.warn('[board] a page could not be drawn:', error),
+  );
+  return () => {
+    isCurrent = false;
+  };
+}

@@ -1,0 +1,43 @@
+/** What can be done with a document that stands on a board. */
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { tellBoard } from '../canvas/notices.ts';
+import { addPictureBeside } from '../clipboard/addPictureBeside.ts';
+import { type DocumentFacts, documentOf } from './documentNode.ts';
+import type { PdfPages } from './pdfRenderer.ts';
+
+/** Enough for the dimensions on a plan; more would not fit into a picture of the store. */
+const PAGE_PICTURE_SIDE = 3_000;
+
+export async function readDocument(canvas: BoardCanvasCore, { assetId, fileName }: DocumentFacts): Promise<File> {
+  const content = await canvas.assets.readFile?.(assetId);
+  if (!content) throw codedError('board_document_source_load_failed');
+  return new File([content], fileName);
+}
+
+export async function downloadDocument(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
+  const document = documentOf(node);
+  if (!document) return;
+  try {
+    const file = await readDocument(canvas, document);
+    const source = { buffer: await file.arrayBuffer() };
+    const saved = await invokeMain('export:save-download-interactive', { source, defaultName: document.fileName });
+    if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
+  } catch (error) {
+    console.warn('[board] a document could not be saved:', codeOf(error) ?? messageOf(error));
+    tellBoard('canvas:boardDocument.notDownloaded', { type: 'error' });
+  }
+}
+
+/** Beside its document, one after the other. */
+export async function putPageOnBoard(
+  canvas: BoardCanvasCore,
+  { node, pages, number }: { node: BoardNode; pages: PdfPages; number: number },
+): Promise<void> {
+  const { pictureOf, renderPage } = await import('./pdfRenderer.ts');
+  const picture = await pictureOf(await renderPage(pages, number, PAGE_PICTURE_SIDE), 'image/png');
+  const name = `${documentOf(node)?.fileName.replace(/\.[^.]*$/, '')} ${number}.png`;
+  await addPictureBeside(canvas, node.id, new File([picture], name, { type: 'image/png' }));
+}

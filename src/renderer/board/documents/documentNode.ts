@@ -1,0 +1,88 @@
+/** Documents as the nodes of a board. */
+import {
+  type BoardDocumentKind,
+  type BoardDocumentUpload,
+  documentKindOf,
+} from '../../../shared/board/boardDocuments.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { TextKey } from '../../locales/index.ts';
+
+export interface DocumentFacts {
+  assetId: string;
+  kind: BoardDocumentKind;
+  fileName: string;
+  sizeBytes: number;
+  /** Of its first page; null until one was made, and for drawings. */
+  previewAssetId: string | null;
+  pageCount: number | null;
+}
+
+export function buildDocumentFileNode(upload: BoardDocumentUpload, { x, y }: Point): BoardNode {
+  const { assetId, kind, fileName, sizeBytes, boardId, sourceFileNodeId, revision, operationKey } = upload;
+  const finite = (value: number) => (Number.isFinite(value) ? value : 0);
+  return Object.freeze({
+    id: sourceFileNodeId,
+    type: 'documentFileNode',
+    position: Object.freeze({ x: finite(x), y: finite(y) }),
+    style: { ...BOARD_NODE_KINDS.documentFileNode.size },
+    data: Object.freeze({
+      ...{ assetId, kind, fileName, sizeBytes, revision, operationKey },
+      ...{ sourceBoardId: boardId, sourceFileNodeId, status: 'ready' },
+    }),
+  });
+}
+
+/** Below the page stand the name and the details. */
+export const FACTS_HEIGHT = 60;
+export const PAGE_MARGIN = 12;
+const TALLEST_CARD = 480;
+
+/** As high as its first page asks for, unless somebody has given the card a size of their own. */
+export function fittedCard({ style }: BoardNode, ratio: number): { width: number; height: number } {
+  const { width, height } = BOARD_NODE_KINDS.documentFileNode.size;
+  const own = { width: Number(style?.width) || width, height: Number(style?.height) || height };
+  if (own.width !== width || own.height !== height) return own;
+  const page = (width - 2 * PAGE_MARGIN) * ratio;
+  return { width, height: Math.min(TALLEST_CARD, Math.round(page + 2 * PAGE_MARGIN + FACTS_HEIGHT)) };
+}
+
+/** Null for a node that holds no stored document. */
+export function documentOf({ type, data }: BoardNode): DocumentFacts | null {
+  const { assetId, fileName, sizeBytes, previewAssetId, pageCount } = data;
+  const kind = documentKindOf(`.${data.kind}`);
+  if (type !== 'documentFileNode' || typeof assetId !== 'string' || !kind) return null;
+  return {
+    ...{ assetId, kind, fileName: typeof fileName === 'string' ? fileName : `document.${kind}` },
+    sizeBytes: typeof sizeBytes === 'number' ? sizeBytes : 0,
+    previewAssetId: typeof previewAssetId === 'string' ? previewAssetId : null,
+    pageCount: typeof pageCount === 'number' ? pageCount : null,
+  };
+}
+
+/** The first that the failure names counts: one code begins like another. */
+const FAILURE_WORDS = [
+  ['board_document_upload_owner_storage_full', 'canvas:boardDocument.ownerStorageFull'],
+  ['board_document_upload_storage_full', 'canvas:boardDocument.storageFull'],
+  ['board_document_upload_sha_in_progress', 'canvas:boardDocument.uploadInProgress'],
+  ['board_document_desktop_upload_signature_invalid', 'canvas:boardDocument.notItsKind'],
+  ['board_document_desktop_upload_file_invalid', 'canvas:boardDocument.fileInvalid'],
+  ['ENOENT', 'canvas:boardDocument.fileGone'],
+  ['drawing_ppt_conver', 'canvas:boardDocument.noConverter'],
+] as const;
+
+const BARE_CODE = /^[\w:;=-]+$/;
+
+export function boardDocumentErrorText(error: unknown, translate: (key: TextKey) => string): string {
+  const told = `${codeOf(error) ?? ''} ${messageOf(error)}`;
+  const [, words] = FAILURE_WORDS.find(([code]) => told.includes(code)) ?? [];
+  if (words) return translate(words);
+  const message = messageOf(error);
+  return message && !BARE_CODE.test(message) ? message : translate('canvas:boardDocument.importFailed');
+}
+
+export function sizeText(bytes: number): string {
+  const megabytes = bytes / 1024 ** 2;
+  return megabytes >= 1 ? `${megabytes.toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`;
+}

@@ -1,0 +1,53 @@
+/** Draws the pages of PDFs. The library comes with the first one. */
+import type { PDFDocumentProxy } from 'pdfjs-dist';
+
+type PdfLibrary = typeof import('pdfjs-dist');
+
+export type PdfPages = PDFDocumentProxy;
+
+let pending: Promise<PdfLibrary> | null = null;
+
+export function loadPdfRenderer(): Promise<PdfLibrary> {
+  pending ??= load().catch((error: unknown) => {
+    pending = null;
+    throw error;
+  });
+  return pending;
+}
+
+async function load(): Promise<PdfLibrary> {
+  const [library, { default: workerSrc }] = await Promise.all([
+    import('pdfjs-dist'),
+    import('pdfjs-dist/build/pdf.worker.min.mjs?url'),
+  ]);
+  library.GlobalWorkerOptions.workerSrc = workerSrc;
+  return library;
+}
+
+/** The bytes are the renderer's from then on. */
+export async function openPdf(data: Uint8Array): Promise<PdfPages> {
+  const [{ getDocument }, { PdfResources }] = await Promise.all([loadPdfRenderer(), import('./pdfResources.ts')]);
+  return getDocument({ data, BinaryDataFactory: PdfResources, useWorkerFetch: false }).promise;
+}
+
+/** As large as it fits into the square, whatever the page measures. */
+export async function renderPage(pages: PdfPages, number: number, longestSide: number): Promise<HTMLCanvasElement> {
+  const page = await pages.getPage(number);
+  const { width, height } = page.getViewport({ scale: 1 });
+  const viewport = page.getViewport({ scale: longestSide / Math.max(width, height) });
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.max(1, Math.round(viewport.width));
+  canvas.height = Math.max(1, Math.round(viewport.height));
+  await page.render({ canvas, viewport, background: '#ffffff' }).promise;
+  page.cleanup();
+  return canvas;
+}
+
+export async function pictureOf(canvas: HTMLCanvasElement, type: 'image/png' | 'image/webp'): Promise<Blob> {
+  const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, 0.85));
+  // Its memory would otherwise stay until the next tidying.
+  canvas.width = 1;
+  canvas.height = 1;
+  if (!picture) throw new Error('board_document_page_not_drawn');
+  return picture;
+}

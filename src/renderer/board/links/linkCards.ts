@@ -1,0 +1,74 @@
+/** Web addresses on a board. The card stands at once; what the page says of itself follows. */
+import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { tellBoard } from '../canvas/notices.ts';
+import { inTheirFrames } from '../clipboard/copies.ts';
+
+const WITH_PICTURE = { width: 320, height: 272 };
+
+/** Only when the text is one address and nothing else. */
+export function pastedLink(text: string): string | null {
+  const written = text.trim();
+  if (!/^https?:\/\/\S+$/i.test(written)) return null;
+  const address = URL.parse(written);
+  return address?.hostname.includes('.') && !address.username && !address.password ? address.href : null;
+}
+
+export async function addLinkCard(canvas: BoardCanvasCore, url: string, about: Point): Promise<void> {
+  const size = BOARD_NODE_KINDS.linkNode.size;
+  const position = { x: Math.round(about.x - size.width / 2), y: Math.round(about.y - size.height / 2) };
+  const id = `link_${crypto.randomUUID()}`;
+  const node: BoardNode = { id, type: 'linkNode', position, style: { ...size }, data: { url, label: hostOf(url) } };
+  if (!canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, [node]) }]).ok) return;
+  canvas.select({ nodes: [id] });
+  await fillLinkCard(canvas, id);
+}
+
+/** True when the page could be read. */
+export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise<boolean> {
+  const node = nodeOf(canvas, id);
+  const url = linkOf(node);
+  if (!node || !url) return false;
+  const answer = await invokeMain('link:fetch-preview', { url }).catch(() => null);
+  if (!answer?.ok) return false;
+  const { title, description, siteName, imageDataUrl } = answer.preview;
+  const words = { label: title || hostOf(url), description, siteName: siteName || hostOf(url) };
+  const picture = imageDataUrl && (await savePicture(canvas, id, imageDataUrl));
+  const set: PlainRecord = picture
+    ? { data: { ...words, previewAssetId: picture }, style: { ...WITH_PICTURE } }
+    : { data: words };
+  // Somebody may have deleted it meanwhile.
+  return nodeOf(canvas, id) !== undefined && canvas.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], 'none').ok;
+}
+
+async function savePicture(canvas: BoardCanvasCore, id: string, dataUrl: string): Promise<string | null> {
+  try {
+    const image = await (await fetch(dataUrl)).blob();
+    const item = canvas.state.getState().scene.byId.get(id);
+    return item ? (await canvas.assets.saveImage(image, { ...item, id })).assetId : null;
+  } catch (error) {
+    console.warn('[board] the picture of a link could not be saved:', messageOf(error));
+    return null;
+  }
+}
+
+export async function openLink(node: BoardNode): Promise<void> {
+  const url = linkOf(node);
+  const answer = url ? await invokeMain('link:open-external', { url }).catch(() => null) : null;
+  if (!answer?.ok) tellBoard('canvas:link.notOpened', { type: 'error' });
+}
+
+export function linkOf(node: BoardNode | undefined): string | null {
+  return typeof node?.data.url === 'string' ? node.data.url : null;
+}
+
+export function hostOf(url: string): string {
+  return (URL.parse(url)?.hostname ?? url).replace(/^www\./, '');
+}
+
+function nodeOf(canvas: BoardCanvasCore, id: string): BoardNode | undefined {
+  return canvas.state.getState().scene.byId.get(id)?.node;
+}
