@@ -59,7 +59,7 @@ interface StoredPictureProps {
 }
 
 /** Begins with the small form that the far view has already, so that no picture is ever seen empty twice. */
-function StoredPicture({ assetId, detail, style, name }: StoredPictureProps) {
+export function StoredPicture({ assetId, detail, style, name }: StoredPictureProps) {
   const { assets, pictures } = useCanvas();
   const place = useRef<HTMLDivElement>(null);
   const [isMissing, setMissing] = useState(false);
