@@ -24,7 +24,8 @@ function Dock() {
   const { t } = useTranslation(['textToImage', 'common']);
   const canvas = useCanvas();
   const { settings, panel } = useStore(generateDock);
-  const { scene, selection } = useCanvasState((state) => state);
+  const scene = useCanvasState((state) => state.scene);
+  const selection = useCanvasState((state) => state.selection);
   const field = useRef<HTMLTextAreaElement>(null);
   const frame = useRef<HTMLFormElement>(null);
   const selected = selectedItems(scene, selection).map(({ node }) => node);

@@ -17,10 +17,15 @@ import { useSelectionInView } from './useSelectionInView.ts';
 
 /** Stays open beside the board, so that one style after the other can be tried on the selected picture. */
 export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
-  const { t } = useTranslation(['img2style', 'tools']);
   const isOpen = useStore(generateDock, ({ panel }) => panel === 'styles');
   useSelectionInView(canvas, isOpen);
-  const { scene, selection } = useStore(canvas.state);
+  return isOpen && <Styles canvas={canvas} />;
+}
+
+function Styles({ canvas }: { canvas: BoardCanvasCore }) {
+  const { t } = useTranslation(['img2style', 'tools']);
+  const scene = useStore(canvas.state, (state) => state.scene);
+  const selection = useStore(canvas.state, (state) => state.selection);
   const [chosen, setChosen] = useState<Omit<StyliseSettings, 'presetId'> & { presetId: string | null }>({
     presetId: null,
     domain: 'interior',
@@ -41,7 +46,7 @@ export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
 
   return (
     <SidePanel
-      open={isOpen}
+      open
       onClose={() => showPanel(null)}
       title={t('tools:ai.stylise')}
       footer={

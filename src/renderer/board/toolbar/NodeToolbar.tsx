@@ -136,7 +136,13 @@ function Floating({ bounds, above, children }: FloatingProps) {
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(toolbar);
-    return () => observer.disconnect();
+    // What comes to float over the board takes room from it.
+    const arrivals = new MutationObserver(measure);
+    if (toolbar.parentElement) arrivals.observe(toolbar.parentElement, { childList: true });
+    return () => {
+      observer.disconnect();
+      arrivals.disconnect();
+    };
   }, []);
   const parent = element.current?.parentElement;
   const room = parent?.getBoundingClientRect() ?? { x: 0, y: 0, width: innerWidth, height: innerHeight };
