@@ -3,7 +3,10 @@
  * a second, so they are tried on a copy of the document and only the records that they touch are read.
  */
 import * as Y from 'yjs';
-import { previewBoardCollaborationUpdate } from '../../../src/shared/board/collaboration/boardCollaborationDocumentContract.ts';
+import {
+  type CollaborationDocumentBaseline,
+  previewBoardCollaborationUpdate,
+} from '../../../src/shared/board/collaboration/boardCollaborationDocumentContract.ts';
 import { COLLECTIONS, documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { watchDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
 import { readSharedRecord } from '../../../src/shared/board/collaboration/documentValidation.ts';
@@ -31,7 +34,27 @@ export function createChangeCheck(document: Y.Doc, boardId: string): (update: Ui
     }
     if (update.length <= MAX_EDIT_BYTES && isPlainEdit(copy, update, document, boardId)) return;
     drop();
-    previewBoardCollaborationUpdate(document, update, { boardId }, { mend: true }).document.destroy();
+    const current = { currentBaseline: baselineOf(document), mend: true };
+    const preview = previewBoardCollaborationUpdate(document, update, { boardId }, current);
+    // Now the document is mended itself, and its copy has to follow that.
+    if (preview.repair) preview.document.destroy();
+    else copy = preview.document;
+  };
+}
+
+/** What a sound document is compared by; an empty one has nothing to be compared with. */
+function baselineOf(document: Y.Doc): CollaborationDocumentBaseline | undefined {
+  const { metadata, collections } = documentTypes(document);
+  if (!metadata.size) return undefined;
+  const { nodes, edges, flowStrokes } = collections;
+  return {
+    metadata: {
+      documentSchemaVersion: metadata.get('documentSchemaVersion'),
+      documentId: metadata.get('documentId'),
+      boardId: metadata.get('boardId'),
+      boardSnapshotSchemaVersion: metadata.get('boardSnapshotSchemaVersion'),
+    },
+    orders: { nodes: nodes.order.toArray(), edges: edges.order.toArray(), flowStrokes: flowStrokes.order.toArray() },
   };
 }
 

@@ -21,6 +21,8 @@ import { readReceipt, readState, type StateReceipt, seedDocuments, storeDocument
 const MAX_PRESENCE_BYTES = 4_096;
 /** Rights and lists change in the database; whoever is connected hears of it within this time. */
 const REVIEW_INTERVAL_MS = 2_000;
+/** A large board takes the database a moment, so it is stored in pauses; windows keep their edits for longer than this. */
+const [PAUSE_MS, STORE_WITHIN_MS] = [400, 5_000];
 const EMPTY_STATE_BYTES = 2;
 const LEAVE_WITHIN_MS = 10_000;
 
@@ -53,8 +55,8 @@ export function openRooms(cloud: Cloud) {
 
   const server = new Hocuspocus<Seat>({
     quiet: true,
-    debounce: 300,
-    maxDebounce: 2_000,
+    debounce: PAUSE_MS,
+    maxDebounce: STORE_WITHIN_MS,
 
     async onAuthenticate({ token, documentName, connectionConfig }) {
       const user = await cloud.verifyToken(token);

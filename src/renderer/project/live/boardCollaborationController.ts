@@ -22,9 +22,10 @@ import { type BoardCollaborationState, isFinal, NOT_CONNECTED } from './liveStat
 import { createPresenceFeed } from './presenceFeed.ts';
 import type { LivePlace, UnsentEdits } from './unsentEdits.ts';
 
-const KEEP_TIMES = { delayMs: 2_000, longestMs: 10_000 };
-/** What several people do at once is shown together, a frame later. */
-const FOREIGN_TIMES = { delayMs: 16, longestMs: 16 };
+/** In a pause, where a large board may take a moment. */
+const KEEP_TIMES = { delayMs: 2_000, longestMs: 30_000 };
+/** What several people do at once is shown together. */
+const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
 const RECONNECT_DELAYS_MS = [500, 2_000, 5_000, 10_000, 30_000] as const;
 /** After this the board opens as this computer knows it, and the connection follows. */
 const OPENING_PATIENCE_MS = 3_000;
@@ -109,7 +110,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     function openKept(): void {
       if (!kept || binding) return;
       publish({ scope: kept.scope });
-      install(kept.state);
+      install(kept.state, null, kept.stored);
     }
   }
 
@@ -151,7 +152,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     return binding && Y.encodeStateAsUpdate(binding.doc, Y.encodeStateVectorFromUpdate(serverState));
   }
 
-  function install(update: Uint8Array, documentId: string | null = null): void {
+  function install(update: Uint8Array, documentId: string | null = null, stored: BoardContent | null = null): void {
     foreign = [];
     if (binding && (isBroken || (documentId ?? documentIdOf(binding)) !== documentIdOf(binding))) {
       replaceDocument(binding, update);
@@ -159,10 +160,11 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       applyRemoteUpdate(binding, Y.diffUpdate(update, Y.encodeStateVector(binding.doc)));
     } else {
       binding = createDocument(update);
-      storedContent = binding.snapshot;
+      storedContent = stored ?? binding.snapshot;
       writeEarlierEdits(binding);
     }
     noteStored();
+    keeping.ask();
     tell(false);
   }
 
@@ -183,6 +185,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     const created = createCollaborationBinding({ boardId, state: update });
     const documentId = documentIdOf(created);
     created.doc.on('update', (change: Uint8Array, origin: unknown) => {
+      keeping.ask();
       if (origin !== REMOTE_ORIGIN) edits.add(documentId, change);
     });
     return created;
@@ -249,9 +252,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   }
 
   function noteStored(): void {
-    if (!binding || edits.isPending()) return;
-    storedContent = binding.snapshot;
-    keeping.ask();
+    if (binding && !edits.isPending()) storedContent = binding.snapshot;
   }
 
   function tell(local: boolean): void {
@@ -280,12 +281,12 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     if (isInstalled && !edits.isPending()) attempts = 0;
   }
 
-  /** Only what the server has: the edits of this computer are kept beside it. */
   async function keepDocument(): Promise<void> {
     keeping.cancel();
     const { scope } = state.getState();
-    if (!binding || !scope || edits.isPending()) return;
-    await unsent.keepDocument({ state: Y.encodeStateAsUpdate(binding.doc), scope }).catch((error) => {
+    if (!binding || !scope) return;
+    const stored = edits.isPending() ? storedContent : null;
+    await unsent.keepDocument({ state: Y.encodeStateAsUpdate(binding.doc), scope, stored }).catch((error) => {
       console.warn(
         '[board-collaboration] the board could not be kept for work without a connection:',
         messageOf(error),

@@ -30,11 +30,17 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
   };
 }
 
-function savingOf({ status, reason, isUnsaved, isUnsafe }: BoardCollaborationState, isOwn: boolean): SavingState {
+function savingOf(
+  { status, reason, scope, isUnsaved, isUnsafe }: BoardCollaborationState,
+  isOwn: boolean,
+): SavingState {
   if (isUnsafe) return { status: 'waiting', reason: 'no-room' };
   if (status === 'closed' && isFinal(reason)) {
     if (!isUnsaved) return { status: 'saved' };
     return isOwn ? { status: 'waiting', reason: 'sharing' } : { status: 'refused', code: reason ?? 'closed' };
+  }
+  if (status === 'connected' && scope === 'readonly' && isUnsaved) {
+    return { status: 'refused', code: 'board_collaboration_readonly' };
   }
   if (status !== 'connected') return { status: 'waiting', reason: 'offline' };
   return { status: isUnsaved ? 'saving' : 'saved' };

@@ -22,9 +22,11 @@ export const NOT_CONNECTED: BoardCollaborationState = {
   isUnsafe: false,
 };
 
-/** The account may not see the board any more, or there is none: nothing reconnects to it. */
+/**
+ * The account may not see the board any more, or there is none: nothing reconnects to it. Access that has only changed is
+ * asked for again, and comes with its new scope.
+ */
 const FINAL_REASONS: ReadonlySet<string | null> = new Set([
-  'collaboration-access-changed',
   'collaboration-access-denied',
   'collaboration-board-deleted',
   'collaboration-canvas-deleted',

@@ -2,6 +2,7 @@
  * Edits of shared boards that the server has not stored yet, and the last document of each board. They outlive the window
  * and the program; edits meet what others did meanwhile when the board is opened again.
  */
+import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 
 export interface LivePlace {
@@ -21,6 +22,8 @@ export interface LiveDocument {
   state: Uint8Array;
   /** As the server let the account in last. */
   scope: CollaborationScope;
+  /** As the server had it, while it lacks edits that are in the state; null when it had them all. */
+  stored: BoardContent | null;
 }
 
 export interface UnsentEdits {

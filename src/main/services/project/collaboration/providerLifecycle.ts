@@ -240,9 +240,11 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     try {
       const isCurrent = record.providerGeneration === generation && parts.isAccountContextCurrent(record);
       if (!isCurrent) throw protocolError(parts.contextFailure(record));
-      const { documentId, state } = parts.assertAndEncode(record);
+      // A promoted document has just passed the contract.
+      const isPromoted = record.promotedProviderGeneration === generation;
+      const { documentId, state } = isPromoted ? encodeSound(record) : parts.assertAndEncode(record);
       assertReceiptOf(record, documentId);
-      record.trial.prepare();
+      setImmediate(() => record.closed || record.trial.prepare());
       const wasStaged = parts.reconcileStaged(record, generation);
       Object.assign(record, { transportReady: true, ready: true, readyGeneration: generation });
       parts.observe(record, (telemetry) => telemetry.observeReady(record, attempt.mode));
@@ -336,6 +338,10 @@ function beginGeneration(record: ConnectionRecord): void {
   });
   // A drag is a live gesture and begins nowhere anew.
   record.localAwareness = withoutDrag(record.localAwareness);
+}
+
+function encodeSound({ doc, documentId }: ConnectionRecord) {
+  return { documentId: documentId ?? '', state: Y.encodeStateAsUpdate(doc) };
 }
 
 function withoutDrag({ drag: _drag, ...presence }: ConnectionRecord['localAwareness']) {
