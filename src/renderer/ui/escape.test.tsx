@@ -24,12 +24,14 @@ test('Escape closes the thing opened last, and leaves menus and unfinished Hangu
           <Layer open={dialogOpen} close={dialog} />
           <Layer open close={panel} />
           <div data-mantine-escape-popover="true" />
+          <p data-own-escape />
         </>,
       ),
     );
   show(false);
   show(true);
   press(document.body.querySelector('div') as Element);
+  press(document.body.querySelector('p') as Element);
   press(document.body, { isComposing: true });
   expect([dialog, panel].map((close) => close.mock.calls.length)).toEqual([0, 0]);
   press(document.body);

@@ -7,7 +7,10 @@ interface Layer {
 /** What lies open, the topmost last. */
 const layers: Layer[] = [];
 
-/** Escape closes the topmost open thing only; menus, lists and text compositions see the key before anything here. */
+/**
+ * Escape closes the topmost open thing only; menus, lists and text compositions see the key before anything here, and so
+ * does what is marked with `data-own-escape`, for example words that are written below an open panel.
+ */
 export function useEscape(open: boolean, close: () => void): void {
   const newest = useRef(close);
   newest.current = close;
@@ -24,13 +27,13 @@ export function useEscape(open: boolean, close: () => void): void {
 }
 
 function closeTopmost(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.isComposing || isTakenByMenu(event)) return;
+  if (event.key !== 'Escape' || event.isComposing || isTaken(event)) return;
   event.stopPropagation();
   layers.at(-1)?.close();
 }
 
-function isTakenByMenu(event: KeyboardEvent): boolean {
-  return event
-    .composedPath()
-    .some((node) => node instanceof Element && node.matches('[data-mantine-escape-popover], [aria-expanded="true"]'));
+const TAKING = '[data-mantine-escape-popover], [aria-expanded="true"], [data-own-escape]';
+
+function isTaken(event: KeyboardEvent): boolean {
+  return event.composedPath().some((node) => node instanceof Element && node.matches(TAKING));
 }

@@ -17,10 +17,12 @@ interface ThreadCardProps {
   review: BoardReview;
   assets: BoardAssets;
   thread: BoardReviewThread;
+  /** It has no pin on this board. */
+  isElsewhere: boolean;
 }
 
 /** Not drawn anew while the board below it is pushed. */
-export const ThreadCard = memo(function ThreadCard({ review, assets, thread }: ThreadCardProps) {
+export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isElsewhere }: ThreadCardProps) {
   const { t } = useTranslation('tools');
   const { canWrite, canModerate } = useStore(review.store);
   const [answered, setAnswered] = useState<BoardReviewComment | null>(null);
@@ -101,6 +103,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread }: T
           onClick={() => openThread(null)}
         />
       </header>
+      {isElsewhere && <p className={styles.elsewhere}>{t('project.review.elsewhere')}</p>}
       <ol ref={list} className={styles.comments}>
         {inReadingOrder(thread.comments).map((comment) => (
           <Comment

@@ -106,6 +106,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       contentEditable
       suppressContentEditableWarning
       data-node-content
+      data-own-escape
       data-own-pointer
       data-placeholder={placeholder}
       onInput={save}

@@ -15,6 +15,7 @@ const tools: typeof korean = {
     review: {
       title: 'Comments',
       thread: 'Comments',
+      elsewhere: 'About another board of this project, or an item that is gone.',
       threadMenu: 'Options for this thread',
       pin: 'Comment by {{name}}: {{words}}',
       buttonOpen: 'Open comments: {{count}}',
@@ -94,7 +95,7 @@ const tools: typeof korean = {
     chooseDetail: 'A part that shows one material evenly works best',
     region: 'The chosen part. Arrow keys move it, Shift and arrow keys change its size',
     rough: 'How it repeats. Seams and shadows are smoothed when it is made.',
-    make: 'Make the texture',
+    make: 'Make it from this part',
     see: 'See it tiled',
     tiled: 'Tiled texture',
     across: 'Tiles across',

@@ -13,6 +13,7 @@ const tools = {
     review: {
       title: '댓글',
       thread: '댓글',
+      elsewhere: '이 프로젝트의 다른 보드에 있거나, 지워진 항목에 달린 댓글이에요.',
       threadMenu: '댓글 메뉴',
       pin: '{{name}} 님의 댓글: {{words}}',
       buttonOpen: '댓글 {{count}}개',
@@ -92,7 +93,7 @@ const tools = {
     chooseDetail: '재질 하나가 고르게 보이는 부분이 좋아요',
     region: '고른 부분. 화살표로 옮기고, Shift와 화살표로 크기를 바꿔요',
     rough: '이렇게 이어져요. 이음새와 그림자는 만들면서 다듬어요.',
-    make: '텍스처 만들기',
+    make: '이 부분으로 만들기',
     see: '이어 붙여 보기',
     tiled: '이어 붙인 텍스처',
     across: '가로 타일 수',

@@ -25,6 +25,7 @@ function FrameNode({ node }: NodeViewProps) {
             defaultValue={label}
             maxLength={80}
             aria-label={t('frame.name')}
+            data-own-escape
             data-own-pointer
             // biome-ignore lint/a11y/noAutofocus: the name is asked for
             autoFocus
