@@ -6,6 +6,7 @@ import type { SessionUser } from '../../shared/channels/auth.ts';
 import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { ShareDialog } from '../home/sharing/ShareDialog.tsx';
+import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
 import { Button } from '../ui/index.ts';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
@@ -50,6 +51,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
   const isPhone = useMediaQuery(PHONE, false, { getInitialValueInEffect: false });
   useAccountProjects();
   useAccountJobs();
+  useLibraryRequests();
   return (
     <HelpGuideProvider userId={user.id}>
       <div className={styles.window} inert={closing || locked}>

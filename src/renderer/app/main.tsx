@@ -20,6 +20,7 @@ type LoadWindow = () => Promise<{ default: ComponentType }>;
 /** Each kind of window with its page. */
 const WINDOWS: Partial<Record<WindowRole, LoadWindow>> = {
   main: async () => ({ default: (await import('./MainWindow.tsx')).MainWindow }),
+  library: async () => ({ default: (await import('../library/window/LibraryWindow.tsx')).LibraryWindow }),
 };
 
 async function start(): Promise<void> {

@@ -36,14 +36,17 @@ export function placeBeside(canvas: BoardCanvasCore, { x, y, width, height }: Sc
 
 /** In the middle of what is seen. */
 export function placeInView(canvas: BoardCanvasCore, aspectRatio: string): ResultPlace {
-  const size = sizeOfAspect(aspectRatio);
+  return placeOn(canvas, freeInView(canvas, sizeOfAspect(aspectRatio)));
+}
+
+export function freeInView(canvas: BoardCanvasCore, size: Size): Rect {
   const seen = canvas.viewport.visible();
   const start = { x: seen.x + (seen.width - size.width) / 2, y: seen.y + (seen.height - size.height) / 2 };
   const taken = canvas.state
     .getState()
     .scene.items.filter(({ node }) => node.type !== 'frameNode')
     .map(({ x, y, width, height }) => ({ position: { x, y }, style: { width, height } }));
-  return placeOn(canvas, { ...findFreeNodePosition(start, taken, size.width, size.height, GAP), ...size });
+  return { ...findFreeNodePosition(start, taken, size.width, size.height, GAP), ...size };
 }
 
 /** "3:2" at the length of a new picture; a square for what nobody can read. */

@@ -18,6 +18,7 @@ import {
   CopyPlus,
   Group,
   Italic,
+  LibraryBig,
   Lock,
   type LucideIcon,
   MessageCirclePlus,
@@ -35,6 +36,7 @@ import {
   Ungroup,
 } from 'lucide-react';
 import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
+import { addToLibrary, canKeep } from '../../library/board/addToLibrary.ts';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -297,6 +299,19 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
   alignAction('bottom', AlignEndHorizontal, 'Alt+S'),
   distributeAction('y', AlignVerticalDistributeCenter, 'Alt+Shift+V'),
   ...TABLE_ACTIONS,
+  {
+    id: 'keep',
+    group: 'tail',
+    icon: LibraryBig,
+    label: 'canvas:actions.addToLibrary',
+    shortcut: 'Mod+Shift+S',
+    visible: ({ items }) => items.some(({ node }) => canKeep(node)),
+    run: ({ canvas, items }) =>
+      void addToLibrary(
+        canvas,
+        items.map(({ node }) => node),
+      ),
+  },
   ...nodeToolbarActions(),
 ];
 

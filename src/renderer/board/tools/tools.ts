@@ -4,6 +4,7 @@ import {
   Frame,
   Hand,
   ImagePlus,
+  LibraryBig,
   type LucideIcon,
   MessageCirclePlus,
   MousePointer2,
@@ -27,6 +28,7 @@ import { beginDraw } from '../gestures/drawGesture.ts';
 import type { BeginGesture } from '../gestures/gesture.ts';
 import { placeWith } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
+import { openLibrary } from '../../library/openLibrary.ts';
 import { beginComment, COMMENT_TOOL } from '../reviews/reviewDesk.ts';
 import { chosenPreset, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
 import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
@@ -136,6 +138,7 @@ export const BOARD_TOOLS: readonly BoardTool[] = [
     shortcut: 'N',
     run: (canvas) => void writeNewNote(canvas),
   },
+  { id: 'library', label: 'canvas:tools.library', icon: LibraryBig, shortcut: 'A', run: () => openLibrary() },
   {
     id: COMMENT_TOOL,
     label: 'canvas:tools.comment',

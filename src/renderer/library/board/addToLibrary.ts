@@ -1,0 +1,115 @@
+/** Keeps what is selected on a board in the account's library. */
+import { mimeToExt } from '../../../shared/assets/assetMimeUtils.ts';
+import { createPermits } from '../../../shared/async/permits.ts';
+import { isMotionOrModelNode } from '../../../shared/board/mediaKinds.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { SaveLibraryItem } from '../../../shared/channels/library.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { DOCUMENT_NODE_TYPE, isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { thumbnailOf } from '../captureMediaThumbnail.ts';
+import { openLibrary } from '../openLibrary.ts';
+import { libraryAddNotice } from './libraryAddNotice.ts';
+
+/** The file that a node shows. */
+export interface NodeLibrarySource {
+  assetId: string;
+  mimeType: string | null;
+  /** The picture for its small copy. */
+  pictureId: string | null;
+}
+
+type Outcome = 'saved' | 'duplicate' | 'failed';
+
+const AT_ONCE = 4;
+const EXTENSION = /\.[a-z0-9]{2,5}$/i;
+
+/** Pictures and documents. One that is being generated may have no file yet, but already a place in the history. */
+export function canKeep(node: BoardNode): boolean {
+  const isKind = isSupportedLibraryItem({ nodeType: node.type, assetType: 'image' }) && !isMotionOrModelNode(node);
+  return isKind && (sourceOf(node) !== null || typeof node.data.historyId === 'string');
+}
+
+export async function addToLibrary(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): Promise<void> {
+  const permits = createPermits(AT_ONCE);
+  const kept = nodes.filter(canKeep);
+  const outcomes = await Promise.all(kept.map((node) => permits.run(() => keep(canvas, node))));
+  const count = (wanted: Outcome) => outcomes.filter((outcome) => outcome === wanted).length;
+  await i18n.loadNamespaces('library');
+  const { type, message } = libraryAddNotice({
+    ...{ total: outcomes.length, success: count('saved'), duplicate: count('duplicate') },
+  });
+  const actions = [{ label: i18n.t('library:open'), onClick: openLibrary }];
+  addToast({ type, message, actions, replaceKey: 'library-added' });
+}
+
+async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> {
+  try {
+    const source = await resolveNodeLibrarySource(node);
+    if (!source) return 'failed';
+    const { assets } = canvas;
+    const picture = source.pictureId && (await assets.loadAsset(source.pictureId, 512).catch(() => null));
+    const request = requestFor(node, source, picture ? await thumbnailOf(picture) : null);
+    let answer = await invokeMain('library:save-item', request);
+    if (!answer.success && answer.reason === 'asset_unavailable' && assets.readFile) {
+      // Its file is not on this computer yet. Reading it brings it here.
+      await assets.readFile(source.assetId);
+      answer = await invokeMain('library:save-item', request);
+    }
+    if (answer.success) return 'saved';
+    return answer.duplicate ? 'duplicate' : 'failed';
+  } catch (error) {
+    console.warn('[library] an item could not be kept:', messageOf(error));
+    return 'failed';
+  }
+}
+
+function requestFor(
+  node: BoardNode,
+  { assetId, mimeType }: NodeLibrarySource,
+  thumbnailBuffer: Uint8Array | null,
+): SaveLibraryItem {
+  const { width, height, sizeBytes } = node.data;
+  const size = (value: unknown) => (typeof value === 'number' && value > 0 ? Math.round(value) : null);
+  const isDocument = node.type === DOCUMENT_NODE_TYPE;
+  const extension = isDocument ? String(node.data.kind) : mimeToExt(mimeType);
+  return {
+    item: {
+      ...{ id: `library_${crypto.randomUUID()}`, name: nodeDisplayTitle(node).replace(EXTENSION, '') },
+      ...{ assetId, mimeType, assetType: isDocument ? 'document' : 'image', nodeType: node.type },
+      ...{ fileExt: `.${extension}`, fileSize: size(sizeBytes), width: size(width), height: size(height) },
+    },
+    thumbnailBuffer,
+    expectedUserId: currentExpectedUserId(),
+  };
+}
+
+/** A node that has only just been generated may know no more than its entry in the history. */
+export async function resolveNodeLibrarySource(
+  node: BoardNode,
+  { invoke = invokeMain }: { invoke?: InvokeMain } = {},
+): Promise<NodeLibrarySource | null> {
+  const own = sourceOf(node);
+  const { historyId } = node.data;
+  if (own || typeof historyId !== 'string' || !historyId) return own;
+  const entry = await invoke('history:get-by-id', { historyId }).catch(() => null);
+  const assetId = entry && 'resultAssetId' in entry ? entry.resultAssetId : null;
+  if (!assetId) return null;
+  return { assetId, pictureId: assetId, mimeType: entry?.resultMime ?? null };
+}
+
+function sourceOf(node: BoardNode): NodeLibrarySource | null {
+  const { assetId, previewAssetId, mimeType } = node.data;
+  const text = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null);
+  if (node.type === DOCUMENT_NODE_TYPE) {
+    const file = text(assetId);
+    return file ? { assetId: file, mimeType: null, pictureId: text(previewAssetId) } : null;
+  }
+  const picture = pictureOf(node).assetId;
+  return picture ? { assetId: picture, pictureId: picture, mimeType: text(mimeType) } : null;
+}

@@ -1,0 +1,97 @@
+/** Items of the library arrive on the board that this window shows: sent from the library's window, or dragged from it. */
+import type { Point, Size } from '../../../shared/board/model.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { freeInView } from '../../ai/board/places.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { tellBoard } from '../../board/canvas/notices.ts';
+import { addPictures, takesClipboardImages } from '../../board/clipboard/pictures.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
+import { type CarriedItem, carriedItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
+
+/** Why an item is not on the board; null when it is. */
+export type Refusal = string | null;
+
+interface Arrival {
+  item: CarriedItem;
+  settle: (refusal: Promise<Refusal>) => void;
+}
+
+/** What was chosen together comes one by one, and is put down together. */
+const GATHERING = { delayMs: 80, longestMs: 1_000 };
+/** Of a picture on the board, with the gap to the next. */
+const STEP = 384;
+const LONGEST_ROW = 4;
+
+let shown: BoardCanvasCore | null = null;
+let arrivals: Arrival[] = [];
+const gathered = createGatheredRun(() => {
+  const together = arrivals;
+  arrivals = [];
+  const refusals = putInView(together.map(({ item }) => item));
+  for (const [index, { settle }] of together.entries()) settle(refusals.then((all) => all[index] ?? null));
+}, GATHERING);
+
+export function showToLibrary(canvas: BoardCanvasCore): () => void {
+  shown = canvas;
+  const ending = new AbortController();
+  // Before the board's own listener, which would look for a paste in it.
+  addEventListener('drop', (event) => void takeDrop(canvas, event), { capture: true, signal: ending.signal });
+  return () => {
+    ending.abort();
+    if (shown === canvas) shown = null;
+  };
+}
+
+/** In a free place of what is seen. */
+export function putOnShownBoard(item: CarriedItem): Promise<Refusal> {
+  return new Promise((settle) => {
+    arrivals.push({ item, settle });
+    gathered.ask();
+  });
+}
+
+async function putInView(items: readonly CarriedItem[]): Promise<Refusal[]> {
+  const canvas = shown;
+  if (!canvas) return items.map(() => 'no_open_board');
+  if (!canvas.isEditable()) return items.map(() => 'board_read_only');
+  const area = freeInView(canvas, sizeOfRows(items.length));
+  canvas.viewport.reveal(area);
+  return put(canvas, items, { x: area.x + area.width / 2, y: area.y + area.height / 2 });
+}
+
+async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void> {
+  const items = carriedItems(event.dataTransfer);
+  if (!items || !(event.target instanceof Element) || !event.target.closest('[data-board-canvas]')) return;
+  event.preventDefault();
+  event.stopPropagation();
+  if (!takesClipboardImages(canvas)) return;
+  const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
+  const { length: count } = (await put(canvas, items, at)).filter((refusal) => refusal !== null);
+  if (count) tellBoard('canvas:notices.pictureFailed', { type: 'error' }, { count });
+}
+
+async function put(canvas: BoardCanvasCore, items: readonly CarriedItem[], at: Point): Promise<Refusal[]> {
+  const read = await Promise.all(items.map(readFile));
+  const files = read.filter((file) => file !== null);
+  const isPlaced = files.length > 0 && (await addPictures(canvas, files, at));
+  return read.map((file) => (file ? (isPlaced ? null : 'board_import_failed') : 'library_file_missing'));
+}
+
+async function readFile(item: CarriedItem): Promise<File | null> {
+  const { assetId, fileExt } = item;
+  if (!assetId) return null;
+  try {
+    const answer = await invokeMain('library:read-asset', { assetId, fileExt });
+    if (!answer.success || !('buffer' in answer) || !answer.buffer) return null;
+    return new File([Uint8Array.from(answer.buffer)], fileNameOf(item), { type: mimeTypeOf(item) });
+  } catch (error) {
+    console.warn('[library] a file could not be read:', codeOf(error) ?? messageOf(error));
+    return null;
+  }
+}
+
+function sizeOfRows(count: number): Size {
+  const columns = Math.min(count, LONGEST_ROW);
+  return { width: columns * STEP, height: Math.ceil(count / LONGEST_ROW) * STEP };
+}

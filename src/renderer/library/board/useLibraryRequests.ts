@@ -1,0 +1,56 @@
+/** What the main window does for the library's: it puts items on its board, opens projects and names them. */
+import { useEffect } from 'react';
+import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
+import type { LibraryProjectKind, ProjectCatalogRow } from '../../../shared/channels/library.ts';
+import { openPage } from '../../app/pages/navigation.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { currentExpectedUserId, sendToMain, useMainEvent } from '../../bridge/index.ts';
+import { folderNameOf } from '../../home/folderNames.ts';
+import { type BoardKind, editedAt, kindOf, type ProjectItem } from '../../home/projectItems.ts';
+import { i18n } from '../../locales/index.ts';
+import { projects } from '../../project/index.ts';
+import { putOnShownBoard, showToLibrary } from './libraryOnBoard.ts';
+
+export function useLibraryRequests(): void {
+  useMainEvent('library:add-to-canvas', async ({ boardTransferRequestId: requestId, ...item }) => {
+    const refusal = await putOnShownBoard(item);
+    if (!requestId) return;
+    const outcome = refusal ? { success: false, error: refusal } : { success: true };
+    sendToMain('library:add-to-canvas-result', { requestId, ...outcome });
+  });
+  useMainEvent('library:open-project-request', ({ boardId }) => openPage('board', { id: boardId }));
+  useMainEvent('library:project-catalog-request', async ({ requestId }) => {
+    // The names of folders that the program made itself.
+    await i18n.loadNamespaces('tools');
+    const items = projects.store
+      .getState()
+      .projects.flatMap((folder) => folder.boards.map((board) => ({ board, folder })));
+    const rows = items.sort((a, b) => editedAt(b.board) - editedAt(a.board)).map(catalogRowOf);
+    sendToMain('library:project-catalog-reply', { requestId, userId: currentExpectedUserId(), rows });
+  });
+}
+
+/** The board on the screen takes what the library sends. */
+export function useShownToLibrary(canvas: BoardCanvasCore): void {
+  useEffect(() => showToLibrary(canvas), [canvas]);
+}
+
+const KINDS: Readonly<Record<BoardKind, LibraryProjectKind>> = {
+  own: 'personal',
+  local: 'personal',
+  shared: 'shared',
+  collab: 'team',
+  team: 'team',
+};
+
+function catalogRowOf(item: ProjectItem): ProjectCatalogRow {
+  const { board, folder } = item;
+  const { organizationName } = folder;
+  return {
+    ...{ id: board.id, projectId: folder.id, kind: KINDS[kindOf(item)], name: board.name },
+    ...{ folderName: folderNameOf(folder), editedAt: editedAt(board) },
+    organizationName: typeof organizationName === 'string' ? organizationName : '',
+    shareRole: (board.shareRole ?? '') as ProjectCatalogRow['shareRole'],
+    teamRole: (isTeamProjectAccess(folder) ? (board.orgRole ?? '') : '') as ProjectCatalogRow['teamRole'],
+  };
+}

@@ -1,0 +1,31 @@
+/** Items on their way to a board: by hand from window to window, or through the main process. */
+import { isRecord, listOf, parsedJson } from '../../shared/ai/looseValues.ts';
+import { extToMime } from '../../shared/assets/assetMimeUtils.ts';
+import type { LibraryItem } from '../../shared/library/libraryRecords.ts';
+
+export type CarriedItem = Pick<LibraryItem, 'name' | 'assetId' | 'fileExt' | 'mimeType' | 'width' | 'height'>;
+
+const DRAG_TYPE = 'application/x-tarvexbrd-library-items';
+
+export function carryItems(transfer: DataTransfer, items: readonly CarriedItem[]): void {
+  const carried = items.map(({ name, assetId, fileExt, mimeType, width, height }) => {
+    return { name, assetId, fileExt, mimeType, width, height };
+  });
+  transfer.setData(DRAG_TYPE, JSON.stringify(carried));
+  transfer.effectAllowed = 'copy';
+}
+
+/** Null for a transfer that is not the library's. */
+export function carriedItems(transfer: DataTransfer | null): CarriedItem[] | null {
+  if (!transfer?.types.includes(DRAG_TYPE)) return null;
+  return listOf(parsedJson(transfer.getData(DRAG_TYPE))).filter(isRecord) as unknown as CarriedItem[];
+}
+
+export function fileNameOf({ name, fileExt }: Pick<CarriedItem, 'name' | 'fileExt'>): string {
+  return `${name}${fileExt ?? ''}`;
+}
+
+/** Files whose extension is in capitals are stored without a type that says anything. */
+export function mimeTypeOf({ mimeType, fileExt }: Pick<CarriedItem, 'mimeType' | 'fileExt'>): string {
+  return mimeType?.startsWith('image/') ? mimeType : extToMime(fileExt);
+}

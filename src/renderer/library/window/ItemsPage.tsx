@@ -1,0 +1,150 @@
+import { FolderOpen, Images, LayoutGrid, SearchX, Star, X } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { FAVORITES, type LibraryItem } from '../../../shared/library/libraryRecords.ts';
+import { Button, IconButton, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
+import { CARD_SHAPE, ItemList } from './ItemList.tsx';
+import styles from './ItemsPage.module.css';
+import { ItemView } from './ItemView.tsx';
+import { moveItems, putOnBoard, removeItems } from './itemCommands.ts';
+import { itemMenu, moveMenu } from './itemMenus.ts';
+import { ALL } from './LibraryPlaces.tsx';
+import { itemList, places } from './libraryStore.ts';
+import { useItemSelection } from './useItemSelection.ts';
+
+interface ItemsPageProps {
+  title: string;
+  place: string;
+  /** By a search or a type, so an empty list says nothing about the place. */
+  isNarrowed: boolean;
+  onShowAll: () => void;
+  onChooseProject: () => void;
+  add: ReactNode;
+  tools: ReactNode;
+}
+
+export function ItemsPage(props: ItemsPageProps) {
+  const { title, place, isNarrowed, onShowAll, onChooseProject, add, tools } = props;
+  const { t } = useTranslation(['library', 'common']);
+  const { status, total, items } = useStore(itemList.store);
+  const folders = useStore(places, (state) => state.folders);
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const selection = useItemSelection(items);
+  const [menu, setMenu] = useState<{ item: LibraryItem; anchor: MenuAnchor } | null>(null);
+  const [moving, setMoving] = useState<MenuAnchor | null>(null);
+  const [naming, setNaming] = useState<string | null>(null);
+  const [looked, setLooked] = useState<LibraryItem | null>(null);
+  const chosen = selection.items;
+
+  const put = (wanted: readonly LibraryItem[]) => {
+    selection.clear();
+    void putOnBoard(wanted, onChooseProject);
+  };
+  const remove = (wanted: readonly LibraryItem[]) => {
+    selection.clear();
+    removeItems(wanted);
+  };
+  const move = (folderId: string | null) => {
+    selection.clear();
+    void moveItems(
+      chosen.map(({ id }) => id),
+      folderId,
+    );
+  };
+
+  return (
+    <div className={styles.scroller} ref={setScroller}>
+      <header className={styles.header}>
+        {chosen.length > 0 ? (
+          <>
+            <h2 role="status">{t('selected', { count: chosen.length })}</h2>
+            <Button variant="primary" icon={LayoutGrid} onClick={() => put(chosen)}>
+              {t('putOnBoard')}
+            </Button>
+            <Button
+              icon={FolderOpen}
+              onClick={({ currentTarget }) => {
+                const { left, bottom } = currentTarget.getBoundingClientRect();
+                setMoving({ x: left, y: bottom + 4, returnFocus: currentTarget });
+              }}
+            >
+              {t('move')}
+            </Button>
+            <Button onClick={() => remove(chosen)}>{t('remove')}</Button>
+            <IconButton icon={X} label={t('clearSelection')} onClick={selection.clear} />
+          </>
+        ) : (
+          <>
+            <h2>{title}</h2>
+            {tools}
+          </>
+        )}
+      </header>
+      <ListState
+        // While somebody types, the last answer stays.
+        status={status === 'loading' && total > 0 ? 'ready' : status}
+        failure={t('failed')}
+        onRetry={() => void itemList.reload()}
+        skeleton={<SkeletonTiles {...CARD_SHAPE} />}
+        isEmpty={total === 0}
+        empty={<Nothing {...{ place, isNarrowed, onShowAll, add }} />}
+      >
+        <ItemList
+          label={title}
+          {...{ scroller, selection, naming }}
+          menuOf={menu?.item.id ?? null}
+          onNaming={setNaming}
+          onMenu={setMenu}
+          onPut={put}
+          onRemove={remove}
+        />
+      </ListState>
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        onClose={() => setMenu(null)}
+        groups={() =>
+          menu
+            ? itemMenu(menu.item, {
+                put: () => put([menu.item]),
+                look: () => setLooked(menu.item),
+                rename: () => setNaming(menu.item.id),
+                remove: () => remove([menu.item]),
+                folders,
+              })
+            : []
+        }
+      />
+      <PointMenu anchor={moving} onClose={() => setMoving(null)} groups={() => moveMenu(folders, undefined, move)} />
+      {looked && <ItemView item={looked} onPut={() => put([looked])} onClose={() => setLooked(null)} />}
+    </div>
+  );
+}
+
+function Nothing({
+  place,
+  isNarrowed,
+  onShowAll,
+  add,
+}: Pick<ItemsPageProps, 'place' | 'isNarrowed' | 'onShowAll' | 'add'>) {
+  const { t } = useTranslation('library');
+  if (isNarrowed) {
+    return (
+      <Message icon={SearchX} title={t('nothingFound')} detail={t('nothingFoundDetail')}>
+        <Button onClick={onShowAll}>{t('showAll')}</Button>
+      </Message>
+    );
+  }
+  if (place === FAVORITES)
+    return <Message icon={Star} title={t('emptyFavorites')} detail={t('emptyFavoritesDetail')} />;
+  const isAll = place === ALL;
+  return (
+    <Message
+      icon={isAll ? Images : FolderOpen}
+      title={t(isAll ? 'empty' : 'emptyFolder')}
+      detail={t(isAll ? 'emptyDetail' : 'emptyFolderDetail')}
+    >
+      {add}
+    </Message>
+  );
+}

@@ -1,0 +1,126 @@
+import { Plus } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
+import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
+import { useSession } from '../../app/session/session.ts';
+import { invokeMain, useMainEvent } from '../../bridge/index.ts';
+import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
+import { Button, SearchField, Select } from '../../ui/index.ts';
+import { addFiles } from './addFiles.ts';
+import { chooseFiles } from './chooseFiles.ts';
+import { ItemsPage } from './ItemsPage.tsx';
+import type { ItemQuery } from './itemList.ts';
+import { ALL, LibraryPlaces, PROJECTS } from './LibraryPlaces.tsx';
+import styles from './LibraryWindow.module.css';
+import { itemList, places, readPlaces } from './libraryStore.ts';
+import { ProjectChoice } from './ProjectChoice.tsx';
+import { useDroppedFiles } from './useDroppedFiles.ts';
+
+const ORDERS = ['newest', 'oldest', 'name'] as const;
+const TYPES = ['all', 'image', 'document'] as const;
+/** Typing asks once, not with every letter. */
+const TYPING_MS = 150;
+/** Items that are added together are announced one by one. */
+const CHANGES = { delayMs: 100, longestMs: 600 };
+
+const reading = createGatheredRun(() => {
+  void readPlaces();
+  void itemList.reload();
+}, CHANGES);
+
+/** It closes with the account, so there is always somebody signed in soon after its start. */
+export function LibraryWindow() {
+  const session = useSession();
+  return session.status === 'signed-in' ? <Library key={session.user.id} /> : null;
+}
+
+function Library() {
+  const { t } = useTranslation(['library', 'common']);
+  const [place, setPlace] = useState(ALL);
+  const [search, setSearch] = useState('');
+  const [filterType, setFilterType] = useState<'all' | LibraryAssetType>('all');
+  const [sortBy, setSortBy] = useState<(typeof ORDERS)[number]>('newest');
+  const folders = useStore(places, (state) => state.folders);
+  const folder = folders.find(({ id }) => id === place);
+
+  useMainEvent('library:data-changed', reading.ask);
+  useMainEvent('library:select-tab', () => setPlace(PROJECTS));
+  useEffect(() => {
+    void readPlaces();
+    void invokeMain('library:take-pending-tab').then((tab) => tab && setPlace(PROJECTS));
+  }, []);
+
+  const query = useMemo((): ItemQuery => {
+    const where = place === ALL || place === PROJECTS ? {} : { folderId: place };
+    return { ...where, search, filterType, sortBy };
+  }, [place, search, filterType, sortBy]);
+  useEffect(() => {
+    const timer = setTimeout(() => void itemList.show(query), query.search ? TYPING_MS : 0);
+    return () => clearTimeout(timer);
+  }, [query]);
+
+  const add = (files: readonly File[]) => void addFiles(files, folder?.id ?? null);
+  const isOver = useDroppedFiles(add);
+  const addButton = (
+    <Button icon={Plus} variant="primary" onClick={() => void chooseFiles().then(add)}>
+      {t('addFiles')}
+    </Button>
+  );
+  const title = folder?.name ?? t(place === FAVORITES ? 'favorites' : place === PROJECTS ? 'chooseProject' : 'all');
+
+  return (
+    <div className={styles.window}>
+      <header className={styles.bar}>
+        <h1>{t('title')}</h1>
+        <div className={styles.search}>
+          <SearchField label={t('search')} value={search} onChange={setSearch} />
+        </div>
+        {addButton}
+      </header>
+      <div className={styles.body}>
+        <LibraryPlaces place={place} onPlace={setPlace} />
+        <main className={styles.content}>
+          {place === PROJECTS ? (
+            <ProjectChoice title={title} search={search} onChosen={() => setPlace(ALL)} />
+          ) : (
+            <ItemsPage
+              key={place}
+              title={title}
+              place={place}
+              isNarrowed={search.trim() !== '' || filterType !== 'all'}
+              onShowAll={() => {
+                setSearch('');
+                setFilterType('all');
+              }}
+              onChooseProject={() => setPlace(PROJECTS)}
+              add={addButton}
+              tools={
+                <>
+                  <Select
+                    className={styles.choice}
+                    aria-label={t('type')}
+                    allowDeselect={false}
+                    data={TYPES.map((value) => ({ value, label: t(`types.${value}`) }))}
+                    value={filterType}
+                    onChange={(value) => value && setFilterType(value as LibraryAssetType)}
+                  />
+                  <Select
+                    className={styles.choice}
+                    aria-label={t('order')}
+                    allowDeselect={false}
+                    data={ORDERS.map((value) => ({ value, label: t(`orders.${value}`) }))}
+                    value={sortBy}
+                    onChange={(value) => value && setSortBy(value as typeof sortBy)}
+                  />
+                </>
+              }
+            />
+          )}
+        </main>
+      </div>
+      {isOver && <div className={styles.over}>{t('dropHere')}</div>}
+    </div>
+  );
+}

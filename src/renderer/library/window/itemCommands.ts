@@ -1,0 +1,116 @@
+/** What can be done with items. Each command says how it went, in a word beside the work. */
+import type { BoardCanvasTransferResult } from '../../../shared/channels/library.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { LibraryFolder, LibraryItem } from '../../../shared/library/libraryRecords.ts';
+import { invokeMain, onMainEvent } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { fileNameOf } from '../carriedItems.ts';
+import { removals } from './libraryStore.ts';
+
+const UNDO_MS = 7_000;
+const PLACING = 'library-placing';
+const REFUSALS = ['no_open_board', 'board_read_only', 'library_file_missing', 'board_import_timeout'] as const;
+
+/** On the board that the main window shows. */
+export async function putOnBoard(items: readonly Pick<LibraryItem, 'id'>[], chooseProject: () => void): Promise<void> {
+  addToast({ replaceKey: PLACING, message: i18n.t('library:placing'), duration: 0 });
+  const refusals = (await Promise.all(items.map(({ id }) => sendToBoard(id)))).filter((refusal) => refusal !== null);
+  const [refusal] = refusals;
+  if (refusal === undefined) {
+    addToast({
+      ...{ replaceKey: PLACING, type: 'success', duration: 3_000 },
+      message: i18n.t('library:placed', { count: items.length }),
+    });
+    return;
+  }
+  const known = REFUSALS.find((code) => code === refusal) ?? 'other';
+  const isWithoutBoard = known === 'no_open_board' || known === 'board_read_only';
+  addToast({
+    ...{ replaceKey: PLACING, type: 'warning', message: i18n.t(`library:refusals.${known}`) },
+    actions: isWithoutBoard ? [{ label: i18n.t('library:chooseProject'), onClick: chooseProject }] : [],
+  });
+}
+
+/** Null when it is there. */
+async function sendToBoard(id: string): Promise<string | null> {
+  const boardTransferRequestId = crypto.randomUUID();
+  const { promise, resolve } = Promise.withResolvers<BoardCanvasTransferResult>();
+  const release = onMainEvent('library:add-to-canvas-result', (_event, result) => {
+    if (result.requestId === boardTransferRequestId) resolve(result);
+  });
+  try {
+    const sent = await invokeMain('library:send-to-board', { id, boardTransferRequestId });
+    const outcome = sent.success ? await promise : sent;
+    return outcome.success ? null : (outcome.error ?? 'board_import_failed');
+  } catch (error) {
+    return codeOf(error) ?? messageOf(error);
+  } finally {
+    release();
+  }
+}
+
+/** After a moment in which it can be taken back; at once when the window goes. */
+export function removeItems(items: readonly Pick<LibraryItem, 'id'>[]): void {
+  const ids = items.map(({ id }) => id);
+  const mark = (isRemoved: boolean) =>
+    removals.setState(({ ids: held }) => {
+      const others = [...held].filter((id) => !ids.includes(id));
+      return { ids: new Set(isRemoved ? [...others, ...ids] : others) };
+    });
+  let isDecided = false;
+  const decide = async (isWanted: boolean) => {
+    if (isDecided) return;
+    isDecided = true;
+    removeEventListener('pagehide', goOn);
+    // What is gone stays marked until the list no longer has it.
+    const isGone =
+      !isWanted && (await tellFailure(Promise.all(ids.map((id) => invokeMain('library:delete-item', id)))));
+    if (!isGone) mark(false);
+  };
+  const goOn = () => void decide(false);
+  mark(true);
+  addEventListener('pagehide', goOn);
+  addToast({
+    ...{ message: i18n.t('library:removed', { count: ids.length }), duration: UNDO_MS, onClose: goOn },
+    actions: [{ label: i18n.t('library:undo'), onClick: () => void decide(true) }],
+  });
+}
+
+export const renameItem = (id: string, name: string) => tellFailure(invokeMain('library:rename-item', { id, name }));
+export const setFavorite = ({ id, isFavorite }: Pick<LibraryItem, 'id' | 'isFavorite'>) =>
+  tellFailure(invokeMain('library:set-favorite', { itemId: id, value: !isFavorite }));
+export const moveItems = (ids: readonly string[], folderId: string | null) =>
+  tellFailure(Promise.all(ids.map((itemId) => invokeMain('library:move-item', { itemId, folderId }))));
+
+export async function exportItem(item: LibraryItem): Promise<void> {
+  const { assetId, fileExt } = item;
+  if (!assetId || !fileExt) return;
+  const request = { assetId, fileExt, defaultName: fileNameOf(item) };
+  const answer = await invokeMain('library:export-item', request).catch(() => ({ success: false as const }));
+  if ('success' in answer) addToast({ type: 'error', message: i18n.t('library:fileMissing') });
+  else if (answer.saved) addToast({ type: 'success', message: i18n.t('library:saved', { name: answer.fileName }) });
+}
+
+export function createFolder(name: string): Promise<unknown> {
+  const folder: LibraryFolder = {
+    ...{ id: `folder_${crypto.randomUUID()}`, name, parentId: null },
+    createdAt: new Date().toISOString(),
+  };
+  return tellFailure(invokeMain('library:add-folder', folder));
+}
+export const renameFolder = (id: string, name: string) =>
+  tellFailure(invokeMain('library:rename-folder', { id, name }));
+export const deleteFolder = (id: string) => tellFailure(invokeMain('library:delete-folder', id));
+
+/** True when it went well. */
+async function tellFailure(change: Promise<unknown>): Promise<boolean> {
+  try {
+    await change;
+    return true;
+  } catch (error) {
+    console.warn('[library] a change failed:', codeOf(error) ?? messageOf(error));
+    addToast({ type: 'error', message: i18n.t('library:changeFailed') });
+    return false;
+  }
+}

@@ -1,0 +1,48 @@
+/** What the library's window knows beside the items themselves: folders, how much lies where, and what is being removed. */
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { LibraryFolder, LibraryItemCounts } from '../../../shared/library/libraryRecords.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { createItemList } from './itemList.ts';
+
+export interface LibraryPlaces {
+  folders: readonly LibraryFolder[];
+  counts: LibraryItemCounts;
+}
+
+export const itemList = createItemList();
+
+export const places = createStore<LibraryPlaces>(() => ({
+  folders: [],
+  counts: { folderCounts: {}, favoriteCount: 0, itemCount: 0 },
+}));
+
+/** Items that go in a moment, unless somebody wants them back. */
+export const removals = createStore<{ ids: ReadonlySet<string> }>(() => ({ ids: new Set() }));
+
+export async function readPlaces(): Promise<void> {
+  try {
+    const [{ folders }, counts] = await Promise.all([
+      invokeMain('library:list-folders'),
+      invokeMain('library:item-counts'),
+    ]);
+    places.setState({ folders, counts });
+  } catch (error) {
+    // The list beside it says that the library does not answer.
+    console.warn('[library] the folders could not be read:', messageOf(error));
+  }
+}
+
+/** Also a folder whose parent has gone stands at the top. */
+export function folderTree(folders: readonly LibraryFolder[]): { folder: LibraryFolder; depth: number }[] {
+  const known = new Set(folders.map(({ id }) => id));
+  const below = Map.groupBy(folders, ({ parentId }) => (parentId && known.has(parentId) ? parentId : null));
+  const placed = new Set<string>();
+  const branch = (parentId: string | null, depth: number): { folder: LibraryFolder; depth: number }[] =>
+    (below.get(parentId) ?? []).flatMap((folder) => {
+      if (placed.has(folder.id)) return [];
+      placed.add(folder.id);
+      return [{ folder, depth }, ...branch(folder.id, depth + 1)];
+    });
+  return branch(null, 0);
+}

@@ -1,0 +1,38 @@
+import { useEffect, useState } from 'react';
+import { createPermits } from '../../../shared/async/permits.ts';
+import { createPromiseCache, invokeMain } from '../../bridge/index.ts';
+
+const AT_ONCE = 8;
+const MOST_KEPT = 800;
+/** A list that flies by asks for no pictures. */
+const LOOK_AFTER_MS = 60;
+
+const permits = createPermits(AT_ONCE);
+const thumbnails = createPromiseCache<string>({ maxEntries: MOST_KEPT });
+
+function readThumbnail(itemId: string): Promise<string | null> {
+  return thumbnails.resolve(itemId, () =>
+    permits.run(async () => {
+      const file = await invokeMain('library:read-thumb', itemId);
+      // As text, which goes with its last reader; an object address would have to be given back.
+      return file.success && file.buffer ? `data:image/png;base64,${file.buffer.toBase64()}` : null;
+    }),
+  );
+}
+
+/** Undefined until it is known; null for an item without one. */
+export function useThumbnail(itemId: string): string | null | undefined {
+  const [loaded, setLoaded] = useState<string | null>();
+  useEffect(() => {
+    let isShown = true;
+    const timer = setTimeout(async () => {
+      const address = await readThumbnail(itemId).catch(() => null);
+      if (isShown) setLoaded(address);
+    }, LOOK_AFTER_MS);
+    return () => {
+      isShown = false;
+      clearTimeout(timer);
+    };
+  }, [itemId]);
+  return loaded;
+}
