@@ -1,8 +1,11 @@
-/** What covers the board for a moment: two pictures side by side, or one that is brushed. */
+/** What covers the board for a moment: pictures that are compared or worked on, or a model to walk around. */
 import { createStore } from 'zustand/vanilla';
 
 export type Stage =
-  { kind: 'compare'; beforeAssetId: string; afterAssetId: string } | { kind: 'erase'; nodeId: string; assetId: string };
+  | { kind: 'compare'; beforeAssetId: string; afterAssetId: string }
+  | { kind: 'erase' | 'texture'; nodeId: string; assetId: string }
+  | { kind: 'tiles'; nodeId: string; assetId: string; hasSeams: boolean }
+  | { kind: 'model'; nodeId: string; assetId: string; name: string };
 
 export const stageStore = createStore<{ stage: Stage | null }>(() => ({ stage: null }));
 

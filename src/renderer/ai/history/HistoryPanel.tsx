@@ -22,7 +22,7 @@ import { generateDock, showPanel, toggleDock } from '../board/generateDock.ts';
 import { useSelectionInView } from '../board/useSelectionInView.ts';
 import { AI_TOOLS, type AiToolId } from '../tools/tools.ts';
 import styles from './HistoryPanel.module.css';
-import { putOnBoard, reusePrompt } from './historyEntries.ts';
+import { pictureIdOf, putOnBoard, reusePrompt } from './historyEntries.ts';
 import { HISTORY_TYPES, type HistoryTool, useHistoryList } from './historyList.ts';
 
 /** Beside a board: everything that was made, ready to be used again. */
@@ -98,7 +98,7 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
                 title={pickLabel}
                 onClick={() => void onPick(entry)}
               >
-                {entry.resultAssetId && <Thumbnail assets={assets} assetId={entry.resultAssetId} />}
+                <EntryPicture assets={assets} entry={entry} />
               </button>
               <div className={styles.caption}>
                 <span>{nameOf(entry)}</span>
@@ -133,6 +133,11 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
       </ListState>
     </div>
   );
+}
+
+function EntryPicture({ assets, entry }: { assets: HistoryListProps['assets']; entry: HistoryEntry }) {
+  const assetId = pictureIdOf(entry);
+  return assetId && <Thumbnail assets={assets} assetId={assetId} />;
 }
 
 function toolOf({ type }: HistoryEntry): AiToolId | null {

@@ -23,10 +23,16 @@ export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
   return true;
 }
 
+/** What is seen of an entry: a model has a picture of its own. */
+export function pictureIdOf({ resultAssetId, previewAssetId, resultMime }: HistoryEntry): string | null | undefined {
+  return resultMime?.startsWith('model/') ? previewAssetId : resultAssetId;
+}
+
 /** False when the picture is not there any more. */
 export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
   const { resultAssetId: assetId } = entry;
-  const address = assetId ? await canvas.assets.loadAsset(assetId, 4096) : null;
+  const pictureId = pictureIdOf(entry);
+  const address = pictureId ? await canvas.assets.loadAsset(pictureId, 4096) : null;
   if (!assetId || !address) return false;
   const natural: Size = await measurePicture(address);
   const { rect, parentId } = placeInView(canvas, `${natural.width}:${natural.height}`);
@@ -42,6 +48,7 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
           style: fittedSize(natural, LONGEST_SIDE),
           data: {
             ...{ isGhost: false, assetId, mimeType: entry.resultMime ?? 'image/png', historyId: entry.id, ...natural },
+            ...(pictureId !== assetId && { assetType: 'model_3d', thumbnailAssetId: pictureId }),
             ...(entry.displayLabel && { label: entry.displayLabel }),
             locked: false,
           },

@@ -14,6 +14,9 @@ export const HISTORY_TYPES: Readonly<Record<AiToolId, readonly string[]>> = {
   upscale: ['UPSCALE'],
   cutOut: ['BG_REMOVER'],
   erase: ['MAGIC_ERASE'],
+  texture: ['TEXTURE_EXTRACTION'],
+  seamless: ['SEAMLESS_TEXTURE'],
+  model: ['THREED'],
 };
 
 export type HistoryTool = AiToolId | 'all';

@@ -19,6 +19,7 @@ import { changeSettings, generateDock } from '../board/generateDock.ts';
 import { sizeOfAspect } from '../board/places.ts';
 import { WaitingPicture } from '../board/WaitingPicture.tsx';
 import { HistoryList } from '../history/HistoryPanel.tsx';
+import { pictureIdOf } from '../history/historyEntries.ts';
 import { startRun } from '../run/runs.ts';
 import { completedJobOf, readWaiting } from '../run/waitingNode.ts';
 import { LargePicture } from './LargePicture.tsx';
@@ -109,9 +110,7 @@ function Studio({ boardId, boardChoice }: { boardId: string; boardChoice: React.
         )}
       </section>
       <section className={styles.stage}>
-        {shown?.kind === 'history' && shown.entry.resultAssetId && (
-          <LargePicture assets={accountAssets} assetId={shown.entry.resultAssetId} />
-        )}
+        {shown?.kind === 'history' && <LargePicture assets={accountAssets} assetId={pictureIdOf(shown.entry) ?? ''} />}
         {shown?.kind === 'made' && session && <Made session={session} jobId={shown.jobId} />}
         {!shown && <Message icon={Sparkles} title={t('canvasEmpty')} detail={t('canvasEmptyDetail')} />}
       </section>

@@ -22,6 +22,8 @@ export interface WaitingBoard {
 export interface ResultsOptions {
   jobs: Jobs;
   measure: (assetId: string) => Promise<Size | null>;
+  /** The picture that stands for a result which is none itself. */
+  depict?: (job: RendererJob) => Promise<string | null>;
   onPlaced?: (boardId: string, job: RendererJob) => void;
   invoke?: InvokeMain;
   wait?: (ms: number) => Promise<void>;
@@ -31,7 +33,7 @@ export interface ResultsOptions {
 const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 
 export function createResults(options: ResultsOptions) {
-  const { jobs, measure, onPlaced, invoke = invokeMain } = options;
+  const { jobs, measure, depict, onPlaced, invoke = invokeMain } = options;
   const { wait = (ms) => new Promise<void>((resolve) => setTimeout(resolve, ms)) } = options;
   /** Whatever is being done for a job, or could not be done in this window. */
   const busy = new Set<string>();
@@ -60,10 +62,12 @@ export function createResults(options: ResultsOptions) {
   async function place(target: WaitingBoard, nodeId: string, job: RendererJob): Promise<void> {
     const { board } = target;
     const assetId = job.resultAssetId ?? job.assetId;
-    const natural = assetId ? await measure(assetId).catch(() => null) : null;
+    const thumbnailAssetId = (await depict?.(job)) ?? null;
+    const shownId = thumbnailAssetId ?? assetId;
+    const natural = shownId ? await measure(shownId).catch(() => null) : null;
     const { nodes, edges } = board.store.getState().content;
     const waiting = nodes.find(({ id }) => id === nodeId);
-    const result = waiting?.data.isGhost === true ? resultNode(waiting, job, natural) : null;
+    const result = waiting?.data.isGhost === true ? resultNode(waiting, { ...job, thumbnailAssetId }, natural) : null;
     const isFree =
       result !== null && target.isOpen() && board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none').ok;
     if (!result || !isFree) {

@@ -1,5 +1,6 @@
 /** Follows the account's AI jobs for as long as this window belongs to it, and brings their results to its boards. */
 import { useEffect } from 'react';
+import { isModel3dAsset } from '../../../shared/board/mediaKinds.ts';
 import { openPage, placeOf } from '../../app/pages/navigation.ts';
 import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
 import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
@@ -19,6 +20,7 @@ const results = createResults({
     const loaded = await invokeMain('asset:load', { assetId });
     return 'dataUrl' in loaded ? measurePicture(loaded.dataUrl) : null;
   },
+  depict: async (job) => (isModel3dAsset(job) ? (await import('../models/depictModel.ts')).depictModel(job) : null),
   onPlaced: (boardId) => void tellElsewhere(boardId),
 });
 

@@ -79,7 +79,7 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
   const assetId = job.resultAssetId ?? job.assetId;
   if (!asked || !assetId) return null;
   const { taskId: _, failure: __, ...data } = waiting.data;
-  const { label, historyId, historyType, feature, resultMime, mimeType, modelId } = job;
+  const { label, historyId, historyType, feature, resultMime, mimeType, modelId, assetType, thumbnailAssetId } = job;
   const { jobId, tempTaskId } = asked;
   return {
     ...waiting,
@@ -88,7 +88,7 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
     ...(natural && placeFor(waiting, natural)),
     data: {
       ...data,
-      ...cloneBoardRecord(filled({ label, historyId, historyType, feature, modelId })),
+      ...cloneBoardRecord(filled({ label, historyId, historyType, feature, modelId, assetType, thumbnailAssetId })),
       ...(natural && { width: natural.width, height: natural.height }),
       isGhost: false,
       assetId,

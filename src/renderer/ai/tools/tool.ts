@@ -1,7 +1,7 @@
 /** What a tool of the AI brings: the request that it makes of its settings. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import type { AiSubmitRequest, AiSubmitResult } from '../../../shared/channels/ai.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import type { AiSubmitRequest, AiSubmitResult, RefusedSubmit } from '../../../shared/channels/ai.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import type { Generation } from '../run/waitingNode.ts';
@@ -37,4 +37,9 @@ export async function pictureData(assets: BoardAssets, assetId: string, size: Pi
 export function requireSource({ source }: Pick<ToolRequest, 'source'>): NonNullable<Generation['source']> {
   if (!source?.assetId) throw codedError(SOURCE_MISSING);
   return source;
+}
+
+/** For channels that reject a request: they do so only before the server is asked. */
+export function refusalOf(error: unknown): RefusedSubmit {
+  return { success: false, error: messageOf(error), notAccepted: true };
 }

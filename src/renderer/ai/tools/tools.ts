@@ -1,10 +1,12 @@
 /** The table of the AI's tools. Whoever builds one adds its line here; what runs, waits and arrives is the same for all. */
-import { Eraser, type LucideIcon, Palette, Scaling, Scissors, Sparkles } from 'lucide-react';
+import { Box, Eraser, Grid2x2, type LucideIcon, Palette, Scaling, Scissors, Sparkles, SwatchBook } from 'lucide-react';
 import type { TextKey } from '../../locales/index.ts';
 import { submitCreate } from './create.ts';
 import { submitCutOut } from './cutOut.ts';
 import { submitErase } from './erase.ts';
+import { submitModel } from './model.ts';
 import { submitStylise } from './stylise.ts';
+import { submitSeamless, submitTexture } from './texture.ts';
 import type { SubmitTool } from './tool.ts';
 import { submitUpscale } from './upscale.ts';
 
@@ -20,6 +22,9 @@ export const AI_TOOLS = {
   upscale: { label: 'tools:ai.upscale', icon: Scaling, submit: submitUpscale },
   cutOut: { label: 'tools:ai.cutOut', icon: Scissors, submit: submitCutOut },
   erase: { label: 'tools:ai.erase', icon: Eraser, submit: submitErase },
+  texture: { label: 'tools:ai.texture', icon: SwatchBook, submit: submitTexture },
+  seamless: { label: 'tools:ai.seamless', icon: Grid2x2, submit: submitSeamless },
+  model: { label: 'tools:ai.model', icon: Box, submit: submitModel },
 } as const satisfies Record<string, AiTool>;
 
 export type AiToolId = keyof typeof AI_TOOLS;

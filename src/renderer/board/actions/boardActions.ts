@@ -349,5 +349,5 @@ export function isActionPossible(action: BoardAction, context: ActionContext): b
 
 function canOpen({ node }: SceneItem): boolean {
   const view = nodeViewOf(node.type);
-  return Boolean(view.open || view.isWritable?.(node));
+  return Boolean((view.open && (view.canOpen?.(node) ?? true)) || view.isWritable?.(node));
 }

@@ -26,4 +26,6 @@ export interface NodeView {
   drag?(canvas: BoardCanvasCore, item: SceneItem, start: Point): Gesture | null;
   /** A double press or Enter, where that is not writing. */
   open?(canvas: BoardCanvasCore, item: SceneItem): void;
+  /** Where only some of the kind can be opened. */
+  canOpen?(node: BoardNode): boolean;
 }

@@ -78,6 +78,7 @@ const tools: typeof korean = {
     erase: 'Magic eraser',
     compare: 'Compare with the source',
     again: 'Make another one',
+    reword: 'Change the description',
     measuring: 'Reading the size of the picture',
     sourceMissing: 'The picture could not be loaded.',
     largeEnough: 'Sizes that would hardly differ from the source are left out.',

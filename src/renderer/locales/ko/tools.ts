@@ -76,6 +76,7 @@ const tools = {
     erase: '매직 지우개',
     compare: '원본과 비교',
     again: '한 번 더 만들기',
+    reword: '설명 고쳐 다시 만들기',
     measuring: '이미지 크기를 확인하는 중',
     sourceMissing: '이미지를 불러오지 못했어요.',
     largeEnough: '나머지 크기는 원본과 차이가 작아 보이지 않아요.',

@@ -2,6 +2,7 @@ import { Box, ImageOff, Play } from 'lucide-react';
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { WaitingPicture } from '../../../ai/board/WaitingPicture.tsx';
+import { isStoredModel, openModel } from '../../../ai/models/openModel.ts';
 import { readWaiting } from '../../../ai/run/waitingNode.ts';
 import { type PictureSize, pictureSizeFor, SMALLEST_PICTURE } from '../../assets/boardAssets.ts';
 import { requestImage } from '../../assets/imageDecodeQueue.ts';
@@ -148,4 +149,9 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.restore();
 }
 
-export const pictureView: NodeView = { View: PictureNode, paint };
+export const pictureView: NodeView = {
+  View: PictureNode,
+  paint,
+  canOpen: isStoredModel,
+  open: (_canvas, { node }) => openModel(node),
+};

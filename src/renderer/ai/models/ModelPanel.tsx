@@ -1,0 +1,109 @@
+import { ImagePlus, X } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ThreeDView } from '../../../shared/channels/ai.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { uploadReviewPhoto } from '../../board/reviews/reviewPhotos.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
+import { addToast, Button, Checkbox } from '../../ui/index.ts';
+import { Thumbnail } from '../board/CreateFields.tsx';
+import panels from '../board/panels.module.css';
+import { MODEL_VIEWS, type ModelSettings } from '../tools/model.ts';
+import styles from './ModelPanel.module.css';
+
+interface ModelPanelProps {
+  /** The front. */
+  assetId: string;
+  onRun: (settings: ModelSettings) => void;
+}
+
+/** What the model is made from, and how. */
+export function ModelPanel({ assetId, onRun }: ModelPanelProps) {
+  const { t } = useTranslation('tools');
+  const { assets } = useCanvas();
+  const [settings, setSettings] = useState<ModelSettings>({ views: {}, quadMesh: false, autoScale: false });
+  const [saving, setSaving] = useState<ThreeDView | null>(null);
+
+  const setView = (side: ThreeDView, id: string | null) =>
+    setSettings((before) => {
+      const { [side]: _, ...others } = before.views;
+      return { ...before, views: id ? { ...others, [side]: id } : others };
+    });
+
+  /** Stored first, so that the request can be made again without this panel. */
+  async function choose(side: ThreeDView, file: File | undefined): Promise<void> {
+    const expectedUserId = currentExpectedUserId();
+    if (!file || !expectedUserId) return;
+    setSaving(side);
+    try {
+      setView(side, (await uploadReviewPhoto(file, { expectedUserId, assets })).assetId);
+    } catch (error) {
+      console.warn('[ai] a further view could not be stored:', messageOf(error));
+      addToast({ type: 'error', message: t('threed.viewFailed') });
+    }
+    setSaving(null);
+  }
+
+  return (
+    <div className={panels.panel} data-own-pointer>
+      <header className={panels.heading}>
+        <h3>{t('ai.model')}</h3>
+      </header>
+      <div className={styles.views}>
+        <figure className={styles.view}>
+          <span className={styles.picture}>
+            <Thumbnail assets={assets} assetId={assetId} />
+          </span>
+          <figcaption>{t('threed.views.front')}</figcaption>
+        </figure>
+        {MODEL_VIEWS.map((side) => {
+          const chosen = settings.views[side];
+          return (
+            <figure key={side} className={styles.view}>
+              {chosen ? (
+                <button
+                  type="button"
+                  className={styles.picture}
+                  aria-label={t('threed.removeView', { side: t(`threed.views.${side}`) })}
+                  onClick={() => setView(side, null)}
+                >
+                  <Thumbnail assets={assets} assetId={chosen} />
+                  <X className={styles.remove} size={14} aria-hidden />
+                </button>
+              ) : (
+                <label className={styles.picture} data-empty data-busy={saving === side || undefined}>
+                  <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
+                  <input
+                    type="file"
+                    accept="image/*"
+                    aria-label={t('threed.addView', { side: t(`threed.views.${side}`) })}
+                    disabled={saving !== null}
+                    onChange={({ currentTarget }) => void choose(side, currentTarget.files?.[0])}
+                  />
+                </label>
+              )}
+              <figcaption>{t(`threed.views.${side}`)}</figcaption>
+            </figure>
+          );
+        })}
+      </div>
+      <p className={panels.note}>{t('threed.viewsDetail')}</p>
+      <div className={styles.options}>
+        <Checkbox
+          label={t('threed.autoScale')}
+          checked={settings.autoScale}
+          onChange={({ currentTarget: { checked } }) => setSettings({ ...settings, autoScale: checked })}
+        />
+        <Checkbox
+          label={t('threed.quadMesh')}
+          checked={settings.quadMesh}
+          onChange={({ currentTarget: { checked } }) => setSettings({ ...settings, quadMesh: checked })}
+        />
+      </div>
+      <Button variant="primary" fullWidth disabled={saving !== null} onClick={() => onRun(settings)}>
+        {t('threed.make')}
+      </Button>
+    </div>
+  );
+}

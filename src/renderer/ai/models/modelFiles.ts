@@ -1,0 +1,24 @@
+/** The files of 3D models: read once from the account, then from this computer. */
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
+
+export interface ModelFile {
+  bytes: Uint8Array<ArrayBuffer>;
+  path: string;
+}
+
+/** Where the file lies on this computer. Throws when it cannot be had now. */
+export async function modelPath(assetId: string, boardId: string, invoke: InvokeMain = invokeMain): Promise<string> {
+  const own = await invoke('threed:resolve-model-asset', { assetId });
+  // Somebody else's, on a board that they share.
+  const found = own.ok ? own : await invoke('threed:resolve-model-asset', { assetId, sharedBoardId: boardId });
+  if (!found.localPath) throw codedError(found.error ?? found.status);
+  return found.localPath;
+}
+
+export async function readModel(assetId: string, boardId: string, invoke: InvokeMain = invokeMain): Promise<ModelFile> {
+  const path = await modelPath(assetId, boardId, invoke);
+  const read = await invoke('read-local-file', path);
+  if (!read.success) throw codedError(read.error);
+  return { bytes: Uint8Array.from(read.buffer), path };
+}

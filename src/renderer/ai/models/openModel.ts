@@ -1,0 +1,14 @@
+import { textOf } from '../../../shared/ai/looseValues.ts';
+import { isModel3dAsset } from '../../../shared/board/mediaKinds.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
+import { openStage } from '../board/stage.ts';
+
+/** A model on the board whose file the account has. */
+export function isStoredModel({ data }: BoardNode): boolean {
+  return isModel3dAsset(data) && data.isGhost !== true && textOf(data.assetId) !== '';
+}
+
+export function openModel(node: BoardNode): void {
+  openStage({ kind: 'model', nodeId: node.id, assetId: textOf(node.data.assetId), name: nodeDisplayTitle(node) });
+}

@@ -1,0 +1,38 @@
+/** Makes a 3D model of what a picture shows; pictures of its other sides make it truer. */
+import { finiteNumberOf, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { ThreeDView } from '../../../shared/channels/ai.ts';
+import { refusalOf, requireSource, type SubmitTool } from './tool.ts';
+
+export const MODEL_VIEWS: readonly ThreeDView[] = ['left', 'back', 'right'];
+
+export type ModelSettings = {
+  /** Stored pictures, by the side that they show. */
+  views: { [Side in ThreeDView]?: string };
+  /** Whole faces of four corners, which modelling programs like better. */
+  quadMesh: boolean;
+  /** In the size that the thing has in reality. */
+  autoScale: boolean;
+};
+
+export function readModelSettings(settings: PlainRecord): ModelSettings {
+  const views: ModelSettings['views'] = {};
+  for (const side of MODEL_VIEWS) {
+    const assetId = textOf(recordOf(settings.views)[side]);
+    if (assetId) views[side] = assetId;
+  }
+  return { views, quadMesh: settings.quadMesh === true, autoScale: settings.autoScale === true };
+}
+
+export const submitModel: SubmitTool = ({ request, settings, source, invoke }) => {
+  const { nodeId, assetId } = requireSource({ source });
+  const { views, quadMesh, autoScale } = readModelSettings(settings);
+  const [width, height] = [finiteNumberOf(settings.width), finiteNumberOf(settings.height)];
+  const viewAssets = Object.fromEntries(Object.entries(views).map(([side, id]) => [side, { assetId: id }]));
+  const asked = {
+    ...{ ...request, sourceAssetId: assetId, sourceNodeId: nodeId, viewAssets },
+    options: { texture: true, quadMesh, autoScale },
+    ...(width && height && { dimensions: { width, height } }),
+  };
+  return invoke('threed:submit', asked).catch(refusalOf);
+};

@@ -1,0 +1,81 @@
+/** Makes a material out of a part of a picture, or one without seams out of all of it. */
+import type { Size } from '../../../shared/board/model.ts';
+import type { CropMetadata } from '../../../shared/channels/ai.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { loadImage } from '../board/pictureFacts.ts';
+import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../textures/region.ts';
+import { refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
+
+export type TextureSettings = { region: Region };
+
+/** Of what the texture is made from; larger ones gain nothing. */
+const TEXTURE_SIDE = 2048;
+/** Enough to tell oak from walnut. */
+const ANALYSIS_SIDE = 1024;
+const JPEG_QUALITY = 0.92;
+
+export const submitTexture: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
+  const { nodeId, assetId } = requireSource({ source });
+  const picture = await sourcePicture(assets, assetId);
+  const region = readRegion(settings.region) ?? WHOLE_PICTURE;
+  const selected = cut(picture, region, TEXTURE_SIDE);
+  const analysis = cut(picture, region, ANALYSIS_SIDE);
+  const context = cut(picture, WHOLE_PICTURE, ANALYSIS_SIDE);
+  const asked = {
+    ...{ ...request, sourceAssetId: assetId, sourceNodeId: nodeId, featureVariant: 'get_texture' },
+    ...{ selectedCropBase64: selected.base64, selectedCropMime: MIME, selectedCropMetadata: selected.metadata },
+    ...{ analysisCropBase64: analysis.base64, analysisCropMime: MIME, analysisCropMetadata: analysis.metadata },
+    ...{ analysisContextBase64: context.base64, analysisContextMime: MIME, analysisContextMetadata: context.metadata },
+    imageNaturalSize: sizeOf(picture),
+  };
+  return invoke('texture:submit', asked).catch(refusalOf);
+};
+
+export const submitSeamless: SubmitTool = async ({ request, source, assets, invoke }) => {
+  const { nodeId, assetId } = requireSource({ source });
+  const picture = await sourcePicture(assets, assetId);
+  const whole = cut(picture, WHOLE_PICTURE, TEXTURE_SIDE);
+  const analysis = cut(picture, WHOLE_PICTURE, ANALYSIS_SIDE);
+  const asked = {
+    ...{ ...request, sourceAssetId: assetId, sourceNodeId: nodeId },
+    ...{ selectedCropBase64: whole.base64, selectedCropMime: MIME, selectedCropMetadata: whole.metadata },
+    ...{ analysisCropBase64: analysis.base64, analysisCropMime: MIME, analysisCropMetadata: analysis.metadata },
+    imageNaturalSize: sizeOf(picture),
+  };
+  return invoke('seamless-texture:submit', asked).catch(refusalOf);
+};
+
+const MIME = 'image/jpeg';
+
+async function sourcePicture(assets: BoardAssets, assetId: string): Promise<HTMLImageElement> {
+  try {
+    return await loadImage((await assets.loadAsset(assetId, 4096)) ?? '');
+  } catch (cause) {
+    throw codedError(SOURCE_MISSING, { cause });
+  }
+}
+
+function cut(picture: HTMLImageElement, region: Region, longestSide: number) {
+  const from = pixelsOf(region, sizeOf(picture));
+  const scale = Math.min(1, longestSide / Math.max(from.width, from.height));
+  const [width, height] = [from.width, from.height].map((side) => Math.max(1, Math.round(side * scale))) as [
+    number,
+    number,
+  ];
+  const surface = document.createElement('canvas');
+  Object.assign(surface, { width, height });
+  const pen = surface.getContext('2d');
+  if (!pen) throw codedError(SOURCE_MISSING);
+  // The form that travels knows no transparency.
+  pen.fillStyle = '#ffffff';
+  pen.fillRect(0, 0, width, height);
+  pen.drawImage(picture, from.x, from.y, from.width, from.height, 0, 0, width, height);
+  const address = surface.toDataURL(MIME, JPEG_QUALITY);
+  const metadata: CropMetadata = { outputSize: { width, height }, sourceRect: from };
+  return { base64: address.slice(address.indexOf(',') + 1), metadata };
+}
+
+function sizeOf({ naturalWidth: width, naturalHeight: height }: HTMLImageElement): Size {
+  return { width, height };
+}
