@@ -105,7 +105,7 @@ function usePages({ canvas, node }: OpenDocument, attempt: number): Reading {
     let opened: PdfPages | null = null;
     const close = () => void opened?.loadingTask.destroy();
     const open = async () => {
-      opened = await openPages(await readDocument(canvas, document), document.kind);
+      opened = await openPages(await readDocument(canvas, document), document);
       if (isCurrent) setReading({ pages: opened });
       else close();
     };

@@ -2,6 +2,7 @@ import { type ReactNode, Suspense } from 'react';
 import { BoardCanvas } from '../canvas/BoardCanvas.tsx';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { DocumentLayer } from '../documents/DocumentLayer.tsx';
+import { FrameExportLayer } from '../frames/FrameExportLayer.tsx';
 import { BoardMenus } from '../menu/BoardMenus.tsx';
 import { NodeToolbar } from '../toolbar/NodeToolbar.tsx';
 import { ToolRail } from '../tools/ToolRail.tsx';
@@ -24,6 +25,7 @@ export function BoardScreen({ canvas, children }: { canvas: BoardCanvasCore; chi
         <ZoomControl />
         <BoardMenus />
         <DocumentLayer />
+        <FrameExportLayer />
       </BoardCanvas>
     </div>
   );

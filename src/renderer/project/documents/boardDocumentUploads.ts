@@ -76,7 +76,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       const stored = await invoke('board-document:import-source', request);
       // The next window that opens the board asks again, and is told that the document is there.
       if (isClosed) return;
-      await settle(document, stored);
+      // The program's own files are not called as the user knows them.
+      await settle(document, { ...stored, fileName: document.fileName });
     } catch (error) {
       if (!isClosed) fail(document, error);
     }
@@ -114,7 +115,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     if (!hasPages(kind)) return;
     try {
       const file = files.get(id) ?? new File([await readFile(assetId)], fileName);
-      const pages = await openPages(file, kind);
+      const pages = await openPages(file, { kind, assetId });
       const { picture, pageCount, ratio } = await firstPageOf(pages).finally(() => pages.loadingTask.destroy());
       const node = board.store.getState().content.nodes.find((each) => each.id === id);
       if (!node || isClosed) return;
@@ -151,15 +152,15 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
 
   const documents: BoardDocuments = {
     arriving,
-    bring(dropped, about) {
-      const sendable = dropped.filter((file) => pathOf(file) !== '');
+    bring(dropped, about, placeOf = pathOf) {
+      const sendable = dropped.filter((file) => placeOf(file) !== '');
       const { width, height } = BOARD_NODE_KINDS.documentFileNode.size;
       const left = about.x - (sendable.length * (width + GAP) - GAP) / 2;
       for (const [index, file] of sendable.entries()) {
         const nodeId = `document_${crypto.randomUUID()}`;
         const document: WaitingDocument = {
           ...{ userId: place.userId, canvasId: place.canvasId, nodeId, operationKey: `board_${crypto.randomUUID()}` },
-          ...{ filePath: pathOf(file), fileName: file.name, sizeBytes: file.size },
+          ...{ filePath: placeOf(file), fileName: file.name, sizeBytes: file.size },
           ...{ x: Math.round(left + index * (width + GAP)), y: Math.round(about.y - height / 2) },
         };
         files.set(nodeId, file);

@@ -1,0 +1,46 @@
+/** What documents, links and frames offer beyond what every node does. */
+import { Download, FileOutput, RefreshCw } from 'lucide-react';
+import { tellBoard } from '../canvas/notices.ts';
+import type { SceneItem } from '../canvas/scene.ts';
+import { downloadDocument } from '../documents/documentActions.ts';
+import { documentOf } from '../documents/documentNode.ts';
+import { frameExport } from '../frames/frameExportDesk.ts';
+import { fillLinkCard } from '../links/linkCards.ts';
+import type { ActionContext, BoardAction } from './boardActions.ts';
+
+const isOnly = (isMeant: (item: SceneItem) => boolean) => (context: ActionContext) =>
+  context.items.length === 1 && context.items.every(isMeant);
+
+export const FILE_ACTIONS: readonly BoardAction[] = [
+  {
+    id: 'downloadDocument',
+    group: 'edit',
+    icon: Download,
+    label: 'canvas:boardDocument.download',
+    visible: isOnly(({ node }) => documentOf(node) !== null),
+    run: ({ canvas, items: [item] }) => item && void downloadDocument(canvas, item.node),
+  },
+  {
+    id: 'refreshLink',
+    group: 'edit',
+    icon: RefreshCw,
+    label: 'canvas:link.refresh',
+    visible: isOnly(({ node }) => node.type === 'linkNode'),
+    enabled: ({ editable }) => editable,
+    run: async ({ canvas, items: [item] }) => {
+      if (item && !(await fillLinkCard(canvas, item.id))) tellBoard('canvas:link.unavailable', { type: 'warning' });
+    },
+  },
+  {
+    id: 'exportFrames',
+    group: 'edit',
+    icon: FileOutput,
+    label: 'canvas:frameExport.action',
+    visible: ({ items }) => items.length > 0 && items.every(({ node }) => node.type === 'frameNode'),
+    run: ({ canvas, items }) => {
+      // In the order in which one reads them.
+      const frames = items.toSorted((one, other) => one.y - other.y || one.x - other.x);
+      frameExport.setState({ open: { canvas, frames } });
+    },
+  },
+];

@@ -1,0 +1,114 @@
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, Dialog, Progress, SegmentedControl } from '../../ui/index.ts';
+import { tellBoard } from '../canvas/notices.ts';
+import styles from './FrameExport.module.css';
+import {
+  type ExportFormat,
+  type ExportOptions,
+  type ExportProgress,
+  exportFailureReason,
+  exportFrames,
+} from './frameExport.ts';
+import { type FrameExport, frameExport } from './frameExportDesk.ts';
+
+const FAILURES = {
+  empty: 'frameExport.failedEmpty',
+  save: 'frameExport.failedSave',
+  capture: 'frameExport.failedCapture',
+} as const;
+
+const close = () => frameExport.setState({ open: null });
+
+export function FrameExportDialog(frames: FrameExport) {
+  const { t } = useTranslation(['canvas', 'common']);
+  const [options, setOptions] = useState<ExportOptions>({ format: 'pdf', background: 'white' });
+  const [progress, setProgress] = useState<ExportProgress | null>(null);
+  const [failure, setFailure] = useState<keyof typeof FAILURES | null>(null);
+  const backgrounds =
+    options.format === 'png' ? (['white', 'frame', 'transparent'] as const) : (['white', 'frame'] as const);
+
+  const choose = (format: ExportFormat) =>
+    setOptions(({ background }) => ({
+      format,
+      // Paper is never transparent.
+      background: format === 'pdf' && background === 'transparent' ? 'white' : background,
+    }));
+
+  async function run(): Promise<void> {
+    setFailure(null);
+    try {
+      if (await exportFrames(frames, options, setProgress)) {
+        close();
+        tellBoard('canvas:frameExport.done', { type: 'success' });
+      }
+    } catch (error) {
+      setFailure(exportFailureReason(error));
+    }
+    setProgress(null);
+  }
+
+  return (
+    <Dialog
+      open
+      insistent={progress !== null}
+      onClose={() => progress || close()}
+      title={t('frameExport.title', { count: frames.frames.length })}
+      actions={
+        <>
+          <Button onClick={close} disabled={progress !== null}>
+            {t('common:actions.cancel')}
+          </Button>
+          <Button variant="primary" data-autofocus busy={progress !== null} onClick={() => void run()}>
+            {t('frameExport.export')}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.settings}>
+        <Setting label={t('frameExport.format')}>
+          <SegmentedControl
+            value={options.format}
+            onChange={(format) => choose(format as ExportFormat)}
+            data={[
+              { value: 'pdf', label: 'PDF' },
+              { value: 'png', label: 'PNG' },
+            ]}
+          />
+        </Setting>
+        <Setting label={t('frameExport.background')}>
+          <SegmentedControl
+            value={options.background}
+            onChange={(background) => setOptions({ ...options, background: background as ExportOptions['background'] })}
+            data={backgrounds.map((value) => ({ value, label: t(`frameExport.backgrounds.${value}`) }))}
+          />
+        </Setting>
+        {progress && <Progress label={progressText(progress)} percent={percentOf(progress)} />}
+        {failure && (
+          <p role="alert" className={styles.failure}>
+            {t(FAILURES[failure])}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  );
+
+  function progressText(state: ExportProgress): string {
+    if (state.phase === 'images') return t('frameExport.progressImages');
+    if (state.phase === 'saving') return t('frameExport.progressSaving');
+    return t('frameExport.progressCapturing', { page: state.page, total: state.total });
+  }
+}
+
+function percentOf(progress: ExportProgress): number | null {
+  return progress.phase === 'capturing' ? (100 * progress.page) / (progress.total + 1) : null;
+}
+
+function Setting({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className={styles.setting}>
+      <span>{label}</span>
+      {children}
+    </div>
+  );
+}

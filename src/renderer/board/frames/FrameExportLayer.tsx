@@ -1,0 +1,17 @@
+import { lazy, Suspense } from 'react';
+import { useStore } from 'zustand';
+import { useCanvas } from '../canvas/CanvasContext.ts';
+import { frameExport } from './frameExportDesk.ts';
+
+const FrameExportDialog = lazy(async () => ({ default: (await import('./FrameExportDialog.tsx')).FrameExportDialog }));
+
+export function FrameExportLayer() {
+  const canvas = useCanvas();
+  const open = useStore(frameExport, (state) => state.open);
+  if (open?.canvas !== canvas) return null;
+  return (
+    <Suspense fallback={null}>
+      <FrameExportDialog {...open} />
+    </Suspense>
+  );
+}
