@@ -80,8 +80,13 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
   }, [pictures, assetId]);
 
   useEffect(() => {
+    /** For whoever waits until nothing better will come. */
+    const noteShown = () => place.current?.setAttribute('data-shown-picture', String(detail));
     // The small form is all that a picture of this size needs.
-    if (detail === SMALLEST_PICTURE && place.current?.firstChild) return;
+    if (detail === SMALLEST_PICTURE && place.current?.firstChild) {
+      noteShown();
+      return;
+    }
     let isCurrent = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const show = async () => {
@@ -95,12 +100,14 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
       image.alt = name;
       image.draggable = false;
       place.current?.replaceChildren(image);
+      noteShown();
     };
     // Another computer may still be on its way to store it.
     const attempt = (patience: number) =>
       void show().catch(() => {
         if (!isCurrent) return;
         setMissing(true);
+        noteShown();
         timer = setTimeout(attempt, patience, Math.min(patience * 2, LONGEST_PATIENCE_MS));
       });
     attempt(PATIENCE_MS);
@@ -112,7 +119,7 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
 
   return (
     <>
-      <div ref={place} className={styles.place} style={style} />
+      <div ref={place} className={styles.place} style={style} data-wanted-picture={detail} />
       {isMissing && <Missing />}
     </>
   );
