@@ -46,6 +46,7 @@ import { copyInPlace } from '../clipboard/copies.ts';
 import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
 import { commentOn } from '../reviews/reviewDesk.ts';
+import { FILE_ACTIONS } from './fileActions.ts';
 import * as edits from './selectionEdits.ts';
 import { TABLE_ACTIONS } from './tableActions.ts';
 import { takesTextLook, toggleTextLook } from './textLooks.ts';
@@ -151,7 +152,8 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     id: 'write',
     group: 'edit',
     icon: Pencil,
-    label: 'canvas:actions.write',
+    label: ({ items: [item] }) =>
+      item && !nodeViewOf(item.node.type).isWritable ? 'canvas:actions.open' : 'canvas:actions.write',
     shortcut: ['Enter', 'F2'],
     visible: (context) => hasNodes(1)(context) && context.items.length === 1 && canOpen(context.items[0] as SceneItem),
     run: ({ canvas, items: [item] }) => item && openNode(canvas, item),
@@ -299,6 +301,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
   alignAction('bottom', AlignEndHorizontal, 'Alt+S'),
   distributeAction('y', AlignVerticalDistributeCenter, 'Alt+Shift+V'),
   ...TABLE_ACTIONS,
+  ...FILE_ACTIONS,
   {
     id: 'keep',
     group: 'tail',
