@@ -1,5 +1,16 @@
 /** What the toolbar of a selected picture offers of the AI. */
-import { Columns2, Eraser, Palette, RefreshCw, Scaling, Scissors, TextCursorInput } from 'lucide-react';
+import {
+  Box,
+  Columns2,
+  Eraser,
+  Grid3x3,
+  Palette,
+  RefreshCw,
+  Scaling,
+  Scissors,
+  SwatchBook,
+  TextCursorInput,
+} from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
@@ -7,11 +18,15 @@ import type { SceneItem } from '../../board/canvas/scene.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { OpacityButton, PanelButton } from '../../board/toolbar/controls.tsx';
 import { IconButton } from '../../ui/index.ts';
+import { ModelPanel } from '../models/ModelPanel.tsx';
+import { ModelTools } from '../models/ModelTools.tsx';
+import { isStoredModel } from '../models/openModel.ts';
 import { startRun } from '../run/runs.ts';
 import { readGeneration } from '../run/waitingNode.ts';
 import { readCreateSettings } from '../tools/create.ts';
 import { type AiToolId, aiToolOf } from '../tools/tools.ts';
 import { generateDock, isImageToolSourceNode, showPanel } from './generateDock.ts';
+import { storedSizeOf } from './pictureFacts.ts';
 import { placeBeside } from './places.ts';
 import { openStage } from './stage.ts';
 import { UpscalePanel } from './UpscalePanel.tsx';
@@ -21,12 +36,14 @@ export function PictureTools({ items }: { items: readonly SceneItem[] }) {
   const canvas = useCanvas();
   const [item] = items;
   if (items.some(({ node }) => node.data.isGhost === true)) return null;
+  if (items.length === 1 && item && isStoredModel(item.node)) return <ModelTools node={item.node} />;
   if (items.length !== 1 || !item || !isImageToolSourceNode(item.node) || isTeamBoard(canvas.board.boardId)) {
     return <OpacityButton items={items} />;
   }
   const { node } = item;
   const assetId = String(pictureOf(node).assetId);
   const made = readGeneration(node.data);
+  const isTexture = made?.tool === 'texture' || made?.tool === 'seamless';
   const run = (tool: AiToolId, settings: PlainRecord) => {
     void startRun({ ...canvas, tool, settings, source: { nodeId: node.id, assetId }, ...placeBeside(canvas, item) });
   };
@@ -57,6 +74,32 @@ export function PictureTools({ items }: { items: readonly SceneItem[] }) {
         tipSide="top"
         onClick={() => openStage({ kind: 'erase', nodeId: node.id, assetId })}
       />
+      {isTexture ? (
+        <IconButton
+          icon={Grid3x3}
+          label={t('texture.see')}
+          tipSide="top"
+          onClick={() => openStage({ kind: 'tiles', nodeId: node.id, assetId, hasSeams: made?.tool === 'texture' })}
+        />
+      ) : (
+        <IconButton
+          icon={SwatchBook}
+          label={t('ai.texture')}
+          tipSide="top"
+          onClick={() => openStage({ kind: 'texture', nodeId: node.id, assetId })}
+        />
+      )}
+      <PanelButton icon={Box} label={t('ai.model')}>
+        {(close) => (
+          <ModelPanel
+            assetId={assetId}
+            onRun={(settings) => {
+              close();
+              run('model', { ...settings, ...storedSizeOf(node) });
+            }}
+          />
+        )}
+      </PanelButton>
       {made?.source && (
         <IconButton
           icon={Columns2}
