@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { windowClose } from '../../../app/closing/index.ts';
@@ -9,7 +9,8 @@ import { PageBanners } from './PageBanners.tsx';
 import styles from './PageDetail.module.css';
 import { PageBar, PageHeader } from './PageHeader.tsx';
 
-const PageEditor = lazy(() => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' }));
+const loadEditor = () => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' });
+const PageEditor = lazy(loadEditor);
 
 export interface PageDetailProps {
   pageId: string;
@@ -21,7 +22,12 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
   const { t } = useTranslation(['pages', 'common']);
   const { detailLoading, error, contentReloadToken, editLeaseStatus } = useStore(pages.store);
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
-  useEffect(() => pages.detail.watch(), []);
+  const [isReady, setReady] = useState(false);
+  useEffect(() => {
+    // Comes while the page itself is still on its way.
+    loadEditor().catch(() => {});
+    return pages.detail.watch();
+  }, []);
   useEffect(
     () =>
       windowClose.holdWork({
@@ -49,7 +55,7 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
     <>
       <PageBar />
       <article className={styles.detail} data-page-detail>
-        <PageHeader page={page ?? null} />
+        <PageHeader page={page ?? null} isReady={isReady} />
         <PageBanners page={page ?? null} />
         {detailLoading ? (
           <Loading />
@@ -61,6 +67,7 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
               editable={editLeaseStatus === 'editing'}
               sharedBoardId={sharedBoardId}
               onChange={pages.detail.change}
+              onReady={() => setReady(true)}
             />
           </Suspense>
         )}

@@ -19,12 +19,18 @@ export function PageBar() {
   );
 }
 
-export function PageHeader({ page }: { page: PageRecord | null }) {
+export interface PageHeaderProps {
+  page: PageRecord | null;
+  /** Words can be written below. */
+  isReady: boolean;
+}
+
+export function PageHeader({ page, isReady }: PageHeaderProps) {
   const isEditing = useStore(pages.store, ({ editLeaseStatus }) => editLeaseStatus === 'editing');
   return (
     <header className={styles.title}>
       <IconField page={page} disabled={!isEditing} />
-      <TitleField page={page} disabled={!isEditing} />
+      <TitleField page={page} disabled={!isEditing} isReady={isReady} />
     </header>
   );
 }
@@ -68,7 +74,7 @@ function EditSwitch() {
   );
 }
 
-function TitleField({ page, disabled }: { page: PageRecord | null; disabled: boolean }) {
+function TitleField({ page, disabled, isReady }: PageHeaderProps & { disabled: boolean }) {
   const { t } = useTranslation('pages');
   const field = useRef<HTMLTextAreaElement>(null);
   const isNew = useStore(pages.store, ({ pendingOpenPage }) => page !== null && pendingOpenPage === page.id);
@@ -78,12 +84,12 @@ function TitleField({ page, disabled }: { page: PageRecord | null; disabled: boo
     const { current } = field;
     if (current && current !== document.activeElement) current.value = title;
   }, [title]);
-  // A page that was just made is named first.
+  // A page that was just made is named first, and Enter then leads into its words.
   useEffect(() => {
-    if (!isNew || disabled) return;
+    if (!isNew || disabled || !isReady) return;
     field.current?.focus();
     pages.store.setState({ pendingOpenPage: null });
-  }, [isNew, disabled]);
+  }, [isNew, disabled, isReady]);
   return (
     <textarea
       ref={field}

@@ -1,6 +1,6 @@
 import '@blocknote/mantine/blocknoteStyles.css';
 import './pageEditor.css';
-import * as dictionaries from '@blocknote/core/locales';
+import { en, ko } from '@blocknote/core/locales';
 import { BlockNoteView } from '@blocknote/mantine';
 import {
   FormattingToolbar,
@@ -9,7 +9,7 @@ import {
   SuggestionMenuController,
   useCreateBlockNote,
 } from '@blocknote/react';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { captureAccountScope } from '../../../bridge/index.ts';
@@ -34,12 +34,14 @@ export interface PageEditorProps {
   /** The project, where it belongs to somebody else. */
   sharedBoardId: string | null;
   onChange: (blocks: readonly PageBlock[]) => void;
+  /** It takes the keys. */
+  onReady: () => void;
 }
 
 /** Of the editor's buttons, those for files elsewhere: a page holds only stored pictures. */
 const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadButton', 'filePreviewButton'];
 
-export default function PageEditor({ blocks, editable, sharedBoardId, onChange }: PageEditorProps) {
+export default function PageEditor({ blocks, editable, sharedBoardId, onChange, onReady }: PageEditorProps) {
   const { t } = useTranslation(['pages', 'estimate']);
   const { value: theme } = useStoredChoice(themeSetting);
   const showPicture = useMemo(() => createPagePictures(sharedBoardId), [sharedBoardId]);
@@ -57,6 +59,9 @@ export default function PageEditor({ blocks, editable, sharedBoardId, onChange }
     },
     [language],
   );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each editor
+  useEffect(onReady, []);
 
   return (
     <PagePictures value={showPicture}>
@@ -86,7 +91,7 @@ function PageFormattingToolbar() {
 }
 
 function dictionaryFor(language: 'ko' | 'en', words: string) {
-  const dictionary = dictionaries[language];
+  const dictionary = language === 'en' ? en : ko;
   return { ...dictionary, placeholders: { ...dictionary.placeholders, default: words } };
 }
 

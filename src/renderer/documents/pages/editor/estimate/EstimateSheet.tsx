@@ -82,7 +82,7 @@ export function EstimateSheet({ design, model, children }: EstimateSheetProps) {
 function Line({ label, show = true, children }: { label: string; show?: boolean; children: ReactNode }) {
   if (!show) return null;
   return (
-    <div>
+    <div className={styles.line}>
       <dt>{label}</dt>
       <dd>{children}</dd>
     </div>
