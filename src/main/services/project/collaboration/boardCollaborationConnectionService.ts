@@ -6,11 +6,9 @@ import type {
   BoardCollaborationConnectResult,
   BoardCollaborationDisconnectResult,
   BoardCollaborationEventDetails,
-  BoardCollaborationUpdateResult,
   CollaborationConnectInput,
   CollaborationConnectionReceipt,
   CollaborationIdentity,
-  CollaborationSequences,
 } from '../../../../shared/channels/boardCollaboration.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { sendEvent as sendToPage } from '../../../bridge/channels.ts';
@@ -25,27 +23,26 @@ import {
   type ConnectionRecord,
   type ContextStrictness,
   createConnectionRecord,
-  isReadyIn,
-  ORIGINS,
   type ReadyResult,
 } from './connectionRecord.ts';
 import {
   normalizeAccessToken,
-  normalizeAwarenessInput,
   normalizeConnectInput,
   normalizeConnectionIdentity,
   normalizeSender,
-  normalizeUpdateInput,
   protocolError,
   type Sender,
 } from './inputs.ts';
-import { boundedPresence, consumeAwarenessRate } from './ownPresence.ts';
+import { done, failed } from './operationAnswers.ts';
+import { hasPendingWork, hasUnconfirmedEdits } from './pendingWork.ts';
 import { createProjectLinks } from './projectLink.ts';
 import { createProviderLifecycle } from './providerLifecycle.ts';
 import { createBoardCollaborationConnectionDiagnostics } from './reconnectDiagnostics.ts';
-import { applyChecked, assertAndEncode, relayChanges } from './recordDocument.ts';
+import { assertAndEncode, relayChanges } from './recordDocument.ts';
 import { createSaveState } from './saveState.ts';
 import { createTokenReconnect } from './tokenReconnect.ts';
+import { createWindowEdits } from './windowEdits.ts';
+import { createFiling } from './windowFiling.ts';
 
 const MAX_CONNECTIONS_PER_SENDER = 3;
 const CONNECT_TIMEOUT_MS = 15_000;
@@ -259,62 +256,6 @@ export function createBoardCollaborationConnectionService({
       : failed('cleanup_failed', 'board_collaboration_provider_cleanup_failed');
   }
 
-  function applyUpdate(input: unknown, window: Sender): BoardCollaborationUpdateResult {
-    try {
-      const { update, ...identity } = normalizeUpdateInput(input);
-      const record = findRecord(identity, normalizeSender(window));
-      if (!record) return failed('not_connected', 'board_collaboration_not_connected');
-      return refusalOfUpdate(record) ?? takeUpdate(record, update);
-    } catch (error) {
-      return failed('invalid', codeOf(error) ?? 'board_collaboration_update_invalid');
-    }
-  }
-
-  function refusalOfUpdate(record: ConnectionRecord): BoardCollaborationUpdateResult | null {
-    if (!parts.isAccountContextCurrent(record, { token: false })) {
-      const code = parts.contextFailure(record);
-      closeForContextChange(record);
-      return failed('account_mismatch', code);
-    }
-    if (!parts.isAccountContextCurrent(record)) void parts.reconnectWithCurrentToken(record);
-    const isOpen = isReadyIn(record, record.providerGeneration) && record.transportReady && !record.reconnectPromise;
-    if (!isOpen) return failed('reconnecting', 'board_collaboration_reconnect_required');
-    return record.authorizedScope === 'read-write' ? null : failed('readonly', 'board_collaboration_readonly');
-  }
-
-  function takeUpdate(record: ConnectionRecord, update: Uint8Array): BoardCollaborationUpdateResult {
-    const accepted = record.acceptedUpdateSequence;
-    if (!Number.isSafeInteger(accepted + 1)) throw protocolError('board_collaboration_update_sequence_exhausted');
-    // Raised first: the client counts the change while it is being written.
-    record.acceptedUpdateSequence = accepted + 1;
-    let isNew = false;
-    try {
-      isNew = applyChecked(record, update, ORIGINS.window);
-    } finally {
-      if (!isNew) record.acceptedUpdateSequence = accepted;
-    }
-    return done(isNew ? 'accepted' : 'unchanged', sequencesOf(record));
-  }
-
-  function setAwareness(input: unknown, window: Sender) {
-    try {
-      const presence = normalizeAwarenessInput(input);
-      const record = findRecord(presence, normalizeSender(window));
-      const isOpen = record && isReadyIn(record, record.providerGeneration) && record.transportReady;
-      if (!isOpen || !parts.isAccountContextCurrent(record)) {
-        return failed('not_connected', 'board_collaboration_not_connected');
-      }
-      if (!consumeAwarenessRate(record, parts.now())) {
-        return failed('rate_limited', 'board_collaboration_awareness_rate_limited');
-      }
-      record.localAwareness = boundedPresence(record, presence);
-      record.awareness?.setLocalState(record.localAwareness);
-      return done('published', {});
-    } catch (error) {
-      return failed('invalid', codeOf(error) ?? 'board_collaboration_awareness_invalid');
-    }
-  }
-
   function sendEvent(
     record: ConnectionRecord,
     details: BoardCollaborationEventDetails,
@@ -416,36 +357,11 @@ export function createBoardCollaborationConnectionService({
   return {
     connect,
     disconnect,
-    applyUpdate,
-    setAwareness,
+    ...createWindowEdits(parts, findRecord),
     /** Asked before a restart that could wait. */
-    hasPendingWork: () =>
-      records.all().some((record) => hasUnconfirmedEdits(record) || withLink(record).some(isUnderWay)),
+    hasPendingWork: () => records.all().some(hasPendingWork),
     /** Asked before a window goes that has edits the server may not hold. */
     hasUnconfirmedCollaborationChanges: () => records.all().some(hasUnconfirmedEdits),
-  };
-}
-
-const withLink = (record: ConnectionRecord) =>
-  record.projectLink && !record.projectLink.closed ? [record, record.projectLink] : [record];
-
-function hasUnconfirmedEdits(record: ConnectionRecord): boolean {
-  const isUnconfirmed = ({ unsyncedChanges, acceptedUpdateSequence, durableUpdateSequence }: ConnectionRecord) =>
-    unsyncedChanges > 0 || acceptedUpdateSequence !== durableUpdateSequence;
-  return record.pendingPlanningKeys.size > 0 || withLink(record).some(isUnconfirmed);
-}
-
-function isUnderWay({ ownershipRetry, reconnectPromise, ready, transportReady }: ConnectionRecord): boolean {
-  if (ownershipRetry) return !ownershipRetry.stopped;
-  return reconnectPromise !== null || (ready && !transportReady);
-}
-
-function sequencesOf(record: ConnectionRecord): CollaborationSequences {
-  const { acceptedUpdateSequence, durableUpdateSequence, provider, unsyncedChanges } = record;
-  return {
-    acceptedSequence: acceptedUpdateSequence,
-    durableSequence: durableUpdateSequence,
-    pendingChanges: provider?.unsyncedChanges ?? unsyncedChanges,
   };
 }
 
@@ -458,34 +374,4 @@ function receiptOf(record: ConnectionRecord): Readonly<CollaborationConnectionRe
     providerGeneration,
     sessionKey,
   });
-}
-
-function done<Status extends string, Fields extends object>(status: Status, fields: Fields) {
-  return { success: true as const, status, error: null, ...fields };
-}
-
-function failed<Status extends string>(status: Status, error: string) {
-  return { success: false as const, status, error };
-}
-
-/** One entry for each board of each window. */
-function createFiling<Entry>() {
-  const bySender = new Map<number, Map<string, Entry>>();
-  return {
-    get: (senderId: number, boardId: string) => bySender.get(senderId)?.get(boardId),
-    of: (senderId: number) => [...(bySender.get(senderId)?.values() ?? [])],
-    boardsOf: (senderId: number) => [...(bySender.get(senderId)?.keys() ?? [])],
-    all: () => [...bySender.values()].flatMap((entries) => [...entries.values()]),
-    file(senderId: number, boardId: string, entry: Entry): void {
-      const entries = bySender.get(senderId) ?? new Map<string, Entry>();
-      bySender.set(senderId, entries.set(boardId, entry));
-    },
-    /** Unless another one has taken the place. */
-    unfile(senderId: number, boardId: string, entry: Entry): void {
-      const entries = bySender.get(senderId);
-      if (entries?.get(boardId) !== entry) return;
-      entries.delete(boardId);
-      if (!entries.size) bySender.delete(senderId);
-    },
-  };
 }

@@ -9,6 +9,7 @@ import {
   apiAddresses,
   type Environment,
   hasLogin,
+  mayCarryToken,
   normalizeIssuedBoardCollaborationWebSocketUrl,
   parseUrl,
 } from './serverAddress.ts';
@@ -92,7 +93,7 @@ async function readRoute(response: Response, now: number): Promise<BoardCollabor
 function resolveRouteBase(env: Environment): string | null {
   for (const value of apiAddresses(env)) {
     const url = parseUrl(value);
-    if (url && /^https?:$/.test(url.protocol) && !hasLogin(url)) return (url.origin + url.pathname).replace(/\/+$/, '');
+    if (url && mayCarryToken(value) && !hasLogin(url)) return (url.origin + url.pathname).replace(/\/+$/, '');
   }
   return null;
 }

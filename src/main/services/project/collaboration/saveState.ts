@@ -23,7 +23,7 @@ export function createSaveState(parts: ConnectionParts): SaveState {
       if (notice.kind === 'receipt') takeReceipt(record, generation, notice.receipt);
     } catch (error) {
       const reason = messageOf(error) || 'board_collaboration_durable_receipt_invalid';
-      parts.sendEvent(record, { type: 'status', status: 'closed', reason });
+      parts.sendEvent(record, { type: 'status', status: 'closed', reason }, { token: false });
       void parts.removeRecord(record);
     }
   }
