@@ -148,7 +148,7 @@ test('each strange file ends upright on the board or is told of, and none keeps 
     ),
     'odd plan.tif': await paint('teal').tiff().toBuffer(),
     'damaged.jpg': randomBytes(5_000),
-    'contract.pdf': Buffer.from('%PDF-1.7'),
+    'contract.docx': Buffer.from('PK'),
     'bomb.png': emptyPng(60_000),
   });
   await page.getByText('Files that could not be read as images: 3').waitFor();

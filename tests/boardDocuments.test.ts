@@ -1,0 +1,123 @@
+/**
+ * A designer drops a plan on a board. An answer of the server gets lost, then the program is killed. The next day the plan
+ * stands on the board once, here and on another computer, opens to leaf through, and gives one of its pages as a picture.
+ */
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
+const PATIENCE = { timeout: 60_000, interval: 250 };
+const NAME = 'Plan 한남동.pdf';
+
+const programs: Program[] = [];
+let cloud: LocalCloud;
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-documents-'));
+  // The browser may run as another user.
+  await chmod(folder, 0o755);
+  cloud = await startLocalCloud();
+});
+afterAll(async () => {
+  for (const program of programs) await program.kill();
+  await cloud?.stop();
+  await rm(folder, { recursive: true });
+});
+
+async function start(profile?: string): Promise<Program> {
+  const program = await startProgram({ cloud, ...(profile && { profile }) });
+  programs.push(program);
+  return program;
+}
+
+async function enter(program: Program): Promise<Page> {
+  const page = await program.page('main');
+  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
+  await page.reload();
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return page;
+}
+
+async function drop(page: Page, path: string): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const place = { x: 600, y: 450, data: { items: [], files: [path], dragOperationsMask: 1 } };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, ...place });
+  }
+}
+
+/** Readers find the pages of a PDF also without its table. */
+function pdfOf(titles: readonly string[]): string {
+  const pages = titles.map((title, index) => {
+    const content = `BT /F 48 Tf 60 300 Td (${title}) Tj ET`;
+    const page = `<</Type/Page/Parent 2 0 R/MediaBox[0 0 800 400]/Contents ${5 + 2 * index} 0 R/Resources<</Font<</F 3 0 R>>>>>>`;
+    return `${4 + 2 * index} 0 obj${page}endobj\n${5 + 2 * index} 0 obj<</Length ${content.length}>>stream\n${content}\nendstream endobj\n`;
+  });
+  const kids = titles.map((_, index) => `${4 + 2 * index} 0 R`).join(' ');
+  return `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[${kids}]/Count ${titles.length}>>endobj
+3 0 obj<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>endobj
+${pages.join('')}trailer<</Root 1 0 R>>
+%%EOF`;
+}
+
+interface SavedNode {
+  type: string;
+  data: { fileName?: string; previewAssetId?: string; pageCount?: number };
+}
+
+async function savedNodes(): Promise<SavedNode[]> {
+  const rows = await cloud.sql<{ nodes_json: SavedNode[] }>('select nodes_json from board_canvases');
+  return rows.flatMap(({ nodes_json }) => nodes_json);
+}
+
+test('a dropped plan outlives a lost answer and a crash, and stands on its board once', async () => {
+  const laptop = await start();
+  await signUp(laptop, ACCOUNT);
+  const page = await enter(laptop);
+  await page.getByRole('button', { name: 'New project' }).first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  await page.getByText('Saved').waitFor();
+
+  const plan = join(folder, NAME);
+  await writeFile(plan, pdfOf(['Ground floor', 'First floor']));
+  await cloud.fault({ path: '/api/board-documents/upload/finalize', effect: 'drop-answer', times: 1 });
+  await cloud.fault({ path: '/api/board-documents/upload/cancel', effect: 'refuse', times: 100 });
+  await drop(page, plan);
+  await page.getByText('Goes on once connected').waitFor();
+  await laptop.kill();
+  await cloud.clearFaults();
+
+  const nextDay = await start(laptop.profile);
+  const board = await nextDay.page('main');
+  await board.getByRole('tab', { name: 'New project' }).click();
+  const documents = async () => (await savedNodes()).filter(({ type }) => type === 'documentFileNode');
+  const arrived = { data: { fileName: NAME, pageCount: 2, previewAssetId: expect.any(String) } };
+  await vi.waitFor(async () => expect(await documents()).toMatchObject([arrived]), PATIENCE);
+  expect(await cloud.sql("select 1 from api.asset_objects where file_ext = 'pdf'")).toHaveLength(1);
+
+  const otherComputer = await start();
+  await otherComputer.invoke('auth:signin', ACCOUNT);
+  const elsewhere = await enter(otherComputer);
+  await elsewhere.getByRole('link', { name: 'New project', exact: true }).click();
+  await elsewhere.getByRole('link', { name: 'Board 1' }).click();
+  const card = elsewhere.locator('.react-flow__node').filter({ hasText: NAME });
+  await card.locator('img').waitFor();
+  const { x = 0, y = 0 } = (await card.boundingBox()) ?? {};
+  await elsewhere.mouse.dblclick(x + 30, y + 30);
+  await elsewhere.getByText('1 / 2').waitFor();
+  await elsewhere.keyboard.press('ArrowRight');
+  await elsewhere.getByText('2 / 2').waitFor();
+  await elsewhere.getByRole('button', { name: 'Put this page on the board' }).click();
+  const picture = { type: 'referenceNode', data: { fileName: 'Plan 한남동 2.png' } };
+  await vi.waitFor(
+    async () => expect(await savedNodes()).toContainEqual(expect.objectContaining({ type: picture.type })),
+    PATIENCE,
+  );
+  expect((await savedNodes()).find(({ type }) => type === picture.type)).toMatchObject(picture);
+}, 300_000);
