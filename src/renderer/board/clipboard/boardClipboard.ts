@@ -21,8 +21,9 @@ import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText } from '../tools/newNodes.ts';
 import { canReuseTeamImagesOnSameBoard, collectNodeAssetReferences } from './assetImportScope.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
+import { admitDocuments } from './clipboardDocuments.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
-import { clipBounds, insertClip } from './copies.ts';
+import { clipBounds, insertRecords, renewedClip } from './copies.ts';
 import { addFiles } from './files.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { commitClipboardImage, takesClipboardImages } from './pictures.ts';
@@ -213,7 +214,12 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const bounds = clipBounds(sized);
   if (!bounds) return;
   const travel = { x: at.x - bounds.x - bounds.width / 2, y: at.y - bounds.y - bounds.height / 2 };
-  insertClip(canvas, movedClip(sized, besideTwins(canvas, sized, travel)));
+  const records = renewedClip(movedClip(sized, besideTwins(canvas, sized, travel)), canvas.board.boardId);
+  if (await admitDocuments(clip, { nodes: records.nodes, targetBoardId: canvas.board.boardId })) {
+    insertRecords(canvas, records);
+  } else {
+    tellBoard('canvas:boardDocument.notCopied', { type: 'error' });
+  }
 }
 
 /** What is pasted again without moving the pointer would hide what is there already. */

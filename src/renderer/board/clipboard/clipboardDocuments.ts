@@ -1,7 +1,10 @@
 /** Uploaded documents among copied nodes: each copy is admitted to its board under a key of its own. */
 import { isRecord, textOf } from '../../../shared/ai/looseValues.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { collectNodeAssetReferences } from './assetImportScope.ts';
+import type { BoardClip } from './boardClip.ts';
 
 export interface ClipboardDocumentDescriptor {
   assetId: string;
@@ -26,6 +29,32 @@ export function clipboardDocumentOperationKey(base: unknown, index: unknown): st
   const key = `${KEY_PREFIX}${name}${end}`.padEnd(SHORTEST_KEY, '0');
   if (!OPERATION_KEY.test(key)) throw invalid();
   return key;
+}
+
+/** Makes documents of another board the account's own, with their first pages. False when the server did not. */
+export async function admitDocuments(
+  { boardId: sourceBoardId, scope }: Pick<BoardClip, 'boardId' | 'scope'>,
+  { nodes, targetBoardId }: { nodes: readonly BoardNode[]; targetBoardId: string },
+  invoke: InvokeMain = invokeMain,
+): Promise<boolean> {
+  const documents = nodes.filter(({ type }) => type === 'documentFileNode');
+  const expectedUserId = currentExpectedUserId();
+  if (!documents.length || sourceBoardId === targetBoardId) return true;
+  if (!expectedUserId) return false;
+  try {
+    const documentDescriptors = clipboardDocumentDescriptors(documents);
+    const shown = documents.flatMap(({ data }) => collectNodeAssetReferences(data));
+    const result = await invoke('asset:materialize-shared-to-board', {
+      ...{ operationId: crypto.randomUUID(), sourceBoardId, targetBoardId, expectedUserId, documentDescriptors },
+      sourceAssetIds: [...new Set(shown.map(({ sourceAssetId }) => sourceAssetId))],
+      sourceOrigin: scope?.originScope ?? 'shared',
+    });
+    verifyClipboardDocumentAdmissions(result.documentAdmissions, documentDescriptors, result);
+    return true;
+  } catch (error) {
+    console.warn('[board] documents could not be copied:', codeOf(error) ?? messageOf(error));
+    return false;
+  }
 }
 
 export function clipboardDocumentDescriptors(nodes: readonly BoardNode[]): ClipboardDocumentDescriptor[] {

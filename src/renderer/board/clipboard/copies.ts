@@ -17,7 +17,10 @@ export function copyInPlace(canvas: BoardCanvasCore, travel: Point): void {
 
 /** Selected when they are there. False when the board took nothing. */
 export function insertClip(canvas: BoardCanvasCore, clip: BoardClip): boolean {
-  const { nodes, edges, strokes } = renewedClip(clip, canvas.board.boardId);
+  return insertRecords(canvas, renewedClip(clip, canvas.board.boardId));
+}
+
+export function insertRecords(canvas: BoardCanvasCore, { nodes, edges, strokes }: NewRecords): boolean {
   const edits: BoardEdit[] = [];
   if (nodes.length) edits.push({ type: 'nodes.add', nodes: inTheirFrames(canvas, nodes) });
   if (edges.length) edits.push({ type: 'edges.add', edges });
@@ -34,7 +37,7 @@ export function clipBounds({ nodes, strokes }: BoardClip) {
   return unionOf([...roots.map((node) => ({ ...node.position, ...sizeOf(node) })), ...strokes.map(strokeBounds)]);
 }
 
-interface NewRecords {
+export interface NewRecords {
   nodes: BoardNode[];
   edges: BoardEdge[];
   strokes: FlowStroke[];
