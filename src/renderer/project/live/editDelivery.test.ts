@@ -1,0 +1,102 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import * as Y from 'yjs';
+import { createEditDelivery, type EditLink } from './editDelivery.ts';
+import type { UnsentEdit } from './unsentEdits.ts';
+
+const identity = { expectedUserId: 'mina', boardId: 'house', connectionId: 'one' };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => vi.useRealTimers();
+});
+
+/** A main process that takes what `refuse` lets through, and a disk. */
+function createDelivery(refuse: (texts: string[]) => string | null = () => null) {
+  const disk = new Map<string, UnsentEdit>();
+  const taken: string[][] = [];
+  const world: { link: EditLink | null } = { link: { identity, documentId: 'doc' } };
+  const state = { isUnsaved: false, isUnsafe: false };
+  const onRefused = vi.fn();
+  const edits = createEditDelivery({
+    unsent: {
+      stage: async (edit) => void disk.set(edit.operationId, edit),
+      pending: async () => [...disk.values()],
+      async confirm(ids) {
+        for (const id of ids) disk.delete(id);
+      },
+      keepDocument: async () => {},
+      readDocument: async () => null,
+    },
+    invoke: (async (_channel: string, { update }: { update: Uint8Array }) => {
+      const texts = textsOf(update);
+      const refusal = refuse(texts);
+      if (refusal) return { success: false, status: refusal, error: `board_collaboration_${refusal}` };
+      taken.push(texts);
+      return {
+        success: true,
+        status: 'accepted',
+        error: null,
+        acceptedSequence: taken.length,
+        durableSequence: 0,
+        pendingChanges: 1,
+      };
+    }) as never,
+    link: () => world.link,
+    onChange: (change) => Object.assign(state, change),
+    onRefused,
+  });
+  const author = new Y.Doc();
+  author.on('update', (update: Uint8Array) => edits.add('doc', update));
+  const write = (text: string) => void author.getMap('texts').set(text, text);
+  return { edits, disk, taken, world, state, onRefused, write };
+}
+
+function textsOf(update: Uint8Array): string[] {
+  const document = new Y.Doc();
+  Y.applyUpdate(document, update);
+  return [...document.getMap('texts').keys()].sort();
+}
+
+it('edits without a connection stand on the disk, go together, and stay there until the server has had time to store them', async () => {
+  const { edits, disk, taken, world, state, write } = createDelivery();
+  world.link = null;
+  for (const text of ['a', 'b']) {
+    write(text);
+    await edits.push();
+  }
+  expect([taken, disk.size, state]).toEqual([[], 2, { isUnsaved: true, isUnsafe: false }]);
+  world.link = { identity, documentId: 'doc' };
+  edits.beginAnew(null);
+  await edits.push();
+  expect(taken).toEqual([['a', 'b']]);
+  edits.confirm(1, 7);
+  expect([state.isUnsaved, disk.size]).toEqual([false, 2]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(disk.size).toBe(0);
+});
+
+it('a later edit never goes without the one before it', async () => {
+  let isBack = false;
+  const { edits, taken, onRefused, write } = createDelivery(() => (isBack ? null : 'reconnecting'));
+  write('a');
+  await edits.push();
+  isBack = true;
+  write('b');
+  await edits.push();
+  expect([taken, onRefused.mock.lastCall]).toEqual([
+    [['a', 'b']],
+    [expect.objectContaining({ status: 'reconnecting' })],
+  ]);
+});
+
+it('edits that only together are refused go one by one', async () => {
+  const { edits, taken, world, onRefused, write } = createDelivery((texts) => (texts.length > 1 ? 'invalid' : null));
+  world.link = null;
+  write('a');
+  await edits.push();
+  world.link = { identity, documentId: 'doc' };
+  write('b');
+  await edits.push();
+  expect(taken[0]).toEqual(['a']);
+  expect(onRefused).not.toHaveBeenCalled();
+});
