@@ -1,8 +1,9 @@
 /** What people do with pages, with the words that tell how it went. */
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
-import { codeOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { openPage, openPageFromHere } from '../../app/pages/navigation.ts';
+import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { pages } from './state/index.ts';
@@ -54,20 +55,43 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
   });
 }
 
+/** In the form that a client can open. */
+export async function savePdf(document: Promise<string>, title: string): Promise<void> {
+  await attempt(async () => {
+    const pdf = await invokeMain('export:page-print-to-pdf', { html: await document });
+    if (!pdf.success) throw codedError(pdf.error);
+    const defaultName = `${title}.pdf`;
+    const request = { source: { base64: pdf.base64 }, defaultName, mimeType: 'application/pdf' };
+    const saved = await invokeMain('export:save-download-interactive', request);
+    if (saved.success) addToast({ type: 'success', message: i18n.t('pages:pdfSaved') });
+    else if (!('canceled' in saved)) throw codedError(saved.error);
+  }, 'exportFailed');
+}
+
+export async function printPage(document: Promise<string>): Promise<void> {
+  await attempt(async () => {
+    const printed = await invokeMain('export:page-print', { html: await document });
+    if (!printed.success && !('canceled' in printed)) throw codedError(printed.error);
+  }, 'exportFailed');
+}
+
 /** The server's name for a page without one is shown in the language of the screen. */
 export function titleOf({ title }: { title: string }): string {
   return title === 'Untitled' || title === '' ? i18n.t('pages:untitled') : title;
 }
 
 /** A failure is told, and ends here. */
-export async function attempt(task: () => Promise<unknown>): Promise<void> {
+export async function attempt(
+  task: () => Promise<unknown>,
+  failure: 'changeFailed' | 'exportFailed' = 'changeFailed',
+): Promise<void> {
   try {
     await task();
   } catch (error) {
     console.warn('[pages] a change failed:', error);
     const known = { page_edit_locked: 'isLocked', page_edit_forbidden: 'forbidden' } as const;
-    const reason = known[codeOf(error) as keyof typeof known] ?? 'changeFailedDetail';
-    const title = i18n.t('pages:changeFailed');
+    const reason = known[codeOf(error) as keyof typeof known] ?? `${failure}Detail`;
+    const title = i18n.t(`pages:${failure}`);
     addToast({ type: 'error', title, message: i18n.t(`pages:${reason}`), replaceKey: 'page-change' });
   }
 }

@@ -8,6 +8,7 @@ import { pages } from '../state/index.ts';
 import { PageBanners } from './PageBanners.tsx';
 import styles from './PageDetail.module.css';
 import { PageBar, PageHeader } from './PageHeader.tsx';
+import { PageMenu } from './PageMenu.tsx';
 
 const loadEditor = () => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' });
 const PageEditor = lazy(loadEditor);
@@ -53,7 +54,7 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
   }
   return (
     <>
-      <PageBar />
+      <PageBar>{page && !detailLoading && <PageMenu page={page} sharedBoardId={sharedBoardId} />}</PageBar>
       <article className={styles.detail} data-page-detail>
         <PageHeader page={page ?? null} isReady={isReady} />
         <PageBanners page={page ?? null} />

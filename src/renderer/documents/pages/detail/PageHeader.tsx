@@ -1,5 +1,5 @@
 import { Check, CloudOff, FileText, type LucideIcon, TriangleAlert } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
@@ -10,11 +10,12 @@ import type { ContentSaveStatus } from '../state/pagesState.ts';
 import styles from './PageDetail.module.css';
 
 /** Stays in sight above a long page. */
-export function PageBar() {
+export function PageBar({ children }: { children?: ReactNode }) {
   return (
     <div className={styles.bar}>
       <SaveState />
       <EditSwitch />
+      {children}
     </div>
   );
 }

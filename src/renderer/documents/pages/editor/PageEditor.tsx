@@ -31,6 +31,8 @@ import { slashMenuItems } from './slashMenu.tsx';
 export interface PageEditorProps {
   blocks: readonly PageBlock[];
   editable: boolean;
+  /** Without it, that of the window. */
+  theme?: 'light' | 'dark';
   /** The project, where it belongs to somebody else. */
   sharedBoardId: string | null;
   onChange: (blocks: readonly PageBlock[]) => void;
@@ -41,9 +43,9 @@ export interface PageEditorProps {
 /** Of the editor's buttons, those for files elsewhere: a page holds only stored pictures. */
 const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadButton', 'filePreviewButton'];
 
-export default function PageEditor({ blocks, editable, sharedBoardId, onChange, onReady }: PageEditorProps) {
+export default function PageEditor({ blocks, editable, theme, sharedBoardId, onChange, onReady }: PageEditorProps) {
   const { t } = useTranslation(['pages', 'estimate']);
-  const { value: theme } = useStoredChoice(themeSetting);
+  const { value: windowTheme } = useStoredChoice(themeSetting);
   const showPicture = useMemo(() => createPagePictures(sharedBoardId), [sharedBoardId]);
   const language = i18n.language === 'en' ? 'en' : 'ko';
   const editor = useCreateBlockNote(
@@ -68,7 +70,7 @@ export default function PageEditor({ blocks, editable, sharedBoardId, onChange, 
       <BlockNoteView
         editor={editor}
         editable={editable}
-        theme={theme}
+        theme={theme ?? windowTheme}
         slashMenu={false}
         filePanel={false}
         formattingToolbar={false}

@@ -97,7 +97,7 @@ function Recipient({ model }: { model: EstimateSheetModel }) {
       <h3>{t('recipient')}</h3>
       <p className={styles.partyName}>
         <Field model={model} {...field('name')} />
-        <span>{t('honorific')}</span>
+        {(model.live || model.data.recipient.name) && <span>{t('honorific')}</span>}
       </p>
       <p>
         <EstimateFieldPair model={model} first={field('ceo')} second={field('regNo')} />

@@ -1,0 +1,44 @@
+import { Download, Ellipsis, Printer, Trash2 } from 'lucide-react';
+import { lazy, Suspense, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { ActionMenu, IconButton } from '../../../ui/index.ts';
+import { printPage, savePdf, titleOf, trashPage } from '../pageCommands.ts';
+import { pages } from '../state/index.ts';
+
+const PagePaper = lazy(() => import('../export/PagePaper.tsx'));
+
+/** What can be done with the whole page. */
+export function PageMenu({ page, sharedBoardId }: { page: PageRecord; sharedBoardId: string | null }) {
+  const { t } = useTranslation('pages');
+  const [leaving, setLeaving] = useState<typeof savePdf | null>(null);
+  const leave = (way: typeof savePdf) => () => setLeaving(() => way);
+  const title = titleOf(page);
+  return (
+    <>
+      <ActionMenu
+        groups={() => [
+          {
+            entries: [
+              { label: t('savePdf'), icon: Download, disabled: leaving !== null, run: leave(savePdf) },
+              { label: t('print'), icon: Printer, disabled: leaving !== null, run: leave(printPage) },
+            ],
+          },
+          { entries: [{ label: t('remove'), icon: Trash2, danger: true, run: () => void trashPage(page) }] },
+        ]}
+      >
+        <IconButton icon={Ellipsis} size="sm" label={t('menuOf', { name: title })} />
+      </ActionMenu>
+      {leaving && (
+        <Suspense fallback={null}>
+          <PagePaper
+            title={title}
+            blocks={pages.detail.blocks()}
+            sharedBoardId={sharedBoardId}
+            onDocument={(html) => void leaving(html, title).finally(() => setLeaving(null))}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,35 @@
+import { useEffect, useRef } from 'react';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import PageEditor from '../editor/PageEditor.tsx';
+import styles from './PagePaper.module.css';
+import { pageDocumentOf } from './pageDocument.ts';
+
+export interface PagePaperProps {
+  title: string;
+  blocks: readonly PageBlock[];
+  sharedBoardId: string | null;
+  onDocument: (html: Promise<string>) => void;
+}
+
+/** Draws a page as it is printed, out of sight, and hands it over once. */
+export default function PagePaper({ title, blocks, sharedBoardId, onDocument }: PagePaperProps) {
+  const surface = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one page, one document
+  useEffect(() => {
+    if (surface.current) onDocument(pageDocumentOf(surface.current, title));
+  }, []);
+  return (
+    <div className={styles.away} aria-hidden inert>
+      <div ref={surface} data-theme="light">
+        <PageEditor
+          blocks={blocks}
+          editable={false}
+          theme="light"
+          sharedBoardId={sharedBoardId}
+          onChange={() => {}}
+          onReady={() => {}}
+        />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+/** A page as one document without anything outside of it, for prints and PDFs. */
+
+const PICTURES_MS = 20_000;
+
+/** Its paper is white in every theme, and as long as it needs. */
+const PAPER = `
+  @page { size: A4; margin: 18mm 16mm; }
+  html, body { height: auto !important; overflow: visible !important; background: #fff !important; }
+  body { margin: 0; }
+  .paper-title { margin: 0 0 16px; font: 600 26px/1.35 var(--sorn-font); color: var(--sorn-ink); }
+  .bn-editor { padding: 0 !important; }
+  .bn-trailing-block { display: none; }
+  [data-content-type="pageBreak"] { break-after: page; }
+  [data-content-type="pageBreak"] > * { visibility: hidden; }
+  tr, img, .bn-block-content[data-content-type="callout"] { break-inside: avoid; }
+  [data-content-type="heading"] { break-after: avoid; }
+`;
+
+export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<string> {
+  await picturesOf(surface);
+  const page = document.implementation.createHTMLDocument(title);
+  page.documentElement.lang = document.documentElement.lang;
+  page.documentElement.dataset.theme = 'light';
+  page.documentElement.dataset.mantineColorScheme = 'light';
+  const style = page.createElement('style');
+  style.textContent = stylesOfWindow() + PAPER;
+  const heading = page.createElement('h1');
+  heading.className = 'paper-title';
+  heading.textContent = title;
+  page.head.append(style);
+  page.body.append(heading, page.importNode(surface, true));
+  return `<!doctype html>${page.documentElement.outerHTML}`;
+}
+
+/** They are shown from addresses that carry their bytes. One that does not come is left out, not waited for. */
+async function picturesOf(surface: HTMLElement): Promise<void> {
+  const end = performance.now() + PICTURES_MS;
+  const isWaiting = () => [...surface.querySelectorAll('img')].some((img) => !img.src || !img.complete);
+  do await new Promise((resolve) => setTimeout(resolve, 200));
+  while (isWaiting() && performance.now() < end);
+}
+
+/** Faces of type lie in files that the printed document cannot reach; it falls back to those of the system. */
+function stylesOfWindow(): string {
+  return [...document.styleSheets]
+    .flatMap((sheet) => [...sheet.cssRules])
+    .filter((rule) => !(rule instanceof CSSFontFaceRule))
+    .map(({ cssText }) => cssText)
+    .join('\n');
+}
