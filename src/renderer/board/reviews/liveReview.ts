@@ -70,8 +70,10 @@ export function createLiveReview(options: LiveReviewOptions) {
   let subscription = { expectedUserId, boardId, subscriptionId: sessionId ?? crypto.randomUUID() };
   let retry: ReturnType<typeof setTimeout> | undefined;
   let pointing: ReturnType<typeof setTimeout> | undefined;
-  let latest: Point | null | undefined;
-  let lastPlace: Point = { x: 0, y: 0 };
+  let place: Point = { x: 0, y: 0 };
+  let isVisible = false;
+  /** The others still have to hear of it. */
+  let isNews = false;
   let isJoined = false;
 
   async function join(): Promise<void> {
@@ -84,7 +86,8 @@ export function createLiveReview(options: LiveReviewOptions) {
         ? answer.subscriptionId === asked.subscriptionId
         : answer.status === 'board_not_found');
     isJoined = isConfirmed && answer.status === 'subscribed';
-    if (!isConfirmed) joinAgain();
+    if (isConfirmed) tellPlace();
+    else joinAgain();
   }
 
   function joinAgain(): void {
@@ -103,20 +106,23 @@ export function createLiveReview(options: LiveReviewOptions) {
     const next = applyLiveReviewEvent(state, event, subscription, Date.now());
     if (next === state) return;
     store.setState(next, true);
+    // Who comes later has not heard of a pointer that rests.
+    if (next.participants.some((sessionId) => !state.participants.includes(sessionId))) tellPlace();
     if (event.type !== 'status' || event.status === 'publish_failed') return;
     if (event.status === 'access_revoked') store.setState(NOBODY, true);
     else joinAgain();
   });
 
+  function tellPlace(): void {
+    isNews = true;
+    pointing ??= setTimeout(flush, 0);
+  }
+
   function flush(): void {
     pointing = undefined;
-    if (latest === undefined) return;
-    const place = latest;
-    latest = undefined;
-    lastPlace = place ?? lastPlace;
-    if (isJoined) {
-      send('board-live-review:publish', { ...subscription, kind: 'cursor', ...lastPlace, visible: place !== null });
-    }
+    if (!isNews || !isJoined) return;
+    isNews = false;
+    send('board-live-review:publish', { ...subscription, kind: 'cursor', ...place, visible: isVisible });
     pointing = setTimeout(flush, POINT_INTERVAL_MS);
   }
 
@@ -124,9 +130,10 @@ export function createLiveReview(options: LiveReviewOptions) {
   return {
     store,
     /** Null when the pointer has left the board. */
-    point(place: Point | null): void {
-      latest = place;
-      pointing ??= setTimeout(flush, 0);
+    point(next: Point | null): void {
+      place = next ?? place;
+      isVisible = next !== null;
+      tellPlace();
     },
     close(): void {
       clearTimeout(retry);

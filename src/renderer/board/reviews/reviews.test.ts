@@ -4,7 +4,7 @@ import type { BoardLiveReviewEvent, LiveReviewNews } from '../../../shared/chann
 import type { BoardReviewChangedEvent, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
 import { createBoardReview } from './boardReview.ts';
-import { applyLiveReviewEvent, NOBODY } from './liveReview.ts';
+import { applyLiveReviewEvent, createLiveReview, NOBODY } from './liveReview.ts';
 import { reviewTimeLabel } from './reviewTimeLabel.ts';
 import { createSeenThreads } from './seenThreads.ts';
 
@@ -124,4 +124,33 @@ it.each([
     `${key.replace('project.review.', '')} ${count}`.trim()) as unknown as TFunction<'tools'>;
   const time = Number.isNaN(seconds) ? '' : new Date(now - seconds * 1_000).toISOString();
   expect(reviewTimeLabel(time, { now, t, language: 'en' })).toBe(expected);
+});
+
+it('a pointer that rests is told to whoever comes later', async () => {
+  vi.useFakeTimers();
+  let hear: (event: object, payload: object) => void = () => {};
+  const sent: unknown[] = [];
+  const joined = Promise.withResolvers<void>();
+  const live = createLiveReview({
+    ...{ userId: 'me', boardId: 'b', sessionId: 's' },
+    invoke: (async (_name: string, input: object) => {
+      await joined.promise;
+      return { success: true, status: 'subscribed', ...input };
+    }) as unknown as InvokeMain,
+    onEvent: ((_name: string, listener: typeof hear) => {
+      hear = listener;
+      return () => {};
+    }) as unknown as OnMainEvent,
+    send: (_name, ...payload) => void sent.push(payload[0]),
+  });
+  live.point({ x: 1, y: 2 });
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(sent, 'nobody hears it yet').toEqual([]);
+  joined.resolve();
+  await vi.advanceTimersByTimeAsync(1_000);
+  const participants = [{ sessionId: 'p' }];
+  hear({}, { boardId: 'b', subscriptionId: 's', sequence: 1, type: 'presence', participants });
+  await vi.advanceTimersByTimeAsync(1_000);
+  const told = expect.objectContaining({ x: 1, y: 2, visible: true });
+  expect(sent).toEqual([told, told]);
 });
