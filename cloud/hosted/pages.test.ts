@@ -128,6 +128,24 @@ test('pages are seen by those who see the board, and changed by those who may ed
   expect(await pictures()).toHaveLength(1);
 });
 
+test('the copy of a project has pages of its own, which its cards open', async () => {
+  const id = newPageId();
+  await windowOf(owner, id).create([{ type: 'paragraph' }]);
+  const { sql } = cloud.backEnd.database;
+  await sql(
+    "insert into board_canvases (id, board_id, name, position, nodes_json) values ('cv_12345678', $1, 'Board', 0, $2)",
+    [BOARD, [{ id: 'n', type: 'noteNode', data: { pageId: id } }]],
+  );
+  const copy = { p_source_board_id: BOARD, p_new_board_id: 'board_copy', p_title: 'Copy' };
+  expect(await ask(owner, 'rpc_project_duplicate', copy)).toMatchObject({ success: true });
+  const [card] = await sql<{ id: string }>(
+    "select nodes_json -> 0 -> 'data' ->> 'pageId' as id from board_canvases where board_id = 'board_copy'",
+  );
+  expect(card?.id).not.toBe(id);
+  const { data } = await owner.client.from('pages').select('board_id, content').eq('id', card?.id);
+  expect(data).toEqual([{ board_id: 'board_copy', content: [{ type: 'paragraph' }] }]);
+});
+
 test('a note from outside waits for its card until a program has placed it', async () => {
   const id = newPageId();
   await windowOf(owner, id).create();

@@ -1,7 +1,7 @@
--- Every text of a JSON value that has the form of an asset id, as often as it stands there. The value stays as it was
--- saved: as jsonb, a body with a null character would be refused.
+-- Every text of a JSON value that has the form of an asset id, by itself or as pages write it, as often as it stands
+-- there. The value stays as it was saved: as jsonb, a body with a null character would be refused.
 create function internal.asset_ids_in(value anyelement) returns setof text language sql stable as $$
-  select found[1] from regexp_matches(value::text, '"([0-9a-f]{64})"', 'g') as found
+  select found[1] from regexp_matches(value::text, '"(?:tarvexbrd-asset:)?([0-9a-f]{64})"', 'g') as found
 $$;
 
 -- Brings a board's references up to its saved body. Saving clears the mark; the copy of a board needs it.

@@ -6,6 +6,8 @@ language sql stable set search_path = public as $$
     from board_canvases where board_id = p_board_id and deleted_at is null and id = coalesce(p_canvas_id, id)
     union all
     select json_build_array(thumbnail_asset_id, planning_json) from boards where id = p_board_id and p_canvas_id is null
+    union all
+    select content from pages where board_id = p_board_id and deleted_at is null and p_canvas_id is null
   )
   select distinct asset_id from api.asset_objects
   where owner_user_id in (select internal.board_contributors(p_board_id))
@@ -75,6 +77,7 @@ begin
     select id, name, row_number() over (order by position, created_at, id) as place
     from board_canvases where board_id = p_source_board_id and deleted_at is null
   ) as source;
+  perform internal.copy_pages(p_source_board_id, v_copy);
   perform internal.settle_board_references(v_copy.id);
   perform internal.recount_folder(v_copy.project_id);
   return internal.copy_answer(v_copy, false);

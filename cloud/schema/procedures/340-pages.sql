@@ -128,6 +128,22 @@ create function internal.next_page_place(p_board_id text) returns integer langua
   select coalesce(max(sort_order) + 1, 0) from pages where board_id = p_board_id and deleted_at is null
 $$;
 
+-- The pages of a row go along with its copy, whose cards then name the new ones.
+create function internal.copy_pages(p_source_board_id text, p_copy boards) returns void language plpgsql set search_path = public as $$
+declare
+  v_source pages;
+  v_page pages;
+begin
+  for v_source in select * from pages where board_id = p_source_board_id and deleted_at is null loop
+    insert into pages (id, board_id, user_id, title, icon, content, sort_order)
+    values ('page_' || gen_random_uuid(), p_copy.id, p_copy.user_id, v_source.title, v_source.icon, v_source.content, v_source.sort_order)
+    returning * into v_page;
+    perform internal.note_page_pictures(v_page);
+    update board_canvases set nodes_json = replace(nodes_json::text, to_json(v_source.id)::text, to_json(v_page.id)::text)::json
+    where board_id = p_copy.id and position(v_source.id in nodes_json::text) > 0;
+  end loop;
+end $$;
+
 create function rpc_page_create_with_lease(p_page_id text, p_board_id text, p_title text, p_content json, p_holder_session_id uuid)
 returns json language plpgsql security definer set search_path = public as $$
 declare

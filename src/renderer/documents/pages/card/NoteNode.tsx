@@ -10,17 +10,17 @@ import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './NoteNode.module.css';
-import { noteOf, openNote } from './noteCards.ts';
+import { openNote, pageOfCard, projectsOf } from './noteCards.ts';
 import { type ExcerptLine, readExcerpt } from './pageExcerpt.ts';
 
 function NoteNode({ node }: NodeViewProps) {
   const { t } = useTranslation('pages');
   const canvas = useCanvas();
-  const { pageId, boardId } = noteOf(node, canvas.board.boardId) ?? { pageId: '', boardId: canvas.board.boardId };
-  const list = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
-  useEffect(() => pages.lists.freshen(boardId), [boardId]);
-  const page = list?.find(({ id }) => id === pageId);
-  const isGone = list !== undefined && !page;
+  const { boardId } = canvas.board;
+  const page = useStore(pages.store, ({ pagesByBoard }) => pageOfCard(node, boardId, pagesByBoard));
+  const projects = projectsOf(node, boardId).join();
+  useEffect(() => projects.split(',').forEach(pages.lists.freshen), [projects]);
+  const isGone = page === undefined;
   const lines = useExcerpt(page);
   return (
     <div className={styles.card} data-gone={isGone || undefined}>
@@ -45,7 +45,7 @@ function NoteNode({ node }: NodeViewProps) {
   );
 }
 
-function useExcerpt(page: PageRecord | undefined): readonly ExcerptLine[] | null {
+function useExcerpt(page: PageRecord | null | undefined): readonly ExcerptLine[] | null {
   const [lines, setLines] = useState<readonly ExcerptLine[] | null>(null);
   const { id, revision } = page ?? {};
   useEffect(() => {
@@ -69,8 +69,7 @@ function paint(brush: Brush, item: SceneItem): void {
   const { x, y, width, height, node } = item;
   surface.fillStyle = colours.raised;
   surface.fillRect(x, y, width, height);
-  const note = noteOf(node, '');
-  const page = note && pages.store.getState().pagesByBoard[note.boardId]?.find(({ id }) => id === note.pageId);
+  const page = pageOfCard(node, String(node.data.boardId), pages.store.getState().pagesByBoard);
   const text = titleOf(page ?? { title: String(node.data.title ?? '') });
   const words = { x: x + 16, y: y + 16, width: Math.max(1, width - 32), height: 44 };
   drawText(brush, { text, fontSize: 15, colour: colours.ink }, words);

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
-import { noteOf, placeNote } from './noteCards.ts';
+import { pageIdOf, placeNote } from './noteCards.ts';
 
 const LOOK_AGAIN_MS = 60_000;
 /** As many as one answer to the server takes. */
@@ -23,7 +23,7 @@ export function WaitingNotes({ canvas, session }: { canvas: BoardCanvasCore; ses
       lookedAt = Date.now();
       const answer = await invokeMain('pages:note-card-pending', { boardId }).catch(() => null);
       const notes = answer?.success ? answer.notes.slice(0, MOST_AT_ONCE) : [];
-      const standing = new Set(canvas.content().nodes.map((node) => noteOf(node, boardId)?.pageId));
+      const standing = new Set(canvas.content().nodes.map(pageIdOf));
       for (const note of notes) if (!standing.has(note.id)) placeNote(canvas, note);
       placed = notes.map(({ id }) => id);
       tellSaved();

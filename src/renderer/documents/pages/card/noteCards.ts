@@ -1,31 +1,44 @@
 /** Pages on a board: each is a card that opens it. */
+
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodeKinds.ts';
 import { findFreeNodePosition } from '../../../../shared/board/placement.ts';
+import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { openPage, openPageFromHere } from '../../../app/pages/navigation.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { addNode } from '../../../board/gestures/placeGesture.ts';
 import { attempt } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
+import type { PagesState } from '../state/pagesState.ts';
 
 const GAP = 24;
 
-export interface NoteOfCard {
-  pageId: string;
-  boardId: string;
+export function pageIdOf({ data }: BoardNode): string | null {
+  return typeof data.pageId === 'string' && data.pageId ? data.pageId : null;
 }
 
-/** The page behind a card. A card that was copied to another project still names the one of its page. */
-export function noteOf({ data }: BoardNode, boardId: string): NoteOfCard | null {
-  const { pageId } = data;
-  if (typeof pageId !== 'string' || !pageId) return null;
-  return { pageId, boardId: typeof data.boardId === 'string' ? data.boardId : boardId };
+/** Where the page behind a card may be: on its own project, or on the one that the card was copied from. */
+export function projectsOf({ data }: BoardNode, boardId: string): readonly string[] {
+  return typeof data.boardId === 'string' && data.boardId !== boardId ? [boardId, data.boardId] : [boardId];
+}
+
+/** Null where it is not known, undefined where it is gone. */
+export function pageOfCard(
+  node: BoardNode,
+  boardId: string,
+  pagesByBoard: PagesState['pagesByBoard'],
+): PageRecord | null | undefined {
+  const lists = projectsOf(node, boardId).map((id) => pagesByBoard[id]);
+  const page = lists.flatMap((list) => list ?? []).find(({ id }) => id === pageIdOf(node));
+  return page ?? (lists.every(Boolean) ? undefined : null);
 }
 
 export function openNote(canvas: BoardCanvasCore, node: BoardNode): void {
-  const note = noteOf(node, canvas.board.boardId);
-  if (note) openPage('pages', { id: note.boardId, page: note.pageId, canvas: canvas.viewId });
+  const { boardId } = canvas.board;
+  const pageId = pageIdOf(node);
+  const page = pageOfCard(node, boardId, pages.store.getState().pagesByBoard);
+  if (pageId) openPage('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
 }
 
 /** Makes a page, puts its card where there is room, and opens it. */
