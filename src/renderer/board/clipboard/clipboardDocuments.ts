@@ -50,6 +50,10 @@ export async function admitDocuments(
       sourceOrigin: scope?.originScope ?? 'shared',
     });
     verifyClipboardDocumentAdmissions(result.documentAdmissions, documentDescriptors, result);
+    // Until now they were somebody else's, and the program remembers that for a while.
+    for (const { assetId } of documentDescriptors) {
+      invoke('asset:repair-cache', { assetId, forceRepair: true }).catch(() => {}); // Whoever opens it asks again.
+    }
     return true;
   } catch (error) {
     console.warn('[board] documents could not be copied:', codeOf(error) ?? messageOf(error));

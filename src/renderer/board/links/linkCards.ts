@@ -1,5 +1,5 @@
 /** Web addresses on a board. The card stands at once; what the page says of itself follows. */
-import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -7,6 +7,9 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { inTheirFrames } from '../clipboard/copies.ts';
 
+/** As much as there is to show. */
+const BARE = { width: 320, height: 72 };
+const WITH_WORDS = { ...BOARD_NODE_KINDS.linkNode.size };
 const WITH_PICTURE = { width: 320, height: 272 };
 
 /** Only when the text is one address and nothing else. */
@@ -18,10 +21,9 @@ export function pastedLink(text: string): string | null {
 }
 
 export async function addLinkCard(canvas: BoardCanvasCore, url: string, about: Point): Promise<void> {
-  const size = BOARD_NODE_KINDS.linkNode.size;
-  const position = { x: Math.round(about.x - size.width / 2), y: Math.round(about.y - size.height / 2) };
+  const position = { x: Math.round(about.x - BARE.width / 2), y: Math.round(about.y - BARE.height / 2) };
   const id = `link_${crypto.randomUUID()}`;
-  const node: BoardNode = { id, type: 'linkNode', position, style: { ...size }, data: { url, label: hostOf(url) } };
+  const node: BoardNode = { id, type: 'linkNode', position, style: { ...BARE }, data: { url, label: hostOf(url) } };
   if (!canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, [node]) }]).ok) return;
   canvas.select({ nodes: [id] });
   await fillLinkCard(canvas, id);
@@ -37,9 +39,8 @@ export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise
   const { title, description, siteName, imageDataUrl } = answer.preview;
   const words = { label: title || hostOf(url), description, siteName: siteName || hostOf(url) };
   const picture = imageDataUrl && (await savePicture(canvas, id, imageDataUrl));
-  const set: PlainRecord = picture
-    ? { data: { ...words, previewAssetId: picture }, style: { ...WITH_PICTURE } }
-    : { data: words };
+  const style = picture ? WITH_PICTURE : description ? WITH_WORDS : BARE;
+  const set = { data: { ...words, ...(picture && { previewAssetId: picture }) }, style: { ...style } };
   // Somebody may have deleted it meanwhile.
   return nodeOf(canvas, id) !== undefined && canvas.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], 'none').ok;
 }
