@@ -1,9 +1,8 @@
-import { createServer, request as requestHttp, type ServerResponse } from 'node:http';
-import type { RequestOptions, request as requestHttps } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import { createServer, type ServerResponse } from 'node:http';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type ExternalImageOptions, fetchExternalImageBuffer } from './externalImageFetchCopyService.ts';
 import { plainPicture } from './testPictures.ts';
+import { requestFrom } from './testWeb.ts';
 
 const PUBLIC = '93.184.215.14';
 const MAX_BYTES = 2000;
@@ -65,30 +64,13 @@ const HOSTS: Record<string, string[]> = {
   'empty.example': [],
 };
 
-/** Sends to the test server what would go to the vetted address, and lets the answer come from there. */
-function requestFrom(answeringAddress?: string): typeof requestHttps {
-  const request = ({ hostname, lookup, ...options }: RequestOptions) => {
-    let vetted: unknown;
-    lookup?.('', {}, (_error, address) => {
-      vetted = address;
-    });
-    const { port } = server.address() as AddressInfo;
-    const headers = { ...options.headers, host: hostname ?? '' };
-    const call = requestHttp({ ...options, host: '127.0.0.1', port, headers });
-    return call.prependListener('response', (response) => {
-      Object.defineProperty(response.socket, 'remoteAddress', { value: answeringAddress ?? vetted });
-    });
-  };
-  return request as typeof requestHttps;
-}
-
 const fetchImage = (url: string, options: ExternalImageOptions = {}) =>
   fetchExternalImageBuffer(
     { url },
     {
       lookup: async (host) =>
         (HOSTS[host] ?? [host]).map((address) => ({ address, family: address.includes(':') ? 6 : 4 })),
-      request: requestFrom(),
+      request: requestFrom(server),
       maxBytes: MAX_BYTES,
       ...options,
     },
@@ -137,6 +119,6 @@ it.each([
 
 it('notices that another address answered', async () => {
   await expect(
-    fetchImage('https://first.example/picture?size=1', { request: requestFrom('10.0.0.7') }),
+    fetchImage('https://first.example/picture?size=1', { request: requestFrom(server, '10.0.0.7') }),
   ).rejects.toThrow('External image connection address changed after validation.');
 });

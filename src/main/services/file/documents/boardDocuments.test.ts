@@ -1,0 +1,131 @@
+import { createHash } from 'node:crypto';
+import { appendFileSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { BoardDocumentOutcome } from '../../../../shared/board/boardDocuments.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { AccountWriteLeaseClient } from '../../account/accountWriteLeaseClient.ts';
+import { createBoardDocumentUploadCoordinator } from './boardDocumentUploadCoordinator.ts';
+import { createBoardDocumentUploadServerClient } from './boardDocumentUploadServerClient.ts';
+
+const OWNER = '11111111-1111-4111-8111-111111111111';
+const ID = '22222222-2222-4222-8222-222222222222';
+const PLAN = '%PDF-1.7 plan';
+const assetId = createHash('sha256').update(PLAN).digest('hex');
+const operationKey = 'operation_of_plan';
+const request = { boardId: 'board', sourceFileNodeId: 'node', operationKey, revision: 3 };
+
+let folder: string;
+let plan: string;
+let steps: string[];
+/** What the server answers in place of the usual. */
+let answers: Record<string, unknown>;
+let onPut: () => void;
+const clock = { now: 0 };
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-documents-'));
+  plan = join(folder, 'Plan.PDF');
+  writeFileSync(plan, PLAN);
+  steps = [];
+  answers = {};
+  onPut = () => {};
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const target = {
+  url: `https://bucket.r2.cloudflarestorage.com/users/${OWNER}/documents/${assetId}/${operationKey}.pdf?X-Amz-Signature=x`,
+  headers: {
+    ...{ 'cache-control': 'private, no-store', 'content-length': String(PLAN.length), 'if-none-match': '*' },
+    ...{ 'content-type': 'application/pdf', 'x-amz-checksum-sha256': Buffer.from(assetId, 'hex').toString('base64') },
+  },
+  expiresInSeconds: 300,
+};
+const session = { assetId, sessionId: ID, storageOwnerUserId: OWNER };
+const stored = {
+  success: true,
+  durable: { ...session, assetObjectId: ID, state: 'finalized', reused: true },
+  target: null,
+};
+const USUAL: Record<string, unknown> = {
+  begin: { success: true, durable: { ...session, state: 'prepared' }, target },
+  finalize: { success: true, durable: { assetId, assetObjectId: ID, idempotent: false, createdRemoteAsset: true } },
+  cancel: { success: true, durable: { state: 'cancelled', idempotent: false } },
+};
+
+function createCoordinator() {
+  const leaseClient = {
+    acquireWriteLease: vi.fn(async () => ({ releaseCapability: 'c'.repeat(88) })),
+    releaseWriteLease: vi.fn(async ({ releaseReason }) => void steps.push(releaseReason)),
+  } as unknown as AccountWriteLeaseClient;
+  const serverClient = createBoardDocumentUploadServerClient({
+    async requestJson(path) {
+      const step = path.split('/').at(-1) ?? '';
+      steps.push(step);
+      const answer = answers[step] ?? USUAL[step];
+      if (answer instanceof Error) throw answer;
+      return answer;
+    },
+    async fetchImpl(_url, { body }) {
+      const sent = await new Response(body).text();
+      steps.push(`put ${sent === PLAN}`);
+      onPut();
+      return { status: 200 };
+    },
+  });
+  const accountProvider = {
+    captureAccountScope: () => ({ userId: OWNER, generation: 1 }),
+    isAccountScopeCurrent: () => true,
+  };
+  return createBoardDocumentUploadCoordinator({ accountProvider, leaseClient, serverClient, now: () => clock.now });
+}
+
+it('stores a document under a lease and is told once what became of it', async () => {
+  const { importSource, completeSource } = createCoordinator();
+  const upload = await importSource({ ...request, filePath: plan });
+  expect(steps).toEqual(['begin', 'put true', 'finalize', 'completed']);
+  expect(upload).toEqual({
+    ...{ ...request, assetId, assetObjectId: ID, fileName: 'Plan.PDF', kind: 'pdf', sizeBytes: PLAN.length },
+    createdRemoteAsset: true,
+  });
+  const complete = (outcome: BoardDocumentOutcome) =>
+    completeSource({ ...request, assetId, assetObjectId: ID, outcome });
+  expect(await complete('committed')).toEqual({ acknowledged: true, outcome: 'committed' });
+  await expect(complete('committed')).rejects.toMatchObject({ code: 'board_document_desktop_completion_unknown' });
+
+  answers.begin = stored;
+  await importSource({ ...request, filePath: plan });
+  steps = [];
+  expect(await complete('aborted')).toMatchObject({ outcome: 'aborted' });
+  expect(steps).toEqual(['cancel', 'completed']);
+});
+
+it('sends nothing that the owner of the board has already', async () => {
+  answers.begin = stored;
+  expect(await createCoordinator().importSource({ ...request, filePath: plan })).toMatchObject({
+    createdRemoteAsset: false,
+  });
+  expect(steps).toEqual(['begin', 'completed']);
+});
+
+it.each([
+  ['a plan that changes meanwhile', 'file_changed', () => (onPut = () => appendFileSync(plan, '!'))],
+  ['an address for another document', 'response_uncertain', () => (answers.begin = { ...stored, target })],
+  ['a lost answer', 'lost', () => (answers.finalize = codedError('lost'))],
+  ['a program with the name of a plan', 'signature_invalid', () => writeFileSync(plan, 'MZ')],
+  ['an empty file', 'file_invalid', () => writeFileSync(plan, '')],
+])('takes nothing for stored after %s', async (_case, code, prepare) => {
+  prepare();
+  const failed = createCoordinator().importSource({ ...request, filePath: plan });
+  await expect(failed).rejects.toMatchObject({ code: expect.stringContaining(code) });
+  if (steps.includes('put true')) expect(steps.slice(-2)).toEqual(['cancel', 'failed']);
+  else expect(steps).not.toContain('completed');
+});
+
+it('follows no link to a file', async () => {
+  const link = join(folder, 'Link.pdf');
+  symlinkSync(plan, link);
+  const failed = createCoordinator().importSource({ ...request, filePath: link });
+  await expect(failed).rejects.toThrow('board_document_desktop_upload_file_invalid');
+});

@@ -1,0 +1,99 @@
+import { createServer } from 'node:http';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { plainPicture } from '../assets/testPictures.ts';
+import { requestFrom } from '../assets/testWeb.ts';
+import { extractLinkMetadata } from './linkMetadata.ts';
+import { extractYouTubeVideoId, fetchLinkPreview, publicLinkError } from './linkPreview.ts';
+
+const PUBLIC = '93.184.215.14';
+const HOSTS: Record<string, string[]> = { 'shop.example': [PUBLIC], 'inside.example': [PUBLIC, '10.0.0.7'] };
+const html = (head: string) => `<!doctype html><HTML><head>${head}</HEAD ><body>${'x'.repeat(600 * 1024)}`;
+
+type Page = { status?: number; type?: string; location?: string; body?: string };
+const PAGES: Record<string, Page> = {
+  '/oak': { body: html('<title>Oak &amp; ash</title><meta property="og:image" content="/oak.jpg">') },
+  '/moved': { status: 301, location: '/oak' },
+  '/loop': { status: 302, location: '/loop' },
+  '/plain': { status: 302, location: 'http://shop.example/oak' },
+  '/inside': { status: 302, location: 'https://inside.example/' },
+  '/text': { type: 'text/plain', body: 'Oak' },
+  '/missing': { status: 404 },
+  '/endless': { body: `<head>${'<meta>'.repeat(100_000)}` },
+};
+const server = createServer((request, response) => {
+  const { status = 200, type = 'text/html; charset=utf-8', location, body = '' } = PAGES[request.url ?? ''] ?? {};
+  response.writeHead(status, { 'content-type': type, ...(location && { location }) }).end(body);
+});
+
+beforeAll(() => new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening)));
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+
+async function preview(url: string) {
+  const buffer = await plainPicture({ width: 1200, height: 900 }).jpeg().toBuffer();
+  return fetchLinkPreview(
+    { url },
+    {
+      lookup: async (host) => (HOSTS[host] ?? []).map((address) => ({ address, family: 4 })),
+      request: requestFrom(server),
+      fetchImage: async ({ url }) => ({ buffer, mimeType: 'image/jpeg', sizeBytes: buffer.length, finalUrl: url }),
+    },
+  );
+}
+
+it('shows a page with its own words and a small picture, wherever it has moved', async () => {
+  expect(await preview('https://shop.example/moved')).toEqual({
+    ...{ url: 'https://shop.example/oak', title: 'Oak & ash', description: '', siteName: '' },
+    imageDataUrl: expect.stringMatching(/^data:image\/webp;base64,/),
+  });
+});
+
+it.each([
+  ['http://shop.example/oak', 'invalid_link_url'],
+  ['https://me:secret@shop.example/', 'invalid_link_url'],
+  ['https://shop.example:8443/', 'invalid_link_url'],
+  ['https://shop.example/a b', 'invalid_link_url'],
+  ['https://shop.example/plain', 'invalid_link_url'],
+  ['https://127.0.0.1/', 'link_preview_unavailable'],
+  ['https://printer.local/', 'link_preview_unavailable'],
+  ['https://inside.example/', 'link_preview_unavailable'],
+  ['https://shop.example/inside', 'link_preview_unavailable'],
+  ['https://shop.example/loop', 'link_preview_unavailable'],
+  ['https://shop.example/text', 'link_preview_unavailable'],
+  ['https://shop.example/missing', 'link_preview_unavailable'],
+  ['https://shop.example/endless', 'link_preview_unavailable'],
+  ['https://unknown.example/', 'link_preview_unavailable'],
+])('reads nothing from %s', async (url, code) => {
+  expect(publicLinkError(await preview(url).catch((error: unknown) => error))).toBe(code);
+});
+
+it('takes the first and best words of a page, and none of its markup', () => {
+  const page = `<meta name=description content='A "warm" floor'><META content="Oak&#x20;floor <b>wide</b>" property="OG:Title">
+    <meta property="og:title" content="Second"><title>Third</title><meta name="twitter:image" content="http://shop.example/a.jpg">`;
+  expect(extractLinkMetadata(page, 'https://shop.example/')).toEqual({
+    ...{ title: 'Oak floor wide', description: 'A "warm" floor', siteName: '', imageUrl: null },
+  });
+  const long = extractLinkMetadata(`<title>${'a'.repeat(300)}&#xD800;</title>`, 'https://shop.example/');
+  expect(long.title).toHaveLength(200);
+});
+
+it('is soon done with a page that was made to take long', () => {
+  const startedAt = performance.now();
+  for (const part of ['<meta ', '<title ', '<title>', '<meta content="']) {
+    extractLinkMetadata(part.repeat(500_000 / part.length), 'https://shop.example/');
+  }
+  expect(performance.now() - startedAt).toBeLessThan(2_000);
+});
+
+it.each([
+  ['https://youtu.be/abcdefghijk', 'abcdefghijk'],
+  ['https://www.youtube.com/watch?v=abcdefghijk', 'abcdefghijk'],
+  ['https://m.youtube.com/shorts/abcdefghijk', 'abcdefghijk'],
+  ['https://www.youtube.com/watch?v=abcdefghijk&list=x', null],
+  ['https://www.youtube.com/watch?v=short', null],
+  ['https://shop.example/watch?v=abcdefghijk', null],
+])('finds the video of %s', (url, id) => {
+  expect(extractYouTubeVideoId(new URL(url))).toBe(id);
+});

@@ -1,0 +1,84 @@
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { convertPresentationToPdf } from './presentationPdfConversion.ts';
+import { createPresentationTempFiles } from './presentationTempFiles.ts';
+
+let folder: string;
+const at = (...names: string[]) => join(folder, ...names);
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-presentations-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** Stands for the office program: notes how it was called, then does what it is told. */
+function officeProgram(work: string): () => Promise<string> {
+  const program = at('office');
+  writeFileSync(program, `#!/bin/sh\necho "$@" >> "${at('calls')}"\nfor last; do :; done\n${work}\n`);
+  chmodSync(program, 0o755);
+  return async () => program;
+}
+const WRITE_PDF = 'printf "%%PDF-1.7 slides %%%%EOF" > "$(dirname "$last")/libreoffice-output-$N/Deck.pdf"';
+const calls = () => readFileSync(at('calls'), 'utf8').trim().split('\n');
+
+function convert(work: string) {
+  writeFileSync(at('Deck.pptx'), 'PK');
+  const conversion = { jobFolder: folder, filePath: at('Deck.pptx') };
+  return convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), stableMs: 10 });
+}
+
+it('makes one PDF, with a profile that runs no macros', async () => {
+  const { buffer, ...facts } = await convert(WRITE_PDF.replace('$N', '1'));
+  expect(Buffer.from(buffer as Uint8Array).toString()).toBe('%PDF-1.7 slides %%EOF');
+  expect(facts).toEqual({ name: 'Deck.pdf', converter: 'libreoffice', fallbackReason: null });
+  expect(calls()).toEqual([expect.stringContaining('--headless')]);
+  const settings = readFileSync(at('libreoffice-profile-1', 'user', 'registrymodifications.xcu'), 'utf8');
+  expect(settings).toContain('DisableMacrosExecution');
+});
+
+it('tries once more after a crash, and tells what is missing', async () => {
+  const second = `[ -d "${at('libreoffice-output-2')}" ] || exit 1\n${WRITE_PDF.replace('$N', '2')}`;
+  expect(await convert(second)).toMatchObject({ name: 'Deck.pdf' });
+  expect(calls()).toHaveLength(2);
+  await expect(convert('exit 1')).rejects.toMatchObject({ code: 'drawing_ppt_conversion_process_failed' });
+  const nowhere = convertPresentationToPdf({ jobFolder: folder, filePath: '' }, { findLibreOffice: async () => null });
+  await expect(nowhere).rejects.toMatchObject({ code: 'drawing_ppt_converter_unavailable' });
+});
+
+it('takes a presentation in pieces, in their order, and leaves nothing behind', async () => {
+  const converted: string[] = [];
+  const files = createPresentationTempFiles({
+    root: at('root'),
+    maxBytes: 8,
+    async convert({ filePath }) {
+      converted.push(readFileSync(filePath, 'utf8'));
+      return { buffer: new Uint8Array(1), name: 'a.pdf', converter: 'libreoffice', fallbackReason: null };
+    },
+  });
+  const copy = await files.create('C:\\slides\\Deck.PPTX');
+  expect(copy.endsWith('/Deck.PPTX')).toBe(true);
+  const pieces = ['abc', 'def', 'ghi'].map((piece) => files.append(copy, Buffer.from(piece)));
+  expect((await Promise.allSettled(pieces)).map(({ status }) => status)).toEqual([
+    'fulfilled',
+    'fulfilled',
+    'rejected',
+  ]);
+  const running = files.convertToPdf(copy);
+  await expect(files.append(copy, Buffer.from('x'))).rejects.toThrow('ppt_temp_session_closed');
+  await running;
+  expect(converted).toEqual(['abcdef']);
+  await expect(files.discard(copy)).rejects.toThrow('ppt_temp_session_invalid');
+  expect(readdirSync(at('root'))).toEqual([]);
+});
+
+it('takes only presentations, and touches only its own copies', async () => {
+  const files = createPresentationTempFiles({ root: at('root') });
+  writeFileSync(at('secret.pptx'), 'mine');
+  await expect(files.create('plan.pdf')).rejects.toThrow('ppt_temp_file_invalid');
+  await expect(files.discard(at('secret.pptx'))).rejects.toThrow('ppt_temp_path_invalid');
+  await expect(files.stageLocalFile(at('missing.pptx'))).rejects.toThrow('drawing_ppt_source_read_failed');
+  const copy = await files.stageLocalFile(` ${at('secret.pptx')} `);
+  await files.discard(copy);
+  expect([existsSync(copy), existsSync(at('secret.pptx'))]).toEqual([false, true]);
+});
