@@ -73,7 +73,8 @@ test('a comment is pinned, answered with a photo and resolved, and both see it a
   await jun.mouse.move(700, 600);
   await jun.mouse.move(720, 610);
   await mina.locator('[data-review-pointer]').getByText('박준').waitFor();
-  expect(await mina.getByText('박준', { exact: true }).count(), 'in the thread and at one pointer').toBe(2);
+  // In the thread, and at one pointer only.
+  await expect.poll(() => mina.getByText('박준', { exact: true }).count()).toBe(2);
 
   await button(mina, '해결').click();
   await jun.getByText('해결됨 1').waitFor();

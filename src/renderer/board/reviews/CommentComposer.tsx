@@ -41,7 +41,9 @@ export function CommentComposer({
   onSend,
 }: CommentComposerProps) {
   const { t } = useTranslation('tools');
-  const [words, setWords] = useState(heldWords.get(name) ?? '');
+  // The next account must not find them.
+  const key = `${userId} ${name}`;
+  const [words, setWords] = useState(heldWords.get(key) ?? '');
   const [photos, setPhotos] = useState<readonly ChosenPhoto[]>([]);
   const [isSending, setSending] = useState(false);
   const ids = useRef(newIds());
@@ -51,7 +53,7 @@ export function CommentComposer({
 
   function write(next: string): void {
     ids.current = newIds();
-    heldWords.set(name, next);
+    heldWords.set(key, next);
     setWords(next);
   }
 

@@ -72,7 +72,7 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
         <Beside spot={draftSpot}>
           <div className={styles.new}>
             <CommentComposer
-              name="new"
+              name={review.boardId}
               userId={review.userId}
               assets={canvas.assets}
               label={t('project.review.writeComment')}

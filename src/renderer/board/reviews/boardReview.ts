@@ -116,7 +116,7 @@ export function createBoardReview({
 
   const unlisten = onEvent('board-review:changed', (_, event) => {
     if (event.subscriptionId !== subscriptionId || event.boardId !== boardId) return;
-    if (event.reason === 'changed') void read();
+    if (event.reason === 'changed') void read().then((isRead) => isRead || followAgain());
     else followAgain();
   });
 
@@ -151,6 +151,7 @@ export function createBoardReview({
   return {
     store,
     userId,
+    boardId,
     retry: () => void follow(),
     begin: (anchor: BoardReviewAnchor, { ids, ...comment }: NewReviewComment) =>
       change('board-review:create-thread', { ...ids, anchor, ...comment }),
