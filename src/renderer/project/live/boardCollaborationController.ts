@@ -306,7 +306,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     presence.stop();
     clearTimeout(retry);
     await edits.push();
-    if (isInstalled && edits.isPending()) await Promise.race([edits.savedRemotely(), after(LEAVING_PATIENCE_MS)]);
+    if (state.getState().status === 'connected' && edits.isPending())
+      await Promise.race([edits.savedRemotely(), after(LEAVING_PATIENCE_MS)]);
     isDisposed = true;
     clearTimeout(retry);
     showing.cancel();
