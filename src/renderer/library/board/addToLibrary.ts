@@ -53,6 +53,8 @@ async function keep(canvas: BoardCanvasCore, node: BoardNode): Promise<Outcome> 
     const source = await resolveNodeLibrarySource(node);
     if (!source) return 'failed';
     const { assets } = canvas;
+    // A document's file lies where the user has it, and on the server.
+    if (node.type === DOCUMENT_NODE_TYPE) await assets.readFile?.(source.assetId);
     const picture = source.pictureId && (await assets.loadAsset(source.pictureId, 512).catch(() => null));
     const request = requestFor(node, source, picture ? await thumbnailOf(picture) : null);
     let answer = await invokeMain('library:save-item', request);

@@ -1,4 +1,5 @@
 /** Items of the library arrive on the board that this window shows: sent from the library's window, or dragged from it. */
+import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { freeInView } from '../../ai/board/places.ts';
@@ -73,18 +74,30 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
 
 async function put(canvas: BoardCanvasCore, items: readonly CarriedItem[], at: Point): Promise<Refusal[]> {
   const read = await Promise.all(items.map(readFile));
-  const files = read.filter((file) => file !== null);
-  const isPlaced = files.length > 0 && (await addPictures(canvas, files, at));
-  return read.map((file) => (file ? (isPlaced ? null : 'board_import_failed') : 'library_file_missing'));
+  const files = new Map(read.filter((entry) => entry !== null));
+  const isDocument = ({ name }: File) => documentKindOf(name) !== null;
+  const [documents, pictures] = [
+    [...files.keys()].filter(isDocument),
+    [...files.keys()].filter((file) => !isDocument(file)),
+  ];
+  canvas.assets.documents?.bring(documents, at, (file) => files.get(file) ?? '');
+  const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at));
+  return read.map((entry) => {
+    if (!entry) return 'library_file_missing';
+    const isPlaced = isDocument(entry[0]) ? canvas.assets.documents !== undefined : arePlaced;
+    return isPlaced ? null : 'board_import_failed';
+  });
 }
 
-async function readFile(item: CarriedItem): Promise<File | null> {
+/** With its place on this computer, from where documents are sent. */
+async function readFile(item: CarriedItem): Promise<[File, string] | null> {
   const { assetId, fileExt } = item;
   if (!assetId) return null;
   try {
     const answer = await invokeMain('library:read-asset', { assetId, fileExt });
     if (!answer.success || !('buffer' in answer) || !answer.buffer) return null;
-    return new File([Uint8Array.from(answer.buffer)], fileNameOf(item), { type: mimeTypeOf(item) });
+    const file = new File([Uint8Array.from(answer.buffer)], fileNameOf(item), { type: mimeTypeOf(item) });
+    return [file, answer.filePath];
   } catch (error) {
     console.warn('[library] a file could not be read:', codeOf(error) ?? messageOf(error));
     return null;

@@ -1,14 +1,15 @@
-/** Pictures from this computer, straight into the library. */
+/** Files of this computer, straight into the library. */
 import { createPermits } from '../../../shared/async/permits.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
+import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { currentExpectedUserId, invokeMain, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
 
-export const ADDED_FILES = LIBRARY_KINDS.image.extensions.join();
+const { image: PICTURES, document: DOCUMENTS } = LIBRARY_KINDS;
+export const ADDED_FILES = [...PICTURES.extensions, ...DOCUMENTS.extensions].join();
 
 const AT_ONCE = 3;
 const ADDING = 'library-adding';
@@ -41,17 +42,21 @@ export async function addFiles(files: readonly File[], folderId: string | null):
 async function add(file: File, folderId: string | null): Promise<Outcome> {
   const fileExt = normalizeExt(file.name);
   const srcAssetPath = pathForFile(file);
-  if (!srcAssetPath || !LIBRARY_KINDS.image.extensions.includes(fileExt)) return 'failed';
+  const isDocument = DOCUMENTS.extensions.includes(fileExt);
+  if (!srcAssetPath || !(isDocument || PICTURES.extensions.includes(fileExt))) return 'failed';
   const address = URL.createObjectURL(file);
   try {
-    const thumbnailBuffer = await thumbnailOf(address);
-    if (!thumbnailBuffer) return 'failed';
-    const { width, height } = await sizeOf(address);
+    const thumbnailBuffer = isDocument ? null : await thumbnailOf(address);
+    if (!isDocument && !thumbnailBuffer) return 'failed';
+    const size = isDocument ? {} : await sizeOf(address);
     const answer = await invokeMain('library:save-item', {
       item: {
         ...{ id: `library_${crypto.randomUUID()}`, name: file.name.slice(0, -fileExt.length), folderId },
-        ...{ assetId: await contentId(file), assetType: 'image', nodeType: 'referenceNode' },
-        ...{ fileExt, mimeType: file.type || null, fileSize: file.size, width, height },
+        ...{ assetId: await contentId(file), ...size },
+        ...(isDocument
+          ? { assetType: 'document', nodeType: DOCUMENT_NODE_TYPE }
+          : { assetType: 'image', nodeType: 'referenceNode' }),
+        ...{ fileExt, mimeType: file.type || null, fileSize: file.size },
       },
       ...{ srcAssetPath, thumbnailBuffer, expectedUserId: currentExpectedUserId() },
     });

@@ -1,0 +1,143 @@
+/**
+ * Two windows of one program: what a designer keeps on one board goes from the library's window to another board, which a
+ * colleague has open as well. It outlives a kill, works without the network, and belongs to one account.
+ */
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+const PASSWORD = 'correct horse 1';
+const PATIENCE = { timeout: 60_000 };
+const PDF = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 800 400]>>endobj
+trailer<</Root 1 0 R>>
+%%EOF`;
+
+const programs: Program[] = [];
+let cloud: LocalCloud;
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-library-'));
+  // The browser may run as another user.
+  await chmod(folder, 0o755);
+  cloud = await startLocalCloud();
+});
+afterAll(async () => {
+  for (const program of programs) await program.kill();
+  await cloud?.stop();
+  await rm(folder, { recursive: true });
+});
+
+async function start(profile?: string): Promise<[Program, Page]> {
+  const program = await startProgram({ cloud, ...(profile && { profile }) });
+  programs.push(program);
+  const page = await program.page('main');
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return [program, page];
+}
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const item = (library: Page, name: string) => button(library, `${name}: 보드에 놓기`);
+const nodes = (page: Page) => page.locator('.react-flow__node');
+
+async function newProject(page: Page): Promise<void> {
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+}
+
+async function drop(page: Page, files: string[]): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: 700, y: 420, data });
+}
+
+/** Between windows the browser carries the drag itself; here the test does. */
+async function dragOver(library: Page, name: string, board: Page, at: { clientX: number; clientY: number }) {
+  const carried = await item(library, name).evaluate((element) => {
+    const dataTransfer = new DataTransfer();
+    element.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }));
+    return dataTransfer.types.map((type) => [type, dataTransfer.getData(type)] as const);
+  });
+  await board.locator('[data-board-canvas]').evaluate(
+    (element, [entries, place]) => {
+      const dataTransfer = new DataTransfer();
+      for (const [type, text] of entries) dataTransfer.setData(type, text);
+      element.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer, ...place }));
+    },
+    [carried, at] as const,
+  );
+}
+
+test('what is kept on one board goes on another, for everybody who has it open', async () => {
+  const [oak, plan] = [join(folder, '참나무.jpg'), join(folder, '평면도.pdf')];
+  await sharp({ create: { width: 1200, height: 800, channels: 3, background: '#a9794b' } }).toFile(oak);
+  await writeFile(plan, PDF);
+
+  const [first, kitchen] = await start();
+  await signUp(first, { email: 'mina@example.com', password: PASSWORD });
+  await newProject(kitchen);
+  await drop(kitchen, [oak, plan]);
+  await expect.poll(() => nodes(kitchen).count(), PATIENCE).toBe(2);
+  await kitchen.keyboard.press('Control+a');
+  await button(kitchen, '라이브러리에 담기').click();
+  await kitchen.getByText('2개를 라이브러리에 담았어요.').waitFor();
+  await button(kitchen, '라이브러리에 담기').click();
+  await kitchen.getByText('이미 라이브러리에 있어요.').waitFor();
+  await first.kill();
+
+  const [[second, board], [colleague, shared]] = await Promise.all([start(first.profile), start()]);
+  await signUp(colleague, { email: 'jun@example.com', password: PASSWORD });
+  await board.evaluate(() => {
+    location.hash = '#/home';
+  });
+  await newProject(board);
+  await button(board, '공유').click();
+  await board.getByRole('combobox').fill('jun@example.com');
+  await board.getByRole('option', { name: /jun/ }).waitFor();
+  await board.keyboard.press('Enter');
+  await button(shared, /받은 초대 1개/).click(PATIENCE);
+  await button(shared, '참여하기').click();
+  await shared.getByRole('link', { name: '보드 1' }).click();
+  await board.keyboard.press('Escape');
+  await board.keyboard.press('Escape');
+
+  await button(board, '라이브러리').click();
+  const library = await second.page('library');
+  await item(library, '참나무').click();
+  await library.getByText('1개를 보드에 놓았어요.').waitFor(PATIENCE);
+  await item(library, '평면도').click();
+  await expect.poll(() => nodes(board).count(), PATIENCE).toBe(2);
+  await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(2);
+  await board.getByText('평면도.pdf').waitFor();
+
+  // On a train.
+  await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
+  await dragOver(library, '참나무', board, { clientX: 700, clientY: 750 });
+  await expect.poll(() => nodes(board).count(), PATIENCE).toBe(3);
+  await cloud.clearFaults();
+  await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(3);
+
+  await item(library, '참나무').press('Delete');
+  await button(library, '되돌리기').click();
+  await item(library, '평면도').press('Delete');
+  // It is gone once nobody has wanted it back; a hand on the notice would hold it.
+  await library.mouse.move(20, 20);
+  await expect.poll(() => item(library, '평면도').count(), PATIENCE).toBe(0);
+
+  // The next account on this computer sees nothing of it, and the window does not wait for anybody.
+  const closed = library.waitForEvent('close');
+  await second.invoke('auth:signout');
+  await closed;
+  await second.invoke('auth:signin', { email: 'jun@example.com', password: PASSWORD });
+  expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 0 });
+  await second.invoke('auth:signout');
+  await second.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
+  expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 1 });
+}, 300_000);
