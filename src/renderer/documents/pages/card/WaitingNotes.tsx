@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
-import { pageIdOf, placeNote } from './noteCards.ts';
+import { pageIdOf, placeNote, placeWantedNotes } from './noteCards.ts';
 
 const LOOK_AGAIN_MS = 60_000;
 /** As many as one answer to the server takes. */
@@ -42,6 +42,7 @@ export function WaitingNotes({ canvas, session }: { canvas: BoardCanvasCore; ses
     const onFocus = () => void look();
     const release = session.saving.subscribe(tellSaved);
     addEventListener('focus', onFocus);
+    placeWantedNotes(canvas);
     void look();
     return () => {
       release();

@@ -53,6 +53,20 @@ export async function writeNewNote(canvas: BoardCanvasCore): Promise<void> {
   });
 }
 
+/** Cards that somebody wants on the next board that opens. */
+const wanted = new Map<string, PageRecord[]>();
+
+export function placeOnBoard(page: PageRecord, canvas: string | null): void {
+  wanted.set(page.boardId, [...(wanted.get(page.boardId) ?? []), page]);
+  openPage('board', { id: page.boardId, ...(canvas && { canvas }) });
+}
+
+export function placeWantedNotes(canvas: BoardCanvasCore): void {
+  const { boardId } = canvas.board;
+  for (const page of wanted.get(boardId) ?? []) placeNote(canvas, page);
+  wanted.delete(boardId);
+}
+
 export function placeNote(canvas: BoardCanvasCore, page: { id: string; title: string }): void {
   const { size } = BOARD_NODE_KINDS.noteNode;
   const seen = canvas.viewport.visible();

@@ -9,7 +9,7 @@ import {
   SuggestionMenuController,
   useCreateBlockNote,
 } from '@blocknote/react';
-import { useEffect, useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { captureAccountScope } from '../../../bridge/index.ts';
@@ -17,6 +17,9 @@ import { i18n } from '../../../locales/index.ts';
 import { themeSetting } from '../../../ui/appearance.ts';
 import { addToast } from '../../../ui/index.ts';
 import { useStoredChoice } from '../../../ui/storedChoice.ts';
+import { LayoutButton } from './layout/LayoutButton.tsx';
+import { layoutStylesOf } from './layout/layoutStyles.ts';
+import { createCellFollower } from './layout/tableCells.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { savePicture } from './pictures/insertPictures.ts';
 import {
@@ -54,7 +57,12 @@ export default function PageEditor({ blocks, editable, theme, sharedBoardId, onC
       ...(blocks.length > 0 && { initialContent: blocks as PagePartialBlock[] }),
       dictionary: dictionaryFor(language, t('editor.placeholder')),
       tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
-      uploadFile: async (file) => (await savePicture(file)) ?? '',
+      async uploadFile(file, blockId) {
+        const url = await savePicture(file);
+        // Nothing would ever come into its place.
+        if (!url && blockId) editor.removeBlocks([blockId]);
+        return url ?? '';
+      },
       resolveFileUrl: showPicture,
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteOutsidePictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
@@ -62,6 +70,8 @@ export default function PageEditor({ blocks, editable, theme, sharedBoardId, onC
     [language],
   );
 
+  const [layout, setLayout] = useState(() => layoutStylesOf(editor.document as readonly PageBlock[], editable));
+  const followCells = useMemo(() => createCellFollower(editor as unknown as PageEditorCore), [editor]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each editor
   useEffect(onReady, []);
 
@@ -75,8 +85,14 @@ export default function PageEditor({ blocks, editable, theme, sharedBoardId, onC
         filePanel={false}
         formattingToolbar={false}
         emojiPicker={false}
-        onChange={() => onChange(editor.document as readonly PageBlock[])}
+        onChange={() => {
+          const written = editor.document as readonly PageBlock[];
+          followCells(written);
+          setLayout(layoutStylesOf(written, editable));
+          onChange(written);
+        }}
       >
+        <style>{layout}</style>
         <SuggestionMenuController triggerCharacter="/" getItems={(query) => slashMenuItems(editor, query)} />
         <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />
       </BlockNoteView>
@@ -87,6 +103,7 @@ export default function PageEditor({ blocks, editable, theme, sharedBoardId, onC
 function PageFormattingToolbar() {
   return (
     <FormattingToolbar>
+      <LayoutButton />
       {getFormattingToolbarItems().filter(({ key }) => !UNFIT_BUTTONS.includes(key ?? ''))}
     </FormattingToolbar>
   );

@@ -16,6 +16,7 @@ import { PAGE_CELL_FORMAT_PROP } from '../../../../shared/pages/pageCellFormats.
 import { PAGE_SPACING_PROP } from '../../../../shared/pages/pageSpacingContract.ts';
 import { calloutBlock } from './callout/CalloutBlock.tsx';
 import { estimateBlock } from './estimate/EstimateBlock.tsx';
+import { CELL_BORDERS_PROP } from './layout/cellGrids.ts';
 import { officeLinkBlock } from './officeLink/OfficeLinkBlock.tsx';
 import { inlineImage } from './pictures/InlineImage.tsx';
 import { imageRowBlock } from './pictures/imageRow.tsx';
@@ -37,6 +38,23 @@ function withProps<Spec extends { config: { propSchema: PropSchema } }>(spec: Sp
   return { ...spec, config: { ...spec.config, propSchema: { ...spec.config.propSchema, ...added } } };
 }
 
+/** Its node is the editor's own and has to learn of the props, too. */
+function tableWithLooks(): typeof table {
+  const names = [PAGE_CELL_FORMAT_PROP, CELL_BORDERS_PROP];
+  const spec = withProps(table, ...names);
+  const { node } = spec.implementation as { node?: TableNode };
+  const extended = node?.extend({
+    addAttributes() {
+      return { ...this.parent?.(), ...Object.fromEntries(names.map((name) => [name, { default: '' }])) };
+    },
+  });
+  return { ...spec, implementation: { ...spec.implementation, node: extended } } as typeof table;
+}
+
+interface TableNode {
+  extend(more: { addAttributes(this: { parent?: () => object }): object }): TableNode;
+}
+
 const spaced = <Spec extends { config: { propSchema: PropSchema } }>(spec: Spec) => withProps(spec, PAGE_SPACING_PROP);
 
 export const pageSchema = BlockNoteSchema.create({
@@ -51,7 +69,7 @@ export const pageSchema = BlockNoteSchema.create({
     codeBlock,
     divider,
     pageBreak: createPageBreakBlockSpec(),
-    table: withProps(table, PAGE_CELL_FORMAT_PROP),
+    table: tableWithLooks(),
     image,
     imageRow: imageRowBlock(),
     callout: calloutBlock(),

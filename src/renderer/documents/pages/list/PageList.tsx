@@ -1,4 +1,4 @@
-import { ArrowDown, ArrowUp, FileText, PencilLine, Plus, Trash2 } from 'lucide-react';
+import { ArrowDown, ArrowUp, FileText, Frame, PencilLine, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -15,6 +15,7 @@ import {
   Message,
   PointMenu,
 } from '../../../ui/index.ts';
+import { placeOnBoard } from '../card/noteCards.ts';
 import { createPage, movePage, renamePage, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './PageList.module.css';
@@ -42,6 +43,7 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
       {
         entries: [
           { label: t('rename'), icon: PencilLine, run: () => setRenaming(page.id) },
+          { label: t('placeOnBoard'), icon: Frame, run: () => placeOnBoard(page, canvas) },
           place > 0 && { label: t('moveUp'), icon: ArrowUp, run: () => void movePage(page, -1) },
           place < shown.length - 1 && { label: t('moveDown'), icon: ArrowDown, run: () => void movePage(page, 1) },
         ],

@@ -1,0 +1,114 @@
+/**
+ * Looks of single table cells. A grid has a list for each row, with an entry for each of its own cells; it is kept as
+ * text in a prop of the table.
+ */
+import { listOf } from '../../../../../shared/ai/looseValues.ts';
+
+export const CELL_BORDERS_PROP = 'cellBorders';
+
+export type CellGrid = (string | null)[][];
+export type CellPlace = readonly [row: number, cell: number];
+
+const SIDES = ['top', 'right', 'bottom', 'left'] as const;
+/** As an entry names them, one letter a side. */
+const BORDER_KINDS = { '-': 'default', t: 'thick', d: 'dotted', n: 'none' } as const;
+const BORDERS = /^[-tdn]{4}$/;
+const NO_BORDERS = '----';
+const THICK = '2px';
+
+export const BORDER_CHOICES = ['default', 'thick', 'outer', 'dotted', 'none'] as const;
+export type BorderChoice = (typeof BORDER_CHOICES)[number];
+
+export function parseBorderGrid(value: unknown): CellGrid {
+  try {
+    const rows = listOf(JSON.parse(typeof value === 'string' && value ? value : '[]'));
+    return rows.map((row) => listOf(row).map((entry) => (BORDERS.test(String(entry)) ? String(entry) : null)));
+  } catch {
+    return []; // Ordinary lines.
+  }
+}
+
+export function serializeBorderGrid(grid: CellGrid): string {
+  const rows = grid.map((row) => row.slice(0, row.findLastIndex(Boolean) + 1));
+  const kept = rows.slice(0, rows.findLastIndex((row) => row.length > 0) + 1);
+  return kept.length ? JSON.stringify(kept) : '';
+}
+
+/** Hidden lines are shown faintly while the table is written. */
+export function cellBorderStyleText(entry: string | null | undefined, isEditor: boolean): string {
+  if (!entry) return '';
+  return SIDES.flatMap((side, place) => {
+    const kind = BORDER_KINDS[entry[place] as keyof typeof BORDER_KINDS];
+    const line = `border-${side}`;
+    if (kind === 'thick')
+      return [`${line}-width: ${THICK}`, `${line}-style: solid`, `${line}-color: var(--sorn-ink, currentColor)`];
+    if (kind === 'dotted') return [`${line}-style: dotted`];
+    if (kind !== 'none') return [];
+    return isEditor
+      ? [`${line}-style: dashed`, `${line}-color: var(--sorn-hairline, currentColor)`]
+      : [`${line}-style: none`];
+  }).join('; ');
+}
+
+/** "outer" draws a thick line around all of them. */
+export function withBorders(grid: CellGrid, places: readonly CellPlace[], choice: BorderChoice): CellGrid {
+  const rows = places.map(([row]) => row);
+  const cells = places.map(([, cell]) => cell);
+  const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
+  const [left, right] = [Math.min(...cells), Math.max(...cells)];
+  return withEntries(grid, places, (entry, [row, cell]) => {
+    if (choice !== 'outer') return { default: NO_BORDERS, thick: 'tttt', dotted: 'dddd', none: 'nnnn' }[choice];
+    const isEdge = [row === top, cell === right, row === bottom, cell === left];
+    return isEdge.map((edge, side) => (edge ? 't' : (entry ?? NO_BORDERS)[side])).join('');
+  });
+}
+
+export function withEntries(
+  grid: CellGrid,
+  places: readonly CellPlace[],
+  change: (entry: string | null, place: CellPlace) => string | null,
+): CellGrid {
+  const next = grid.map((row) => [...row]);
+  for (const place of places) {
+    const [row, cell] = place;
+    while (next.length <= row) next.push([]);
+    const entries = next[row] as (string | null)[];
+    while (entries.length <= cell) entries.push(null);
+    const entry = change(entries[cell] ?? null, place);
+    entries[cell] = entry === NO_BORDERS ? null : entry;
+  }
+  return next;
+}
+
+/** What a cell holds, as a text to compare. */
+export type CellTexts = readonly (readonly string[])[];
+
+/** Entries go with their cells when rows or columns come, go or move to another end. */
+export function followCells(grid: CellGrid, before: CellTexts, after: CellTexts): CellGrid {
+  const widthOf = (cells: CellTexts) => Math.max(0, ...cells.map((row) => row.length));
+  const whole = before.map((_, row) =>
+    Array.from({ length: widthOf(before) }, (__, cell) => grid[row]?.[cell] ?? null),
+  );
+  if (before.length !== after.length) {
+    const keys = (cells: CellTexts) => cells.map((row) => row.join('\n'));
+    return splice(whole, keys(before), keys(after), () => []);
+  }
+  if (widthOf(before) === widthOf(after)) return grid;
+  const columns = (cells: CellTexts) =>
+    Array.from({ length: widthOf(cells) }, (_, cell) => cells.map((row) => row[cell] ?? '').join('\n'));
+  const [from, to] = [columns(before), columns(after)];
+  return whole.map((row) => splice(row, from, to, () => null));
+}
+
+/** What begins and ends alike stays; between them stands what is new. */
+function splice<Entry>(entries: readonly Entry[], before: string[], after: string[], empty: () => Entry): Entry[] {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  const between = Array.from({ length: after.length - start - end }, (_, place) =>
+    place < before.length - start - end ? (entries[start + place] as Entry) : empty(),
+  );
+  return [...entries.slice(0, start), ...between, ...entries.slice(entries.length - end)];
+}

@@ -1,0 +1,34 @@
+/** Spacing of paragraphs and looks of table cells stand in props; they reach the page as rules for its blocks. */
+
+import { recordOf } from '../../../../../shared/ai/looseValues.ts';
+import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
+import {
+  cellFormatStyleText,
+  PAGE_CELL_FORMAT_PROP,
+  parseCellFormats,
+} from '../../../../../shared/pages/pageCellFormats.ts';
+import { PAGE_SPACING_PROP, pageSpacingStyleText } from '../../../../../shared/pages/pageSpacingContract.ts';
+import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
+
+export function layoutStylesOf(blocks: readonly PageBlock[], isEditor: boolean): string {
+  return blocks.flatMap((block) => rulesOf(block, isEditor)).join('\n');
+}
+
+function rulesOf(block: PageBlock, isEditor: boolean): string[] {
+  const props = recordOf(block.props);
+  const own = `.bn-block-outer[data-id="${CSS.escape(block.id ?? '')}"]`;
+  const content = `${own} > .bn-block > :is(.bn-block-content, .bn-toggle-frame)`;
+  const rule = (selector: string, style: string) => (style ? [`${selector} { ${style} }`] : []);
+  const cells = (grid: CellGrid, styleOf: (entry: string | null) => string) =>
+    grid.flatMap((entries, row) =>
+      entries.flatMap((entry, cell) =>
+        rule(`${content} tr:nth-child(${row + 1}) > :nth-child(${cell + 1})`, styleOf(entry)),
+      ),
+    );
+  return [
+    ...rule(content, pageSpacingStyleText(props[PAGE_SPACING_PROP])),
+    ...cells(parseCellFormats(props[PAGE_CELL_FORMAT_PROP]), cellFormatStyleText),
+    ...cells(parseBorderGrid(props[CELL_BORDERS_PROP]), (entry) => cellBorderStyleText(entry, isEditor)),
+    ...(block.children ?? []).flatMap((child) => rulesOf(child, isEditor)),
+  ];
+}
