@@ -177,31 +177,26 @@ async function shrink(full: Ground, scale: number): Promise<Ground> {
   return { ...size, pixels: new Uint8Array(data), hole };
 }
 
-/** A first guess: colours run into the hole from its rim. */
+/** A first guess: colours run into the hole from its rim, ring by ring. */
 export function spread({ pixels, hole, width, height }: Ground): void {
   const empty = new Uint8Array(hole);
-  let rim = [...hole.keys()].filter((index) => hole[index]);
-  while (rim.length > 0) {
-    const next: number[] = [];
-    const made: [number, number, number, number][] = [];
-    for (const index of rim) {
-      const x = index % width;
-      const sum = [0, 0, 0];
-      let count = 0;
-      for (const neighbour of [x > 0 ? index - 1 : -1, x < width - 1 ? index + 1 : -1, index - width, index + width]) {
-        if (neighbour < 0 || neighbour >= width * height || empty[neighbour]) continue;
-        for (let part = 0; part < 3; part += 1) sum[part] = (sum[part] ?? 0) + (pixels[neighbour * 4 + part] ?? 0);
-        count += 1;
-      }
-      if (count === 0) next.push(index);
-      else made.push([index, (sum[0] ?? 0) / count, (sum[1] ?? 0) / count, (sum[2] ?? 0) / count]);
-    }
-    if (made.length === 0) return; // Nothing but hole.
-    for (const [index, ...colour] of made) {
-      pixels.set(colour, index * 4);
+  const neighboursOf = (index: number) => {
+    const x = index % width;
+    const all = [x > 0 ? index - 1 : -1, x < width - 1 ? index + 1 : -1, index - width, index + width];
+    return all.filter((neighbour) => neighbour >= 0 && neighbour < width * height);
+  };
+  let ring = [...hole.keys()].filter((index) => hole[index] && neighboursOf(index).some((next) => !empty[next]));
+  while (ring.length > 0) {
+    const colours = ring.map((index) => {
+      const known = neighboursOf(index).filter((neighbour) => !empty[neighbour]);
+      return [0, 1, 2].map((part) => known.reduce((sum, at) => sum + (pixels[at * 4 + part] ?? 0), 0) / known.length);
+    });
+    ring.forEach((index, at) => {
+      pixels.set(colours[at] ?? [], index * 4);
       empty[index] = 0;
-    }
-    rim = next;
+    });
+    // Only what lies behind this ring: large holes have hundreds of them.
+    ring = [...new Set(ring.flatMap((index) => neighboursOf(index).filter((neighbour) => empty[neighbour])))];
   }
 }
 
