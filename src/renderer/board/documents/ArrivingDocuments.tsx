@@ -1,12 +1,13 @@
 import { RotateCw } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { textOf } from '../../locales/index.ts';
 import { Button } from '../../ui/index.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { ArrivingDocument, BoardDocuments } from './boardDocuments.ts';
 import styles from './DocumentCard.module.css';
 import { DocumentIcon } from './DocumentIcon.tsx';
-import { sizeText } from './documentNode.ts';
+import { boardDocumentErrorText, sizeText } from './documentNode.ts';
 
 /** Documents that are being stored, in the place where they will stand. */
 export function ArrivingDocuments() {
@@ -21,8 +22,10 @@ function Arriving({ documents }: { documents: BoardDocuments }) {
 
 function Card({ document, documents }: { document: ArrivingDocument; documents: BoardDocuments }) {
   const { t } = useTranslation('canvas');
-  const { id, x, y, width, height, fileName, kind, sizeBytes, state, reason } = document;
-  const words = reason ?? `${t(`boardDocument.${state}`)} · ${sizeText(sizeBytes)}`;
+  const { id, x, y, width, height, fileName, kind, sizeBytes, state, failure } = document;
+  const words = failure
+    ? boardDocumentErrorText(failure, textOf)
+    : `${t(`boardDocument.${state}`)} · ${sizeText(sizeBytes)}`;
   return (
     <div
       className={styles.arriving}

@@ -14,8 +14,8 @@ export interface ArrivingDocument extends Rect {
   kind: BoardDocumentKind;
   sizeBytes: number;
   state: DocumentUploadState;
-  /** In the user's words, when it failed. */
-  reason: string | null;
+  /** Why it failed, where more is known than that. */
+  failure: unknown;
 }
 
 export interface BoardDocuments {

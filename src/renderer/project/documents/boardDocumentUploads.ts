@@ -10,11 +10,10 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createScene } from '../../board/canvas/scene.ts';
 import type { ArrivingDocument, BoardDocuments } from '../../board/documents/boardDocuments.ts';
-import { boardDocumentErrorText, buildDocumentFileNode, fittedCard } from '../../board/documents/documentNode.ts';
+import { buildDocumentFileNode, fittedCard } from '../../board/documents/documentNode.ts';
 import { frameFor } from '../../board/gestures/frameMembers.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts';
-import { textOf } from '../../locales/index.ts';
 import { createWaitingDocuments, type WaitingDocument, type WaitingDocuments } from './waitingDocuments.ts';
 
 export interface BoardDocumentUploadsOptions {
@@ -41,6 +40,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   const { waiting = createWaitingDocuments(place.userId) } = options;
   const arriving = createStore<readonly ArrivingDocument[]>(() => []);
   const timers = new Map<string, { patience: number; timer?: ReturnType<typeof setTimeout> }>();
+  const underway = new Map<string, WaitingDocument>();
   /** Dropped in this window: their pages can be drawn without the server. */
   const files = new Map<string, File>();
   let isClosed = false;
@@ -59,9 +59,10 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     const { nodeId: id, fileName, sizeBytes, x, y } = document;
     const kind = documentKindOf(fileName);
     if (!kind) return;
+    underway.set(id, document);
     const entry: ArrivingDocument = {
       ...{ id, x, y, ...BOARD_NODE_KINDS.documentFileNode.size },
-      ...{ fileName, kind, sizeBytes, state: 'uploading', reason: null },
+      ...{ fileName, kind, sizeBytes, state: 'uploading', failure: null },
     };
     arriving.setState([...arriving.getState(), entry], true);
     void upload(document);
@@ -70,7 +71,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   async function upload(document: WaitingDocument): Promise<void> {
     const { nodeId, operationKey, filePath } = document;
     clearTimeout(timers.get(nodeId)?.timer);
-    show(nodeId, { state: 'uploading', reason: null });
+    show(nodeId, { state: 'uploading', failure: null });
     try {
       const request = { boardId: board.boardId, sourceFileNodeId: nodeId, filePath, operationKey, revision: 0 };
       const stored = await invoke('board-document:import-source', request);
@@ -93,10 +94,11 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       console.warn('[board] a document could not be settled:', messageOf(error)),
     );
     if (!isPlaced) {
-      if (isWanted(nodeId)) show(nodeId, { state: 'failed', reason: textOf('canvas:boardDocument.importFailed') });
+      if (isWanted(nodeId)) show(nodeId, { state: 'failed' });
       return;
     }
     show(nodeId, null);
+    underway.delete(nodeId);
     // Before the board is safe here, a crash would take the document with it.
     await keepHere();
     waiting.forget(nodeId);
@@ -133,7 +135,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     const { nodeId } = document;
     console.warn('[board] a document could not be stored:', codeOf(error) ?? messageOf(error));
     if (FINAL_REFUSALS.test(`${codeOf(error)} ${messageOf(error)}`)) {
-      show(nodeId, { state: 'failed', reason: boardDocumentErrorText(error, textOf) });
+      show(nodeId, { state: 'failed', failure: error });
       return;
     }
     const patience = timers.get(nodeId)?.patience ?? FIRST_PATIENCE_MS;
@@ -144,7 +146,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
 
   function retryWhere(isMeant: (entry: ArrivingDocument) => boolean): void {
     const meant = new Set(arriving.getState().flatMap((entry) => (isMeant(entry) ? entry.id : [])));
-    for (const document of waiting.of(place.canvasId)) if (meant.has(document.nodeId)) void upload(document);
+    for (const document of underway.values()) if (meant.has(document.nodeId)) void upload(document);
   }
 
   const retryWaiting = () => retryWhere(({ state }) => state === 'waiting');
@@ -174,6 +176,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       clearTimeout(timers.get(id)?.timer);
       waiting.forget(id);
       files.delete(id);
+      underway.delete(id);
       show(id, null);
     },
   };

@@ -1,0 +1,96 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { BoardDocumentCompletion, BoardDocumentImportRequest } from '../../../shared/board/boardDocuments.ts';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { createBoardDocumentUploads } from './boardDocumentUploads.ts';
+import { createWaitingDocuments } from './waitingDocuments.ts';
+
+const FILE = new File(['AC1032'], 'Plan.dwg');
+
+beforeEach(() => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+/** A server that keeps documents by their operation, and the windows that open the board one after the other. */
+function createComputer() {
+  const stored = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  };
+  const operations: string[] = [];
+  const outcomes: string[] = [];
+  const answers: (Error | Promise<void>)[] = [];
+  const invoke = (async (channel: string, input: BoardDocumentImportRequest & BoardDocumentCompletion) => {
+    if (channel === 'board-document:complete-source') return void outcomes.push(input.outcome);
+    operations.push(input.operationKey);
+    const answer = answers.shift();
+    if (answer instanceof Error) throw answer;
+    await answer;
+    const { filePath: _, ...source } = input;
+    return { ...source, assetId: 'a', assetObjectId: 'o', fileName: 'Plan.dwg', kind: 'dwg', sizeBytes: 6 };
+  }) as unknown as InvokeMain;
+
+  return {
+    operations,
+    outcomes,
+    answers,
+    open(nodes: object[] = []) {
+      const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
+      const { documents, ...uploads } = createBoardDocumentUploads({
+        ...{ place: { userId: 'u', canvasId: 'c' }, board, invoke, keepHere: async () => true },
+        saveImage: () => Promise.reject(new Error('no pages')),
+        readFile: () => Promise.reject(new Error('no pages')),
+        pathOf: ({ name }) => (name === FILE.name ? '/plans/Plan.dwg' : ''),
+        waiting: createWaitingDocuments('u', () => storage),
+      });
+      uploads.followUp();
+      const shown = () => board.store.getState().content.nodes;
+      return { ...uploads, documents, shown, states: () => documents.arriving.getState().map(({ state }) => state) };
+    },
+  };
+}
+
+it('goes on in the next window with what an earlier one began, and puts it on the board once', async () => {
+  const computer = createComputer();
+  const answer = Promise.withResolvers<void>();
+  computer.answers.push(answer.promise);
+  const first = computer.open();
+  expect(first.documents.bring([FILE, new File([''], 'pasted.pdf')], { x: 0, y: 0 })).toBe(1);
+  first.close();
+  answer.resolve();
+
+  const second = computer.open();
+  await vi.waitFor(() => expect(second.shown()).toHaveLength(1));
+  expect([first.shown(), second.states(), new Set(computer.operations).size]).toEqual([[], [], 1]);
+  await vi.waitFor(() => expect(computer.open([...second.shown()]).states()).toEqual([]));
+});
+
+it.each([
+  ['waits without a connection', 'account_write_lease_acquire_uncertain', 'waiting'],
+  ['stops at a full storage', 'board_document_upload_storage_full', 'failed'],
+])('%s, and tries again when asked', async (_case, code, state) => {
+  const computer = createComputer();
+  computer.answers.push(new Error(code));
+  const { documents, states, shown, close } = computer.open();
+  documents.bring([FILE], { x: 0, y: 0 });
+  await vi.waitFor(() => expect(states()).toEqual([state]));
+  documents.retry(documents.arriving.getState()[0]?.id ?? '');
+  await vi.waitFor(() => expect(shown()).toHaveLength(1));
+  close();
+});
+
+it('takes back what somebody gave up while it was on its way', async () => {
+  const computer = createComputer();
+  const answer = Promise.withResolvers<void>();
+  computer.answers.push(answer.promise);
+  const { documents, shown } = computer.open();
+  documents.bring([FILE], { x: 0, y: 0 });
+  documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
+  answer.resolve();
+  await vi.waitFor(() => expect(computer.outcomes).toEqual(['aborted']));
+  expect([shown(), computer.open().states()]).toEqual([[], []]);
+});
