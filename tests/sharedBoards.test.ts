@@ -8,6 +8,9 @@ import * as Y from 'yjs';
 import type { CloudControl } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
 import type { AuthSession } from '../src/main/supabase/auth/authSessionProvider.ts';
+import { createBoardCollaborationController } from '../src/renderer/project/live/boardCollaborationController.ts';
+import { createLiveBackEnd } from '../src/renderer/project/live/liveBackEnd.ts';
+import type { LiveDocument, UnsentEdit, UnsentEdits } from '../src/renderer/project/live/unsentEdits.ts';
 import { openLiveBoard } from './support/liveBoard.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
@@ -179,4 +182,84 @@ it('edits that only break together are mended for everybody', async () => {
   here.edit({ type: 'nodes.add', nodes: [node('after')] });
   await vi.waitFor(() => expect(there.nodes()).toContain('after@0'), PATIENCE);
   expect(Y.encodeStateAsUpdate(new Y.Doc())).toHaveLength(2);
+});
+
+/** What a window keeps on its computer, which outlives it. */
+function createDisk(): UnsentEdits {
+  const edits = new Map<string, UnsentEdit>();
+  let document: LiveDocument | null = null;
+  return {
+    stage: async (edit) => void edits.set(edit.operationId, edit),
+    pending: async () => [...edits.values()],
+    async confirm(ids) {
+      for (const id of ids) edits.delete(id);
+    },
+    async keepDocument(next) {
+      document = next;
+    },
+    readDocument: async () => document,
+  };
+}
+
+/** A window of Mina's program, with the page's own side of the board. */
+async function openWindow({ service }: Awaited<ReturnType<typeof join>>, id: number, unsent: UnsentEdits) {
+  const hear: ((event: object, payload: never) => void)[] = [];
+  const window = {
+    id,
+    destroyed: false,
+    once: () => () => {},
+    send: (_channel: string, payload: never) => {
+      for (const listener of hear) queueMicrotask(() => window.destroyed || listener({}, payload));
+    },
+  };
+  const operations: Record<string, (input: unknown, sender: never) => unknown> = {
+    'board-collaboration:connect': service.connect,
+    'board-collaboration:apply-update': service.applyUpdate,
+    'board-collaboration:disconnect': service.disconnect,
+  };
+  const controller = createBoardCollaborationController({
+    place: { userId: mina.user.id, boardId: BOARD, canvasId: CANVAS },
+    unsent,
+    invoke: (async (channel: string, input: unknown) => operations[channel]?.(input, window as never)) as never,
+    onEvent: ((_channel: string, listener: (typeof hear)[number]) => {
+      hear.push(listener);
+      return () => hear.splice(0);
+    }) as never,
+    send: () => {},
+  });
+  await controller.open();
+  const backEnd = createLiveBackEnd(controller);
+  return {
+    controller,
+    texts: () => backEnd.content.nodes.map((held) => held.id),
+    add: (name: string) =>
+      backEnd.commit({
+        boardId: BOARD,
+        commands: [{ commandId: name, type: 'nodes.add', nodes: [node(name)] }],
+      } as never),
+    kill() {
+      window.destroyed = true;
+    },
+  };
+}
+
+it('a window that was killed with edits on their way has them again, without a connection too', async () => {
+  const [program, there] = await Promise.all([join(mina), join(jun)]);
+  const disk = createDisk();
+  const first = await openWindow(program, 2, disk);
+  first.add('before');
+  await vi.waitFor(() => expect(there.nodes()).toContain('before@0'), PATIENCE);
+  await cloud.fault({ path: '/api/collaboration', effect: 'refuse' });
+  await first.controller.dispose();
+  const offline = await openWindow(program, 3, disk);
+  expect(offline.texts()).toContain('before');
+  offline.add('alone');
+  await offline.controller.keepHere();
+  offline.kill();
+  there.edit({ type: 'nodes.add', nodes: [node('meanwhile')] });
+  await cloud.clearFaults();
+  const again = await openWindow(program, 4, disk);
+  await vi.waitFor(() => expect(again.texts()).toEqual(expect.arrayContaining(['alone', 'meanwhile'])), PATIENCE);
+  await vi.waitFor(() => expect(there.nodes()).toContain('alone@0'), PATIENCE);
+  await again.controller.dispose();
 });

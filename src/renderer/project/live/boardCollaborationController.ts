@@ -93,7 +93,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
 
   /** Fails with the code of a connection that could not be made and that nothing here can stand in for. */
   async function open(): Promise<void> {
-    await Promise.all(leaving);
+    await Promise.allSettled(leaving);
     const [kept, pending] = await Promise.all([unsent.readDocument(), unsent.pending()]).catch(
       () => [null, []] as const,
     );
