@@ -87,6 +87,8 @@ const pages: typeof korean = {
     picturesCopying: 'Fetching pictures…',
     picturesCopied: 'The pictures are in.',
     picturesFailed: '{{count}} pictures could not be fetched.',
+    sideBySide: 'Put pictures side by side',
+    separate: 'Separate',
     ownBlocks: 'Design work',
   },
   layout: {

@@ -85,6 +85,8 @@ const pages = {
     picturesCopying: '이미지를 가져오는 중이에요…',
     picturesCopied: '이미지를 가져왔어요.',
     picturesFailed: '가져오지 못한 이미지가 {{count}}개 있어요.',
+    sideBySide: '이미지 나란히 놓기',
+    separate: '따로 놓기',
     ownBlocks: '디자인 작업',
   },
   layout: {

@@ -6,6 +6,7 @@ import {
   FormattingToolbar,
   FormattingToolbarController,
   getFormattingToolbarItems,
+  SideMenuController,
   SuggestionMenuController,
   useCreateBlockNote,
 } from '@blocknote/react';
@@ -20,6 +21,7 @@ import { useStoredChoice } from '../../../ui/storedChoice.ts';
 import { LayoutButton } from './layout/LayoutButton.tsx';
 import { layoutStylesOf } from './layout/layoutStyles.ts';
 import { createCellFollower } from './layout/tableCells.ts';
+import { PageSideMenu } from './PageSideMenu.tsx';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { savePicture } from './pictures/insertPictures.ts';
 import {
@@ -82,6 +84,7 @@ export default function PageEditor({ blocks, editable, theme, sharedBoardId, onC
         editable={editable}
         theme={theme ?? windowTheme}
         slashMenu={false}
+        sideMenu={false}
         filePanel={false}
         formattingToolbar={false}
         emojiPicker={false}
@@ -93,6 +96,7 @@ export default function PageEditor({ blocks, editable, theme, sharedBoardId, onC
         }}
       >
         <style>{layout}</style>
+        <SideMenuController sideMenu={PageSideMenu} />
         <SuggestionMenuController triggerCharacter="/" getItems={(query) => slashMenuItems(editor, query)} />
         <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />
       </BlockNoteView>

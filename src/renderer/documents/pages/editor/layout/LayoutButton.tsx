@@ -152,7 +152,9 @@ function Menu({ label, icon, children }: { label: string; icon: ReactNode; child
       <Generic.Menu.Trigger>
         <FormattingToolbar.Button className="bn-button" label={label} mainTooltip={label} icon={icon} />
       </Generic.Menu.Trigger>
-      <Generic.Menu.Dropdown className="bn-menu-dropdown sorn-layout-menu">{children}</Generic.Menu.Dropdown>
+      <Generic.Menu.Dropdown className="bn-menu-dropdown">
+        <div className="sorn-layout-menu">{children}</div>
+      </Generic.Menu.Dropdown>
     </Generic.Menu.Root>
   );
 }
