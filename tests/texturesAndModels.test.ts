@@ -1,0 +1,83 @@
+/** Materials and 3D models out of a picture: whatever happens on the way, each stands once on its board, with its file. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test, vi } from 'vitest';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+const PATIENCE = { timeout: 60_000 };
+const programs: Program[] = [];
+let cloud: LocalCloud;
+afterAll(async () => {
+  for (const program of programs) await program.kill();
+  await cloud?.stop();
+});
+
+async function start(profile?: string): Promise<[Program, Page]> {
+  const program = await startProgram({ cloud, ...(profile && { profile }) });
+  programs.push(program);
+  const page = await program.page('main');
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return [program, page];
+}
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+interface StoredNode {
+  data: { isGhost?: boolean; assetId?: string; thumbnailAssetId?: string; generation?: { tool: string } };
+}
+
+async function finishedNodes(): Promise<StoredNode['data'][]> {
+  const boards = await cloud.sql<{ nodes_json: StoredNode[] }>('select nodes_json from board_canvases');
+  return boards.flatMap(({ nodes_json }) => nodes_json.flatMap(({ data }) => (data.isGhost === false ? data : [])));
+}
+
+const finishedTools = async () => (await finishedNodes()).map(({ generation }) => generation?.tool);
+
+test('a texture whose answer was lost and a model whose program died arrive once; the model opens and can be saved', async () => {
+  cloud = await startLocalCloud();
+  const [first, page] = await start();
+  await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  const words = page.getByLabel('장면 설명');
+  if (!(await words.isVisible())) await button(page, 'AI 생성').click();
+  await words.fill('초록 소파가 있는 거실');
+  await words.press('Enter');
+  await vi.waitFor(async () => expect(await finishedTools()).toEqual(['create']), PATIENCE);
+  await words.press('Escape');
+  const picture = page.locator('.react-flow__node img:not([alt=""])').first();
+
+  await picture.click({ force: true });
+  await button(page, '텍스처 만들기').click();
+  await first.cloud.fault({ path: '/api/ai/texture/jobs', method: 'POST', effect: 'drop-answer', times: 1 });
+  await button(page, '이 부분으로 만들기').click();
+  await vi.waitFor(async () => expect(await finishedTools()).toEqual(['create', 'texture']), PATIENCE);
+
+  await picture.click({ force: true });
+  await button(page, '3D 모델 만들기').click();
+  await button(page, '만들기').click();
+  await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(3), PATIENCE);
+  await first.kill();
+
+  const [second, again] = await start(first.profile);
+  const openJobs = () => cloud.sql('select id from jobs where not ack');
+  await vi.waitFor(async () => {
+    expect(await finishedTools()).toEqual(['create', 'texture', 'model']);
+    expect(await openJobs()).toEqual([]);
+  }, PATIENCE);
+  const model = (await finishedNodes()).find(({ generation }) => generation?.tool === 'model');
+  expect(model?.thumbnailAssetId).toMatch(/^[0-9a-f]{64}$/);
+
+  // From here on the file of the model is on this computer.
+  await second.cloud.fault({ path: '/api/assets/', effect: 'refuse' });
+  await again.getByRole('img', { name: '3D', exact: true }).dblclick({ force: true });
+  const target = join(second.userData, 'sofa.glb');
+  second.dialogs.answer('save', target);
+  const viewer = again.getByRole('region', { name: '3D', exact: true });
+  await viewer.getByRole('button', { name: '모델 내려받기' }).click();
+  await vi.waitFor(() => expect(readFileSync(target).toString('latin1', 0, 4)).toBe('glTF'), PATIENCE);
+  expect(readFileSync(target)).toEqual(
+    readFileSync(join(second.userData, 'models', 'by-asset', `${model?.assetId}.glb`)),
+  );
+});
