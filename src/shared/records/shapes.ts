@@ -3,6 +3,8 @@ import { z } from 'zod';
 
 /** Canonical lower-case form, versions 1 to 5. */
 export const uuid = z.string().regex(/^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
+/** Windows and servers may write ids in capitals; they are held in small letters. */
+export const anyCaseUuid = z.string().toLowerCase().pipe(uuid);
 export const sha256Hex = z.string().regex(/^[0-9a-f]{64}$/);
 /** Printable, and without white space around it. */
 export const plainText = z
@@ -10,6 +12,9 @@ export const plainText = z
   .min(1)
   .regex(/^[^\u0000-\u001f\u007f-\u009f]*$/)
   .refine((text) => text === text.trim());
+export const readableTime = z.string().refine((text) => !Number.isNaN(Date.parse(text)));
+/** Two texts for one instant become the same text. */
+export const instant = readableTime.transform((text) => new Date(text).toISOString());
 /** Only the form that the time prints back as: UTC with milliseconds. */
 export const canonicalTime = z.string().refine(isCanonicalTime);
 /** The opaque key with which a write lease is handed back. */

@@ -10,7 +10,7 @@ import type { BoardRecord } from '../../../shared/board/records.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { readExact } from '../../../shared/records/exactRecord.ts';
-import { sha256Hex, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
+import { readableTime, sha256Hex, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
 import { invokeMain } from '../../bridge/index.ts';
 
 interface ShareRequests {
@@ -32,7 +32,6 @@ const MAX_REVISION = 2_147_483_647;
 const id = z.string().refine(isBoundedId);
 const stateVersion = wholeNumber(1);
 const decimalDigits = z.string().regex(/^\d+$/);
-const time = z.string().refine((text) => !Number.isNaN(Date.parse(text)));
 
 const preparationRequest = z.object({
   accountUserId: id,
@@ -68,8 +67,8 @@ const preparationReceipt = z
         documentId: z.string().min(1),
         sharingStateVersion: wholeNumber(),
         serverStateRevision: decimalDigits,
-        boardUpdatedAt: time,
-        serverUpdatedAt: time,
+        boardUpdatedAt: readableTime,
+        serverUpdatedAt: readableTime,
       }),
     ]),
   );

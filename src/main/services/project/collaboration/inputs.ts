@@ -10,7 +10,8 @@ import type {
   CollaborationUpdateInput,
 } from '../../../../shared/channels/boardCollaboration.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { anyCaseUuid, boundedId, presenceShapes } from './presenceShapes.ts';
+import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
+import { boundedId, presenceShapes } from './presenceShapes.ts';
 
 export const MAX_COLLABORATION_UPDATE_BYTES = 16 * 1024 * 1024;
 const MAX_SESSION_KEY_LENGTH = 512;

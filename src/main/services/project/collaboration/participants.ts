@@ -2,8 +2,9 @@
 import { z } from 'zod';
 import { recordOf } from '../../../../shared/ai/looseValues.ts';
 import type { CollaborationParticipant } from '../../../../shared/channels/boardCollaboration.ts';
+import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
 import { protocolError } from './inputs.ts';
-import { anyCaseUuid, presenceShapes } from './presenceShapes.ts';
+import { presenceShapes } from './presenceShapes.ts';
 
 const MAX_REMOTE_AWARENESS_SCANNED = 256;
 const MAX_REMOTE_AWARENESS_STATES = 64;

@@ -2,7 +2,6 @@
 import { z } from 'zod';
 import { MAX_LIVE_DRAG_COORDINATE, MAX_LIVE_DRAG_NODES } from '../../../../shared/board/geometry/liveDrags.ts';
 import { isBoundedId } from '../../../../shared/board/recordRules.ts';
-import { uuid } from '../../../../shared/records/shapes.ts';
 
 export const MAX_AWARENESS_SELECTION = 200;
 
@@ -10,8 +9,6 @@ const coordinate = z.number().min(-MAX_LIVE_DRAG_COORDINATE).max(MAX_LIVE_DRAG_C
 const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;
 
 export const boundedId = z.string().refine(isBoundedId);
-/** Windows and servers may write ids in capitals; here they are held in small letters. */
-export const anyCaseUuid = z.string().toLowerCase().pipe(uuid);
 
 export const presenceShapes = {
   cursor: z

@@ -1,6 +1,8 @@
 /** What the collaboration server tells a connection beside the document itself. */
 import { z } from 'zod';
+import { parsedJson } from '../../../../shared/ai/looseValues.ts';
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
+import { instant } from '../../../../shared/records/shapes.ts';
 import { protocolError } from './inputs.ts';
 
 const MAX_STATELESS_RECEIPT_BYTES = 4_096;
@@ -10,10 +12,6 @@ const MAX_CANVAS_LIST_TEXT_LENGTH = 200;
 const CANVAS_LIST_TYPE = 'board-canvases-changed';
 const REFUSAL_TYPE = 'board-collaboration-save-refused';
 
-const time = z
-  .string()
-  .refine((text) => !Number.isNaN(Date.parse(text)))
-  .transform((text) => new Date(text).toISOString());
 const filledText = z.string().min(1);
 
 const durableReceipt = z.object({
@@ -29,8 +27,8 @@ const durableReceipt = z.object({
   /** A whole number of any size. */
   serverStateRevision: z.string().regex(/^(0|[1-9]\d*)$/),
   boardRevision: z.int().min(0),
-  serverUpdatedAt: time,
-  boardUpdatedAt: time,
+  serverUpdatedAt: instant,
+  boardUpdatedAt: instant,
   snapshotStatus: z.enum(['already_materialized', 'materialized', 'materialized_reference_pending']),
 });
 
@@ -77,7 +75,7 @@ interface Addressee {
 /** Whatever is neither a refusal nor a list must be a receipt; anything else is refused. */
 export function readServerNotice(payload: string, addressee: Addressee): ServerNotice {
   const size = Buffer.byteLength(payload);
-  const notice = parseJson(payload);
+  const notice = parsedJson(payload);
   const type = (notice as { type?: unknown } | null | undefined)?.type;
   if (size <= MAX_STATELESS_RECEIPT_BYTES && type === REFUSAL_TYPE) {
     const refusal = saveRefusal.safeParse(notice);
@@ -99,12 +97,4 @@ export function readServerNotice(payload: string, addressee: Addressee): ServerN
 
 function isFor<Notice extends Addressee>(notice: Notice | undefined, addressee: Addressee): notice is Notice {
   return notice?.boardId === addressee.boardId && notice.connectionId === addressee.connectionId;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

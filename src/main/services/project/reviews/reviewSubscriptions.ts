@@ -8,13 +8,14 @@ import type { Page } from '../../../../desktop/contract.ts';
 import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
 import type { ReviewSubscribeResult } from '../../../../shared/channels/boardReview.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { isUuid } from '../../../../shared/records/shapes.ts';
+import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
 import {
   type AccountScope,
   type AuthSessionProvider,
   authSessionProvider,
   userIdOf,
 } from '../../../supabase/auth/authSessionProvider.ts';
+import { followSignIn } from '../../../supabase/realtimeSignIn.ts';
 import { accountClient, createRealtimeClient } from '../../../supabase/userDataClient.ts';
 import { reviewRules } from './reviewRules.ts';
 
@@ -36,7 +37,6 @@ export interface Subscription<Access> {
   scope: AccountScope;
   /** With a realtime connection of its own. */
   client: SupabaseClient;
-  accessToken: string;
   /** Of the last event that was sent to the window. */
   sequence: number;
   joined: boolean;
@@ -65,8 +65,6 @@ export interface SubscriptionSurroundings {
   openClient?: (scope: AccountScope) => SupabaseClient;
   timeoutMs?: number;
 }
-
-export type ReviewSubscriptions<Access extends object> = ReturnType<typeof createReviewSubscriptions<Access>>;
 
 export function createReviewSubscriptions<Access extends object>(
   kind: SubscriptionKind<Access>,
@@ -116,17 +114,17 @@ export function createReviewSubscriptions<Access extends object>(
     if (!accessToken) return withoutSession();
     const client = openClient(scope);
     const state = { sequence: 0, joined: false, closed: false };
-    const subscription = { ...asked, sender, access, scope, client, accessToken, ...state };
+    const subscription = { ...asked, sender, access, scope, client, ...state };
     try {
       await client.realtime.setAuth(accessToken);
     } catch {
       return channelFailure('auth_failed');
     }
-    return mayGoOn() ? join(subscription) : accountChanged();
+    return mayGoOn() ? join(subscription, accessToken) : accountChanged();
   }
 
-  function join(subscription: Subscription<Access>): Promise<SubscribeAnswer<Access>> {
-    const { sender, boardId, subscriptionId, access } = subscription;
+  function join(subscription: Subscription<Access>, accessToken: string): Promise<SubscribeAnswer<Access>> {
+    const { sender, boardId, subscriptionId, access, scope, client } = subscription;
     const { promise, resolve } = Promise.withResolvers<SubscribeAnswer<Access>>();
     const refuse = (answer: Failure) => {
       resolve(answer);
@@ -134,7 +132,8 @@ export function createReviewSubscriptions<Access extends object>(
     };
     const timer = setTimeout(() => refuse(failure('timed_out', code('subscribe_timed_out'))), timeoutMs).unref();
     const forgetWindow = sender.once('destroyed', () => close(subscription));
-    const forgetSession = session.subscribeSessionChanges(() => void followSession(subscription));
+    const onLost = (reason: 'account_changed' | 'channel_error') => end(subscription, reason);
+    const forgetSession = followSignIn({ session, scope, client, accessToken, onLost });
     releases.set(subscription, (answer) => {
       clearTimeout(timer);
       forgetWindow();
@@ -165,16 +164,6 @@ export function createReviewSubscriptions<Access extends object>(
       }
     });
     return promise;
-  }
-
-  /** Renewed tokens go to the server at once: the channel ends with the one that it knows. */
-  async function followSession(subscription: Subscription<Access>): Promise<void> {
-    if (subscription.closed) return;
-    const accessToken = textOf(session.getCurrentSession()?.access_token);
-    if (!isCurrent(subscription) || !accessToken) return end(subscription, 'account_changed');
-    if (accessToken === subscription.accessToken) return;
-    subscription.accessToken = accessToken;
-    await subscription.client.realtime.setAuth(accessToken).catch(() => end(subscription, 'channel_error'));
   }
 
   function isCurrent({ closed, scope }: Subscription<Access>): boolean {
@@ -238,9 +227,8 @@ export function createReviewSubscriptions<Access extends object>(
   return { subscribe, unsubscribe, readInput, find, isCurrent, end, close };
 }
 
-function idOf(value: unknown): string | null {
-  const id = typeof value === 'string' ? value.toLowerCase() : '';
-  return isUuid(id) ? id : null;
+function idOf(value: unknown): string | undefined {
+  return anyCaseUuid.safeParse(value).data;
 }
 
 function failure(status: Failure['status'], error: string): Failure {

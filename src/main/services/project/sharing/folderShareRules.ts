@@ -1,12 +1,12 @@
 /** The rules of sharing whole folders. */
 import { z } from 'zod';
+import { instant } from '../../../../shared/records/shapes.ts';
 import { createShareRules, idRule, rule, trimmedText } from './shareRules.ts';
 
 const strictTime = z
   .string()
   .regex(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d{1,6})?(Z|[+-]\d\d:\d\d)$/)
-  .refine((text) => !Number.isNaN(Date.parse(text)))
-  .transform((text) => new Date(text).toISOString());
+  .pipe(instant);
 
 export const folderTime = (code: string) => rule(strictTime, code);
 export const folderLabel = (longest: number, code: string) => rule(z.string().max(longest).trim().min(1), code);

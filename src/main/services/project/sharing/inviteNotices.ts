@@ -7,7 +7,7 @@ import type { Page } from '../../../../desktop/contract.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import type { BoardInvitesChangedEvent, RealtimeSubscribeResult } from '../../../../shared/channels/boardShare.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
-import { isUuid } from '../../../../shared/records/shapes.ts';
+import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import {
   type AccountScope,
@@ -15,6 +15,7 @@ import {
   authSessionProvider,
   userIdOf,
 } from '../../../supabase/auth/authSessionProvider.ts';
+import { followSignIn } from '../../../supabase/realtimeSignIn.ts';
 import { createRealtimeClient } from '../../../supabase/userDataClient.ts';
 
 type Reason = BoardInvitesChangedEvent['reason'];
@@ -35,7 +36,6 @@ interface Subscription {
   userId: string;
   scope: AccountScope;
   client: SupabaseClient;
-  accessToken: string;
   sequence: number;
   joined: boolean;
   closed: boolean;
@@ -64,9 +64,7 @@ export function createInviteNotices({
     const { expectedUserId } = input;
     if (sender.destroyed) return failure('invalid', 'board_invite_realtime_sender_invalid');
     const [userId, subscriptionId] = [expectedUserId, input.subscriptionId].map(idOf);
-    if (!isUuid(userId) || !isUuid(subscriptionId)) {
-      return failure('invalid', 'board_invite_realtime_input_invalid');
-    }
+    if (!userId || !subscriptionId) return failure('invalid', 'board_invite_realtime_input_invalid');
     const held = ofWindow.get(sender.id);
     if (held) close(held);
     const current = session.getCurrentSession();
@@ -81,9 +79,10 @@ export function createInviteNotices({
     const giveUp = () => refuse(subscription, failure('timed_out', 'board_invite_realtime_subscribe_timed_out'));
     const timer = setTimeout(giveUp, timeoutMs).unref();
     const forgetWindow = sender.once('destroyed', () => close(subscription));
-    const forgetSession = session.subscribeSessionChanges(() => void followSession(subscription));
+    const client = openClient(scope);
+    const forgetSession = followSignIn({ session, scope, client, accessToken, onLost: () => end(subscription) });
     const subscription: Subscription = {
-      ...{ sender, subscriptionId, userId, scope, client: openClient(scope), accessToken },
+      ...{ sender, subscriptionId, userId, scope, client },
       ...{ sequence: 0, joined: false, closed: false },
       answer(result) {
         clearTimeout(timer);
@@ -95,14 +94,14 @@ export function createInviteNotices({
       },
     };
     ofWindow.set(sender.id, subscription);
-    void join(subscription);
+    void join(subscription, accessToken);
     return promise;
   }
 
-  async function join(subscription: Subscription): Promise<void> {
+  async function join(subscription: Subscription, accessToken: string): Promise<void> {
     const { client, userId, subscriptionId } = subscription;
     try {
-      await client.realtime.setAuth(subscription.accessToken);
+      await client.realtime.setAuth(accessToken);
     } catch {
       refuse(subscription, failure('channel_error', 'board_invite_realtime_auth_failed'));
     }
@@ -129,16 +128,6 @@ export function createInviteNotices({
   function refuse(subscription: Subscription, result: Failure): void {
     subscription.answer(result);
     close(subscription);
-  }
-
-  /** Renewed tokens go to the server at once: the channel ends with the one that it knows. */
-  async function followSession(subscription: Subscription): Promise<void> {
-    const accessToken = textOf(session.getCurrentSession()?.access_token);
-    if (subscription.closed) return;
-    if (!isCurrent(subscription) || !accessToken) return end(subscription);
-    if (accessToken === subscription.accessToken) return;
-    subscription.accessToken = accessToken;
-    await subscription.client.realtime.setAuth(accessToken).catch(() => end(subscription));
   }
 
   function isCurrent({ closed, scope }: Subscription): boolean {
@@ -172,8 +161,9 @@ export function createInviteNotices({
   function unsubscribe(input: LooseRecord, sender: Page): RealtimeSubscribeResult {
     if (sender.destroyed) return failure('invalid', 'board_invite_realtime_sender_invalid');
     const held = ofWindow.get(sender.id);
-    const isMeant = held?.userId === idOf(input.expectedUserId) && held.subscriptionId === idOf(input.subscriptionId);
-    if (!held || !isMeant) return { success: true, status: 'not_subscribed', error: null };
+    const [userId, subscriptionId] = [input.expectedUserId, input.subscriptionId].map(idOf);
+    if (!held || held.userId !== userId || held.subscriptionId !== subscriptionId)
+      return { success: true, status: 'not_subscribed', error: null };
     close(held);
     return { success: true, status: 'unsubscribed', error: null };
   }
@@ -181,8 +171,8 @@ export function createInviteNotices({
   return { subscribe, unsubscribe };
 }
 
-function idOf(value: unknown): string {
-  return typeof value === 'string' ? value.toLowerCase() : '';
+function idOf(value: unknown): string | undefined {
+  return anyCaseUuid.safeParse(value).data;
 }
 
 function failure(status: Failure['status'], error: string): Failure {

@@ -8,13 +8,12 @@ import type {
   BoardShareOperationFailure,
   BoardSharePreparationReceipt,
 } from '../../../../shared/channels/boardShare.ts';
-import { wholeNumber } from '../../../../shared/records/shapes.ts';
+import { readableTime, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { askCollaborationServer, askingAccount, type RequestSurroundings } from './collaborationRequests.ts';
 
 const PREPARE_ROUTE = '/api/collaboration/share/prepare';
 const REQUEST_TIMEOUT_MS = 30_000;
 
-const time = z.string().refine((text) => !Number.isNaN(Date.parse(text)));
 const phases = z.discriminatedUnion('phase', [
   z.looseObject({ phase: z.enum(['requested', 'document_bootstrap', 'unavailable']) }),
   z.looseObject({ phase: z.literal('failed'), errorStage: z.string().min(1), errorCode: z.string().min(1) }),
@@ -24,8 +23,8 @@ const phases = z.discriminatedUnion('phase', [
     documentReady: z.literal(true),
     documentId: z.string().min(1),
     sharingStateVersion: wholeNumber(),
-    boardUpdatedAt: time,
-    serverUpdatedAt: time,
+    boardUpdatedAt: readableTime,
+    serverUpdatedAt: readableTime,
     serverStateRevision: z.string().regex(/^(0|[1-9]\d*)$/),
   }),
 ]);

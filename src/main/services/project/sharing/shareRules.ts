@@ -6,7 +6,7 @@ import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import { isRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import { type CodedError, codedError, messageOf } from '../../../../shared/errors/codedError.ts';
-import { uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { anyCaseUuid, instant, wholeNumber } from '../../../../shared/records/shapes.ts';
 
 type Area = 'board_share' | 'project_share' | 'board_review';
 /** For every status of an answer, the fields that its row must carry; those that it must not carry are `none`. */
@@ -21,12 +21,6 @@ export const trimmedText = (longest: number) =>
     .min(1)
     .max(longest)
     .refine((text) => text === text.trim());
-const anyCaseUuid = z.string().toLowerCase().pipe(uuid);
-const time = z
-  .string()
-  .refine((text) => !Number.isNaN(Date.parse(text)))
-  // Two texts for one instant become the same text.
-  .transform((text) => new Date(text).toISOString());
 
 /** A value that breaks the rule, a missing one too, is refused with the code. */
 export function rule<Schema extends z.ZodType>(schema: Schema, code: string) {
@@ -41,13 +35,11 @@ export function rule<Schema extends z.ZodType>(schema: Schema, code: string) {
     });
 }
 
-export const timeRule = (code: string) => rule(time, code);
-export const timeOrNullRule = (code: string) => rule(time.nullish().transform(orNull), code);
+export const timeRule = (code: string) => rule(instant, code);
+export const timeOrNullRule = (code: string) => rule(instant.nullish().transform(orNull), code);
 export const idRule = (code: string) => rule(anyCaseUuid, code);
 export const labelOrNullRule = (longest: number, code: string) =>
   rule(trimmedText(longest).nullish().transform(orNull), code);
-
-export type ShareRules = ReturnType<typeof createShareRules>;
 
 /** The codes of both areas differ in their first words only. */
 export function createShareRules(

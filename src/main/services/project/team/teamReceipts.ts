@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
-import { sha256Hex } from '../../../../shared/records/shapes.ts';
+import { readableTime, sha256Hex } from '../../../../shared/records/shapes.ts';
 
 const idWith = (prefix: string, longest: number) =>
   z.string().regex(new RegExp(`^${prefix}_[A-Za-z0-9_-]{1,${longest}}$`));
@@ -12,7 +12,6 @@ const name = z
   .max(120)
   .regex(/^[^\u0000-\u001f\u007f]*$/)
   .refine((text) => text.trim() === text);
-const time = z.string().refine((text) => !Number.isNaN(Date.parse(text)));
 const whole = z
   .union([z.number(), z.string().regex(/^\d+$/).transform(Number)])
   .refine((value) => Number.isSafeInteger(value) && value >= 0);
@@ -24,7 +23,7 @@ const record = z.custom<LooseRecord>(isRecord);
 
 export const teamBoardId = idWith('teamboard', 140);
 
-const times = { board_created_at: time, board_updated_at: time };
+const times = { board_created_at: readableTime, board_updated_at: readableTime };
 const noDocument = { collaboration_document_id: z.null(), collaboration_state_revision: z.null() };
 const document = { collaboration_document_id: documentId, collaboration_state_revision: whole };
 const board = { board_id: teamBoardId, board_name: name, board_node_count: whole, board_revision: whole, ...times };

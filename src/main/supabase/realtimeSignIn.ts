@@ -1,0 +1,29 @@
+import type { SupabaseClient } from '@supabase/supabase-js';
+import { textOf } from '../../shared/ai/looseValues.ts';
+import type { AccountScope, AuthSessionProvider } from './auth/authSessionProvider.ts';
+
+interface RealtimeSignIn {
+  session: AuthSessionProvider;
+  scope: AccountScope;
+  client: SupabaseClient;
+  /** That the client speaks with now. */
+  accessToken: string;
+  onLost: (reason: 'account_changed' | 'channel_error') => void;
+}
+
+/**
+ * Renewed tokens go to the server at once: a channel ends with the one that the server knows. Answers the function that
+ * ends it.
+ */
+export function followSignIn({ session, scope, client, accessToken, onLost }: RealtimeSignIn): () => void {
+  let known = accessToken;
+  return session.subscribeSessionChanges(() => {
+    const token = textOf(session.getCurrentSession()?.access_token);
+    if (!token || !session.isCurrentSessionUsable() || !session.isAccountScopeCurrent(scope)) {
+      onLost('account_changed');
+    } else if (token !== known) {
+      known = token;
+      client.realtime.setAuth(token).catch(() => onLost('channel_error'));
+    }
+  });
+}
