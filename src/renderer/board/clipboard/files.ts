@@ -1,6 +1,7 @@
 /** Files that are chosen or dropped: each goes to the board as what it is. */
 import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
+import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { addPictures, PICTURE_FILES } from './pictures.ts';
@@ -15,20 +16,8 @@ export async function addFiles(canvas: BoardCanvasCore, files: readonly File[], 
   if (pictures.length) await addPictures(canvas, pictures, at);
 }
 
-export async function chooseFiles(canvas: BoardCanvasCore): Promise<void> {
-  const field = document.createElement('input');
-  field.type = 'file';
-  field.accept = CHOSEN_FILES;
-  field.multiple = true;
-  // In the page, where the program hears of the choice and finds out where the files are.
-  field.hidden = true;
-  document.body.append(field);
-  const chosen = await new Promise<File[]>((resolve) => {
-    field.onchange = () => resolve([...(field.files ?? [])]);
-    field.oncancel = () => resolve([]);
-    field.click();
-  });
-  field.remove();
+export async function bringChosenFiles(canvas: BoardCanvasCore): Promise<void> {
+  const chosen = await chooseFiles(CHOSEN_FILES);
   const { x, y, width, height } = canvas.viewport.visible();
   if (chosen.length) await addFiles(canvas, chosen, { x: x + width / 2, y: y + height / 2 });
 }

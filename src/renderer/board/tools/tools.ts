@@ -20,15 +20,15 @@ import {
 import type { ComponentType } from 'react';
 import { toggleDock } from '../../ai/board/generateDock.ts';
 import { writeNewNote } from '../../documents/pages/card/noteCards.ts';
+import { openLibrary } from '../../library/openLibrary.ts';
 import type { TextKey } from '../../locales/index.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
-import { chooseFiles } from '../clipboard/files.ts';
+import { bringChosenFiles } from '../clipboard/files.ts';
 import { beginConnect } from '../gestures/connectGesture.ts';
 import { beginDraw } from '../gestures/drawGesture.ts';
 import type { BeginGesture } from '../gestures/gesture.ts';
 import { placeWith } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
-import { openLibrary } from '../../library/openLibrary.ts';
 import { beginComment, COMMENT_TOOL } from '../reviews/reviewDesk.ts';
 import { chosenPreset, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
 import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
@@ -129,7 +129,7 @@ export const BOARD_TOOLS: readonly BoardTool[] = [
     label: 'canvas:tools.picture',
     icon: ImagePlus,
     shortcut: 'I',
-    run: (canvas) => void chooseFiles(canvas),
+    run: (canvas) => void bringChosenFiles(canvas),
   },
   {
     id: 'page',

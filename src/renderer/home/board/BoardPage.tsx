@@ -14,7 +14,7 @@ import { createOwnPresence } from '../../board/people/people.ts';
 import { ReviewPanel } from '../../board/reviews/ReviewPanel.tsx';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
 import { WaitingNotes } from '../../documents/pages/card/WaitingNotes.tsx';
-import { useShownToLibrary } from '../../library/board/useLibraryRequests.ts';
+import { useShownToLibrary } from '../../library/board/libraryOnBoard.ts';
 import { projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';

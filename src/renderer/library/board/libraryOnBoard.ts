@@ -1,4 +1,5 @@
 /** Items of the library arrive on the board that this window shows: sent from the library's window, or dragged from it. */
+import { useEffect } from 'react';
 import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -9,9 +10,7 @@ import { addPictures, takesClipboardImages } from '../../board/clipboard/picture
 import { invokeMain } from '../../bridge/index.ts';
 import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
 import { type CarriedItem, carriedItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
-
-/** Why an item is not on the board; null when it is. */
-export type Refusal = string | null;
+import { type Refusal, takeItems } from './shownBoard.ts';
 
 interface Arrival {
   item: CarriedItem;
@@ -24,37 +23,40 @@ const GATHERING = { delayMs: 80, longestMs: 1_000 };
 const STEP = 384;
 const LONGEST_ROW = 4;
 
-let shown: BoardCanvasCore | null = null;
-let arrivals: Arrival[] = [];
-const gathered = createGatheredRun(() => {
-  const together = arrivals;
-  arrivals = [];
-  const refusals = putInView(together.map(({ item }) => item));
-  for (const [index, { settle }] of together.entries()) settle(refusals.then((all) => all[index] ?? null));
-}, GATHERING);
+/** The board on the screen takes what the library sends. */
+export function useShownToLibrary(canvas: BoardCanvasCore): void {
+  useEffect(() => showToLibrary(canvas), [canvas]);
+}
 
-export function showToLibrary(canvas: BoardCanvasCore): () => void {
-  shown = canvas;
+function showToLibrary(canvas: BoardCanvasCore): () => void {
+  let arrivals: Arrival[] = [];
+  const gathered = createGatheredRun(() => {
+    const together = arrivals;
+    arrivals = [];
+    const refusals = putInView(
+      canvas,
+      together.map(({ item }) => item),
+    );
+    for (const [index, { settle }] of together.entries()) settle(refusals.then((all) => all[index] ?? null));
+  }, GATHERING);
+  const leave = takeItems(
+    (item) =>
+      new Promise((settle) => {
+        arrivals.push({ item, settle });
+        gathered.ask();
+      }),
+  );
   const ending = new AbortController();
   // Before the board's own listener, which would look for a paste in it.
   addEventListener('drop', (event) => void takeDrop(canvas, event), { capture: true, signal: ending.signal });
   return () => {
+    leave();
     ending.abort();
-    if (shown === canvas) shown = null;
   };
 }
 
 /** In a free place of what is seen. */
-export function putOnShownBoard(item: CarriedItem): Promise<Refusal> {
-  return new Promise((settle) => {
-    arrivals.push({ item, settle });
-    gathered.ask();
-  });
-}
-
-async function putInView(items: readonly CarriedItem[]): Promise<Refusal[]> {
-  const canvas = shown;
-  if (!canvas) return items.map(() => 'no_open_board');
+async function putInView(canvas: BoardCanvasCore, items: readonly CarriedItem[]): Promise<Refusal[]> {
   if (!canvas.isEditable()) return items.map(() => 'board_read_only');
   const area = freeInView(canvas, sizeOfRows(items.length));
   canvas.viewport.reveal(area);

@@ -1,15 +1,13 @@
 /** What the main window does for the library's: it puts items on its board, opens projects and names them. */
-import { useEffect } from 'react';
 import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
 import type { LibraryProjectKind, ProjectCatalogRow } from '../../../shared/channels/library.ts';
 import { openPage } from '../../app/pages/navigation.ts';
-import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { currentExpectedUserId, sendToMain, useMainEvent } from '../../bridge/index.ts';
 import { folderNameOf } from '../../home/folderNames.ts';
 import { type BoardKind, editedAt, kindOf, type ProjectItem } from '../../home/projectItems.ts';
 import { i18n } from '../../locales/index.ts';
 import { projects } from '../../project/index.ts';
-import { putOnShownBoard, showToLibrary } from './libraryOnBoard.ts';
+import { putOnShownBoard } from './shownBoard.ts';
 
 export function useLibraryRequests(): void {
   useMainEvent('library:add-to-canvas', async ({ boardTransferRequestId: requestId, ...item }) => {
@@ -28,11 +26,6 @@ export function useLibraryRequests(): void {
     const rows = items.sort((a, b) => editedAt(b.board) - editedAt(a.board)).map(catalogRowOf);
     sendToMain('library:project-catalog-reply', { requestId, userId: currentExpectedUserId(), rows });
   });
-}
-
-/** The board on the screen takes what the library sends. */
-export function useShownToLibrary(canvas: BoardCanvasCore): void {
-  useEffect(() => showToLibrary(canvas), [canvas]);
 }
 
 const KINDS: Readonly<Record<BoardKind, LibraryProjectKind>> = {

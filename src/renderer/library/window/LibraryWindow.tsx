@@ -5,11 +5,10 @@ import { useStore } from 'zustand';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
 import { useSession } from '../../app/session/session.ts';
-import { invokeMain, useMainEvent } from '../../bridge/index.ts';
+import { chooseFiles, invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
 import { Button, SearchField, Select } from '../../ui/index.ts';
-import { addFiles } from './addFiles.ts';
-import { chooseFiles } from './chooseFiles.ts';
+import { ADDED_FILES, addFiles } from './addFiles.ts';
 import { ItemsPage } from './ItemsPage.tsx';
 import type { ItemQuery } from './itemList.ts';
 import { ALL, LibraryPlaces, PROJECTS } from './LibraryPlaces.tsx';
@@ -17,6 +16,7 @@ import styles from './LibraryWindow.module.css';
 import { itemList, places, readPlaces } from './libraryStore.ts';
 import { ProjectChoice } from './ProjectChoice.tsx';
 import { useDroppedFiles } from './useDroppedFiles.ts';
+import { useMissingFiles } from './useMissingFiles.ts';
 
 const ORDERS = ['newest', 'oldest', 'name'] as const;
 const TYPES = ['all', 'image', 'document'] as const;
@@ -45,6 +45,7 @@ function Library() {
   const folders = useStore(places, (state) => state.folders);
   const folder = folders.find(({ id }) => id === place);
 
+  useMissingFiles();
   useMainEvent('library:data-changed', reading.ask);
   useMainEvent('library:select-tab', () => setPlace(PROJECTS));
   useEffect(() => {
@@ -64,7 +65,7 @@ function Library() {
   const add = (files: readonly File[]) => void addFiles(files, folder?.id ?? null);
   const isOver = useDroppedFiles(add);
   const addButton = (
-    <Button icon={Plus} variant="primary" onClick={() => void chooseFiles().then(add)}>
+    <Button icon={Plus} variant="primary" onClick={() => void chooseFiles(ADDED_FILES).then(add)}>
       {t('addFiles')}
     </Button>
   );

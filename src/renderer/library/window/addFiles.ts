@@ -1,5 +1,6 @@
 /** Files of this computer, straight into the library. */
 import { createPermits } from '../../../shared/async/permits.ts';
+import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { currentExpectedUserId, invokeMain, pathForFile } from '../../bridge/index.ts';
@@ -46,13 +47,14 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
   if (!srcAssetPath || !(isDocument || PICTURES.extensions.includes(fileExt))) return 'failed';
   const address = URL.createObjectURL(file);
   try {
-    const thumbnailBuffer = isDocument ? null : await thumbnailOf(address);
+    const assetId = await contentId(file);
+    const thumbnailBuffer = await (isDocument ? firstPageOf(file, assetId) : thumbnailOf(address));
     if (!isDocument && !thumbnailBuffer) return 'failed';
     const size = isDocument ? {} : await sizeOf(address);
     const answer = await invokeMain('library:save-item', {
       item: {
         ...{ id: `library_${crypto.randomUUID()}`, name: file.name.slice(0, -fileExt.length), folderId },
-        ...{ assetId: await contentId(file), ...size },
+        ...{ assetId, ...size },
         ...(isDocument
           ? { assetType: 'document', nodeType: DOCUMENT_NODE_TYPE }
           : { assetType: 'image', nodeType: 'referenceNode' }),
@@ -67,6 +69,22 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
     return 'failed';
   } finally {
     URL.revokeObjectURL(address);
+  }
+}
+
+/** Null for kinds whose pages only other programs can draw. */
+async function firstPageOf(file: File, assetId: string): Promise<Uint8Array | null> {
+  const kind = documentKindOf(file.name);
+  if (kind !== 'pdf') return null;
+  const documents = await import('../../board/documents/documentPages.ts');
+  try {
+    const pages = await documents.openPages(file, { kind, assetId });
+    const { picture } = await documents.firstPageOf(pages).finally(() => pages.loadingTask.destroy());
+    const address = URL.createObjectURL(picture);
+    return await thumbnailOf(address).finally(() => URL.revokeObjectURL(address));
+  } catch (error) {
+    console.warn('[library] a document has no picture of its first page:', messageOf(error));
+    return null;
   }
 }
 

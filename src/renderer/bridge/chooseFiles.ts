@@ -1,9 +1,8 @@
-import { ADDED_FILES } from './addFiles.ts';
-
-export async function chooseFiles(): Promise<File[]> {
+/** Files of this computer, none when the user changed their mind. `accept` is as in a file field. */
+export async function chooseFiles(accept: string): Promise<File[]> {
   const field = document.createElement('input');
   field.type = 'file';
-  field.accept = ADDED_FILES;
+  field.accept = accept;
   field.multiple = true;
   // In the page, where the program hears of the choice and finds out where the files are.
   field.hidden = true;
