@@ -3,7 +3,8 @@ import { createStore } from 'zustand/vanilla';
 
 export type Stage =
   | { kind: 'compare'; beforeAssetId: string; afterAssetId: string }
-  | { kind: 'erase' | 'texture'; nodeId: string; assetId: string }
+  | { kind: 'erase'; nodeId: string; assetId: string }
+  | { kind: 'texture'; nodeId: string; assetId: string; mode?: 'pbr' }
   | { kind: 'tiles'; nodeId: string; assetId: string; hasSeams: boolean }
   | { kind: 'model'; nodeId: string; assetId: string; name: string };
 

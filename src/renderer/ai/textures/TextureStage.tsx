@@ -1,25 +1,37 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
-import { Button, Message } from '../../ui/index.ts';
+import { Button, Message, SegmentedControl } from '../../ui/index.ts';
 import { placeBeside } from '../board/places.ts';
 import { StageFrame } from '../board/StageFrame.tsx';
 import { closeStage } from '../board/stage.ts';
 import { useStagePicture } from '../board/useStagePicture.ts';
 import { startRun } from '../run/runs.ts';
+import { PbrMaps } from './PbrMaps.tsx';
 import { RegionPicker } from './RegionPicker.tsx';
-import { firstRegion, type Region } from './region.ts';
+import { firstRegion, type Region, WHOLE_PICTURE } from './region.ts';
 import styles from './TextureStage.module.css';
 import { TilePreview } from './TilePreview.tsx';
 
-/** Choosing what of a picture becomes a material. Beside it stands how that would look side by side. */
-export function TextureStage({ nodeId, assetId }: { nodeId: string; assetId: string }) {
+const MODES = ['extraction', 'seamless', 'pbr'] as const;
+export type TextureMode = (typeof MODES)[number];
+
+interface TextureStageProps {
+  nodeId: string;
+  assetId: string;
+  mode?: TextureMode;
+}
+
+/** What a picture gives for materials: a texture out of a part of it or out of all of it, or the maps that renderers need. */
+export function TextureStage({ nodeId, assetId, mode: firstMode = 'extraction' }: TextureStageProps) {
   const { t } = useTranslation('tools');
   const canvas = useCanvas();
   const picture = useStagePicture(assetId);
+  const [mode, setMode] = useState<TextureMode>(firstMode);
   const [chosen, setChosen] = useState<Region | null>(null);
+  const title = t(`texture.titles.${mode}`);
   if (!picture || picture === 'missing') {
-    return <StageFrame title={t('texture.choose')}>{picture && <Message title={t('ai.sourceMissing')} />}</StageFrame>;
+    return <StageFrame title={title}>{picture && <Message title={t('ai.sourceMissing')} />}</StageFrame>;
   }
   const region = chosen ?? firstRegion({ width: picture.naturalWidth, height: picture.naturalHeight });
 
@@ -29,26 +41,46 @@ export function TextureStage({ nodeId, assetId }: { nodeId: string; assetId: str
     // Textures are square, whatever the shape of their source.
     const side = Math.min(item.width, item.height);
     const place = placeBeside(canvas, { ...item, x: item.x + item.width - side, width: side, height: side });
+    const isWhole = mode === 'seamless';
     closeStage();
-    void startRun({ ...canvas, tool: 'texture', settings: { region }, source: { nodeId, assetId }, ...place });
+    void startRun({
+      ...{ ...canvas, source: { nodeId, assetId }, ...place },
+      ...{ tool: isWhole ? 'seamless' : 'texture', settings: isWhole ? {} : { region } },
+    });
   }
 
+  const modes = (
+    <SegmentedControl
+      aria-label={t('texture.mode')}
+      value={mode}
+      onChange={(next) => setMode(next as TextureMode)}
+      data={MODES.map((value) => ({ value, label: t(`texture.modes.${value}`) }))}
+    />
+  );
+  if (mode === 'pbr') return <PbrMaps {...{ nodeId, picture, title, modes }} />;
   const tools = (
     <>
-      <span className={styles.hint}>{t('texture.chooseDetail')}</span>
+      {modes}
       <Button variant="primary" onClick={make}>
-        {t('texture.make')}
+        {t(`texture.make.${mode}`)}
       </Button>
     </>
   );
   return (
-    <StageFrame title={t('texture.choose')} tools={tools}>
+    <StageFrame title={title} tools={tools}>
       <div className={styles.columns}>
         <div className={styles.room}>
-          <RegionPicker picture={picture} region={region} onChange={setChosen} />
+          {mode === 'extraction' ? (
+            <RegionPicker picture={picture} region={region} onChange={setChosen} />
+          ) : (
+            <img className={styles.whole} src={picture.src} alt="" draggable={false} />
+          )}
         </div>
         <figure className={styles.preview}>
-          <TilePreview picture={picture} region={region} across={3} detail={720} label={t('texture.tiled')} />
+          <TilePreview
+            region={mode === 'extraction' ? region : WHOLE_PICTURE}
+            {...{ picture, across: 3, detail: 720, label: t('texture.tiled') }}
+          />
           <figcaption>{t('texture.rough')}</figcaption>
         </figure>
       </div>

@@ -6,7 +6,7 @@ import { addPictureBeside } from '../../board/clipboard/addPictureBeside.ts';
 import { addToast, Button, Message, Slider } from '../../ui/index.ts';
 import { placeBeside } from '../board/places.ts';
 import { StageFrame } from '../board/StageFrame.tsx';
-import { closeStage } from '../board/stage.ts';
+import { closeStage, openStage } from '../board/stage.ts';
 import { useStagePicture } from '../board/useStagePicture.ts';
 import { startRun } from '../run/runs.ts';
 import styles from './TextureStage.module.css';
@@ -76,6 +76,9 @@ export function TilesStage({ nodeId, assetId, hasSeams }: TilesStageProps) {
         onChange={setAcross}
       />
       {isEditable && hasSeams && <Button onClick={removeSeams}>{t('ai.seamless')}</Button>}
+      <Button onClick={() => openStage({ kind: 'texture', nodeId, assetId, mode: 'pbr' })}>
+        {t('texture.modes.pbr')}
+      </Button>
       {isEditable && (
         <Button variant="primary" busy={isPutting} onClick={() => void put(picture)}>
           {t('texture.put')}

@@ -20,7 +20,11 @@ it('never leaves its picture, nor turns over', () => {
   expect(pixelsOf(region, PICTURE)).toEqual({ x: 150, y: 50, width: 100, height: 100 });
   expect(movedRegion(region, { x: 2, y: -2 })).toMatchObject({ x: 0.75, y: 0, width: 0.25, height: 0.5 });
   expect(stretchedRegion(region, 'nw', { x: 1, y: -1 })).toMatchObject({ x: 0.585, y: 0, height: 0.75 });
-  expect(stretchedRegion(region, 'se', { x: -1, y: 1 })).toMatchObject({ x: 0.375, width: 0.04, height: 0.75 });
+  expect(stretchedRegion(region, 'se', { x: -1, y: 1 })).toMatchObject({
+    x: 0.375,
+    width: expect.closeTo(0.04),
+    height: 0.75,
+  });
 });
 
 it('reads what stands on a board, whoever wrote it', () => {

@@ -1,0 +1,131 @@
+/** Derives from a picture of a material what renderers need beside its colours. The maps tile wherever the picture does. */
+import { codedError } from '../../../shared/errors/codedError.ts';
+
+export type PbrMapKind = 'normal' | 'metallic' | 'roughness' | 'ao';
+
+export interface PbrMap {
+  label: string;
+  dataUrl: string;
+}
+
+export interface PbrOptions {
+  normalStrength?: number;
+  metallicIntensity?: number;
+  roughnessIntensity?: number;
+  aoIntensity?: number;
+  /** In pixels: how far a hollow may reach. */
+  aoRadius?: number;
+}
+
+export const PBR_LABELS: Readonly<Record<PbrMapKind, string>> = {
+  normal: 'Normal Map',
+  metallic: 'Metallic Map',
+  roughness: 'Roughness Map',
+  ao: 'Ambient Occlusion',
+};
+export const PBR_KINDS = Object.keys(PBR_LABELS) as PbrMapKind[];
+const LONGEST_SIDE = 1024;
+/** Of the grain that makes a surface rough. */
+const GRAIN_RADIUS = 3;
+
+export function generatePbrMaps(texture: HTMLImageElement, options: PbrOptions = {}): Record<PbrMapKind, PbrMap> {
+  const scale = Math.min(1, LONGEST_SIDE / Math.max(texture.naturalWidth, texture.naturalHeight));
+  const surface = document.createElement('canvas');
+  surface.width = Math.max(1, Math.round(texture.naturalWidth * scale));
+  surface.height = Math.max(1, Math.round(texture.naturalHeight * scale));
+  const { width, height } = surface;
+  const pen = surface.getContext('2d', { willReadFrequently: true });
+  if (!pen) throw codedError('texture_surface_unavailable');
+  pen.drawImage(texture, 0, 0, width, height);
+  const maps = pbrPixelsOf(pen.getImageData(0, 0, width, height), options);
+  const mapOf = (kind: PbrMapKind): PbrMap => {
+    pen.putImageData(new ImageData(maps[kind], width, height), 0, 0);
+    return { label: PBR_LABELS[kind], dataUrl: surface.toDataURL('image/png') };
+  };
+  return { normal: mapOf('normal'), metallic: mapOf('metallic'), roughness: mapOf('roughness'), ao: mapOf('ao') };
+}
+
+interface Pixels {
+  data: Uint8ClampedArray;
+  width: number;
+  height: number;
+}
+
+/** What is bright is taken for high. */
+export function pbrPixelsOf(
+  { data, width, height }: Pixels,
+  {
+    normalStrength = 10,
+    metallicIntensity = 2,
+    roughnessIntensity = 5,
+    aoIntensity = 5,
+    aoRadius = 50,
+  }: PbrOptions = {},
+): Record<PbrMapKind, Uint8ClampedArray<ArrayBuffer>> {
+  const count = width * height;
+  const heights = new Float32Array(count);
+  const greys = new Float32Array(count);
+  for (let index = 0; index < count; index += 1) {
+    const [red = 0, green = 0, blue = 0] = [data[index * 4], data[index * 4 + 1], data[index * 4 + 2]];
+    heights[index] = (0.2126 * red + 0.7152 * green + 0.0722 * blue) / 255;
+    greys[index] = 1 - (Math.max(red, green, blue) - Math.min(red, green, blue)) / 255;
+  }
+  const size = { width, height };
+  const around = averages(heights, size, aoRadius);
+  const near = averages(heights, size, GRAIN_RADIUS);
+  const grain = averages(
+    heights.map((value, index) => Math.abs(value - (near[index] ?? 0))),
+    size,
+    GRAIN_RADIUS * 2,
+  );
+  const newMap = () => new Uint8ClampedArray(count * 4).fill(255);
+  const maps = { normal: newMap(), metallic: newMap(), roughness: newMap(), ao: newMap() };
+  const setGrey = (map: Uint8ClampedArray, index: number, value: number) =>
+    map.fill(Math.round(Math.min(1, Math.max(0, value)) * 255), index * 4, index * 4 + 3);
+  for (let y = 0; y < height; y += 1) {
+    const [above, below] = [((y + height - 1) % height) * width, ((y + 1) % height) * width];
+    for (let x = 0; x < width; x += 1) {
+      const index = y * width + x;
+      const own = heights[index] ?? 0;
+      const across =
+        (heights[y * width + ((x + width - 1) % width)] ?? 0) - (heights[y * width + ((x + 1) % width)] ?? 0);
+      const down = (heights[below + x] ?? 0) - (heights[above + x] ?? 0);
+      const slope = [across * normalStrength * 0.5, down * normalStrength * 0.5, 1];
+      const length = Math.hypot(...slope);
+      maps.normal.set(
+        slope.map((part) => Math.round((part / length / 2 + 0.5) * 255)),
+        index * 4,
+      );
+      // Metals are bright and without a colour of their own.
+      setGrey(maps.metallic, index, ((greys[index] ?? 0) ** 4 * own - 0.5) * metallicIntensity);
+      setGrey(maps.roughness, index, 0.75 - own * 0.35 + (grain[index] ?? 0) * roughnessIntensity);
+      setGrey(maps.ao, index, 1 - Math.max(0, (around[index] ?? 0) - own) * aoIntensity * 0.5);
+    }
+  }
+  return maps;
+}
+
+/** Of the square around each place, which goes on at the other edge. */
+function averages(values: Float32Array, { width, height }: Omit<Pixels, 'data'>, radius: number): Float32Array {
+  const across = slide(values, radius, { lines: height, length: width, step: 1, next: width });
+  return slide(across, radius, { lines: width, length: height, step: width, next: 1 });
+}
+
+function slide(
+  values: Float32Array,
+  wanted: number,
+  { lines, length, step, next }: { lines: number; length: number; step: number; next: number },
+): Float32Array {
+  const radius = Math.min(wanted, Math.floor((length - 1) / 2));
+  const result = new Float32Array(values.length);
+  for (let line = 0; line < lines; line += 1) {
+    const at = (place: number) => values[line * next + ((place + length) % length) * step] ?? 0;
+    let sum = 0;
+    for (let place = -radius; place <= radius; place += 1) sum += at(place);
+    for (let place = 0; place < length; place += 1) {
+      result[line * next + place * step] = sum / (radius * 2 + 1);
+      sum += at(place + radius + 1) - at(place - radius);
+    }
+  }
+  return result;
+}
