@@ -340,16 +340,16 @@ test('a board of thousands is drawn with a few hundred elements, and moves as a 
   await page.evaluate(() => {
     const { prototype } = ImageBitmapRenderingContext;
     const show = prototype.transferFromImageBitmap;
-    globalThis.name = '';
+    window.name = '';
     prototype.transferFromImageBitmap = function (bitmap) {
-      globalThis.name += '.';
+      window.name += '.';
       show.call(this, bitmap);
     };
   });
   const words = 'Terrazzo, oak and linen';
   await page.keyboard.type(words);
   expect(JSON.stringify((await content()).nodes)).toContain(words);
-  expect((await page.evaluate(() => globalThis.name)).length).toBeLessThan(words.length / 2);
+  expect((await page.evaluate(() => window.name)).length).toBeLessThan(words.length / 2);
 });
 
 test('a board that may not be changed can still be looked at', async () => {
