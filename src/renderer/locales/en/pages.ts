@@ -112,6 +112,7 @@ const pages: typeof korean = {
     },
     valign: { title: 'Vertical alignment', top: 'Top', middle: 'Middle', bottom: 'Bottom' },
   },
+  find: { label: 'Find on this page', previous: 'Previous match', next: 'Next match' },
   callout: {
     title: 'Callout',
     subtext: 'Words that stand out',

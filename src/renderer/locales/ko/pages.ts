@@ -103,6 +103,7 @@ const pages = {
     borders: { title: '테두리', default: '기본', thick: '굵게', outer: '바깥만 굵게', dotted: '점선', none: '없음' },
     valign: { title: '세로 맞춤', top: '위', middle: '가운데', bottom: '아래' },
   },
+  find: { label: '이 페이지에서 찾기', previous: '이전 결과', next: '다음 결과' },
   callout: {
     title: '콜아웃',
     subtext: '눈에 띄게 알릴 내용',

@@ -1,13 +1,14 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { windowClose } from '../../../app/closing/index.ts';
 import { importWithRetry } from '../../../app/pages/importWithRetry.ts';
 import { Button, Message, Skeleton } from '../../../ui/index.ts';
+import { FindBar } from '../find/FindBar.tsx';
 import { pages } from '../state/index.ts';
 import { PageBanners } from './PageBanners.tsx';
 import styles from './PageDetail.module.css';
-import { PageBar, PageHeader } from './PageHeader.tsx';
+import { EditSwitch, PageBar, PageHeader, SaveState } from './PageHeader.tsx';
 import { PageMenu } from './PageMenu.tsx';
 
 const loadEditor = () => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' });
@@ -24,6 +25,7 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
   const { detailLoading, error, contentReloadToken, editLeaseStatus } = useStore(pages.store);
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
   const [isReady, setReady] = useState(false);
+  const surface = useRef<HTMLElement>(null);
   useEffect(() => {
     // Comes while the page itself is still on its way.
     loadEditor().catch(() => {});
@@ -54,8 +56,13 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
   }
   return (
     <>
-      <PageBar>{page && !detailLoading && <PageMenu page={page} sharedBoardId={sharedBoardId} />}</PageBar>
-      <article className={styles.detail} data-page-detail>
+      <PageBar>
+        <FindBar surface={surface} />
+        <SaveState />
+        <EditSwitch />
+        {page && !detailLoading && <PageMenu page={page} sharedBoardId={sharedBoardId} />}
+      </PageBar>
+      <article className={styles.detail} data-page-detail ref={surface}>
         <PageHeader page={page ?? null} isReady={isReady} />
         <PageBanners page={page ?? null} />
         {detailLoading ? (

@@ -10,14 +10,8 @@ import type { ContentSaveStatus } from '../state/pagesState.ts';
 import styles from './PageDetail.module.css';
 
 /** Stays in sight above a long page. */
-export function PageBar({ children }: { children?: ReactNode }) {
-  return (
-    <div className={styles.bar}>
-      <SaveState />
-      <EditSwitch />
-      {children}
-    </div>
-  );
+export function PageBar({ children }: { children: ReactNode }) {
+  return <div className={styles.bar}>{children}</div>;
 }
 
 export interface PageHeaderProps {
@@ -42,7 +36,7 @@ const STATE_ICONS: Partial<Record<ContentSaveStatus, LucideIcon>> = {
   conflict: TriangleAlert,
 };
 
-function SaveState() {
+export function SaveState() {
   const { t } = useTranslation('pages');
   const status = useStore(pages.store, ({ contentSaveStatus }) => contentSaveStatus);
   if (status === 'idle') return null;
@@ -57,7 +51,7 @@ function SaveState() {
   );
 }
 
-function EditSwitch() {
+export function EditSwitch() {
   const { t } = useTranslation('pages');
   const { editLeaseStatus: status, editLeaseError } = useStore(pages.store);
   if (status === 'editing')

@@ -13,11 +13,19 @@ import {
   useExtensionState,
 } from '@blocknote/react';
 import { useTranslation } from 'react-i18next';
+import { recordOf } from '../../../../shared/ai/looseValues.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { groupOf, joinPictures, neighbourOf, separatePictures } from './pictures/sideBySide.ts';
 
 export function PageSideMenu(props: SideMenuProps) {
-  return <SideMenu {...props} dragHandleMenu={PageBlockHandleMenu} />;
+  const editor = useBlockNoteEditor() as unknown as PageEditorCore;
+  const block = useExtensionState(SideMenuExtension, { editor, selector: (state) => state?.block });
+  const level = block?.type === 'heading' ? String(recordOf(block.props).level) : undefined;
+  return (
+    <div className="sorn-side-menu" data-level={level}>
+      <SideMenu {...props} dragHandleMenu={PageBlockHandleMenu} />
+    </div>
+  );
 }
 
 function PageBlockHandleMenu() {

@@ -8,6 +8,7 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { sanitizePageContent, stringifyPageContent } from '../../../../shared/pages/pageContentSanitizer.ts';
 import { isPageRevisionConflict, PAGE_REVISION_CONFLICT_CODE } from '../../../../shared/pages/pageSaveConflict.ts';
+import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../../bridge/index.ts';
 import { createGatheredRun } from '../../../project/saving/gatheredRun.ts';
 import type { PageDrafts } from './pageDrafts.ts';
 import type { PageLists, PagePorts } from './pageLists.ts';
@@ -23,6 +24,8 @@ const DRAFT_TIMES = { delayMs: 200, longestMs: 1_000 };
 
 interface OpenPage {
   readonly id: string;
+  /** Who wrote: nothing of it is sent or kept for the next account. */
+  readonly account: AccountScope;
   revision: number;
   blocks: readonly PageBlock[];
   isDirty: boolean;
@@ -56,8 +59,9 @@ export function createPageDetail({
     if (open === page) store.setState(state);
   }
 
-  const keepDraft = ({ id: pageId, revision: baseRevision, blocks, unanswered }: OpenPage) =>
-    drafts.write({ pageId, baseRevision, blocks, unanswered: [...unanswered] });
+  function keepDraft({ id: pageId, revision: baseRevision, blocks, unanswered, account }: OpenPage): void {
+    if (isAccountScopeCurrent(account)) drafts.write({ pageId, baseRevision, blocks, unanswered: [...unanswered] });
+  }
 
   // Reading
 
@@ -217,6 +221,7 @@ export function createPageDetail({
 
   async function saveAll(page: OpenPage): Promise<SaveOutcome> {
     while (page.isDirty) {
+      if (!isAccountScopeCurrent(page.account)) return { success: false, error: 'account_changed' };
       show(page, { contentSaveStatus: 'saving', contentSaveError: null, saving: true });
       const { blocks: content, revision, id: pageId } = page;
       const sent = stringifyPageContent(sanitizePageContent(content).blocks);
@@ -297,6 +302,7 @@ export function createPageDetail({
     async openPage(pageId: string): Promise<void> {
       const page: OpenPage = {
         id: pageId,
+        account: captureAccountScope(),
         revision: 0,
         blocks: [],
         isDirty: false,

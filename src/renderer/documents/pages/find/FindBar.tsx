@@ -1,0 +1,78 @@
+import { ChevronDown, ChevronUp, X } from 'lucide-react';
+import { type RefObject, useCallback, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton, useEscape } from '../../../ui/index.ts';
+import styles from './FindBar.module.css';
+import { findTextMatches } from './findTextMatches.ts';
+
+/** Names in FindBar.module.css. */
+const ALL = 'page-matches';
+const CURRENT = 'page-match';
+
+/** Ctrl+F on a page. */
+export function FindBar({ surface }: { surface: RefObject<HTMLElement | null> }) {
+  const [isOpen, setOpen] = useState(false);
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.code !== 'KeyF') return;
+      event.preventDefault();
+      setOpen(true);
+    };
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
+  }, []);
+  return isOpen && <OpenFindBar surface={surface} onClose={() => setOpen(false)} />;
+}
+
+function OpenFindBar({ surface, onClose }: { surface: RefObject<HTMLElement | null>; onClose: () => void }) {
+  const { t } = useTranslation(['pages', 'common']);
+  const [query, setQuery] = useState('');
+  const [found, setFound] = useState({ count: 0, index: 0 });
+  useEscape(true, onClose);
+
+  const show = useCallback(
+    (words: string, wanted: number) => {
+      const matches = surface.current ? findTextMatches(surface.current, words) : [];
+      const index = matches.length ? (wanted + matches.length) % matches.length : 0;
+      const current = matches[index];
+      CSS.highlights.set(ALL, new Highlight(...matches));
+      CSS.highlights.set(CURRENT, new Highlight(...(current ? [current] : [])));
+      current?.startContainer.parentElement?.scrollIntoView({ block: 'center' });
+      setFound({ count: matches.length, index });
+    },
+    [surface],
+  );
+  useEffect(
+    () => () => {
+      CSS.highlights.delete(ALL);
+      CSS.highlights.delete(CURRENT);
+    },
+    [],
+  );
+
+  const step = (by: -1 | 1) => show(query, found.index + by);
+  return (
+    <search className={styles.bar}>
+      <input
+        value={query}
+        aria-label={t('find.label')}
+        placeholder={t('find.label')}
+        // biome-ignore lint/a11y/noAutofocus: somebody has just asked to write here
+        autoFocus
+        onChange={({ target }) => {
+          setQuery(target.value);
+          show(target.value, 0);
+        }}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          step(event.shiftKey ? -1 : 1);
+        }}
+      />
+      <span role="status">{query && `${found.count ? found.index + 1 : 0}/${found.count}`}</span>
+      <IconButton icon={ChevronUp} size="sm" label={t('find.previous')} onClick={() => step(-1)} />
+      <IconButton icon={ChevronDown} size="sm" label={t('find.next')} onClick={() => step(1)} />
+      <IconButton icon={X} size="sm" label={t('common:actions.close')} onClick={onClose} />
+    </search>
+  );
+}

@@ -1,0 +1,42 @@
+/** Where words stand in a page. A match never reaches from one block, or one cell, into the next. */
+
+const BLOCKS = '.bn-inline-content, td > p, th > p';
+
+export function findTextMatches(surface: Element, query: string): Range[] {
+  const wanted = query.toLowerCase();
+  if (!wanted) return [];
+  return [...surface.querySelectorAll(BLOCKS)].flatMap((block) => {
+    const places = placesIn(block);
+    const text = places.map(({ letter }) => letter).join('');
+    return startsOf(text, wanted).flatMap((start) => {
+      const [first, last] = [places[start], places[start + wanted.length - 1]];
+      if (!first || !last) return [];
+      const range = document.createRange();
+      range.setStart(first.node, first.offset);
+      range.setEnd(last.node, last.offset + 1);
+      return [range];
+    });
+  });
+}
+
+/** From left to right, without overlaps. */
+export function startsOf(text: string, wanted: string): number[] {
+  const starts: number[] = [];
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) starts.push(at);
+  return starts;
+}
+
+/** Letter by letter: a capital may be longer in small letters, and every place must stay its own. */
+function placesIn(block: Element) {
+  const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+  const places: { node: Text; offset: number; letter: string }[] = [];
+  while (walker.nextNode()) {
+    const node = walker.currentNode as Text;
+    for (let offset = 0; offset < node.data.length; offset += 1) {
+      const letter = node.data.charAt(offset);
+      const small = letter.toLowerCase();
+      places.push({ node, offset, letter: small.length === 1 ? small : letter });
+    }
+  }
+  return places;
+}
