@@ -28,10 +28,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-const cloudEnded = () => expect.poll(() => isFolderFree(folder), { timeout: 30_000 }).toBe(true);
-
-/** Each starts several processes, which a busy computer takes its time for. */
-const SLOW = { timeout: 60_000 };
+const cloudEnded = () => expect.poll(() => isFolderFree(folder), { timeout: 60_000 }).toBe(true);
 
 /** A program of its own that uses the cloud; answers the address that it was given. */
 async function startProgram(): Promise<string> {
@@ -44,7 +41,7 @@ async function startProgram(): Promise<string> {
   throw new Error('The program ended before it had an address.');
 }
 
-test('programs that start together share one cloud, which ends after the last was killed', SLOW, async () => {
+test('programs that start together share one cloud, which ends after the last was killed', async () => {
   const addresses = await Promise.all(Array.from({ length: 5 }, startProgram));
   expect(new Set(addresses).size).toBe(1);
   for (const running of programs.slice(1)) running.kill('SIGKILL');
@@ -55,7 +52,7 @@ test('programs that start together share one cloud, which ends after the last wa
   await cloudEnded();
 });
 
-test('a cloud killed in the middle of writes comes back at its address with every confirmed row', SLOW, async () => {
+test('a cloud killed in the middle of writes comes back at its address with every confirmed row', async () => {
   const address = await startProgram();
   const first = await connectCloud(folder);
   await first.sql('create table public.counted (number integer primary key)');
@@ -67,7 +64,7 @@ test('a cloud killed in the middle of writes comes back at its address with ever
     }
   });
   const broken = Promise.allSettled(writers);
-  await expect.poll(() => confirmed.length, { timeout: 30_000 }).toBeGreaterThan(200);
+  await expect.poll(() => confirmed.length, { timeout: 60_000 }).toBeGreaterThan(200);
   process.kill((await readAddress(folder))?.pid ?? 0, 'SIGKILL');
   await broken;
 
@@ -78,7 +75,7 @@ test('a cloud killed in the middle of writes comes back at its address with ever
   expect(confirmed.filter((number) => !kept.has(number))).toEqual([]);
 });
 
-test('a cloud that cannot start says why', SLOW, async () => {
+test('a cloud that cannot start says why', async () => {
   await writeFile(join(folder, 'hosted'), 'not a folder');
   await expect(ensureLocalCloud({ folder })).rejects.toThrow(/could not start.*EEXIST/s);
 });

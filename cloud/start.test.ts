@@ -14,7 +14,7 @@ let cloud: CloudControl;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'cloud-'));
   cloud = await startCloud({ folder });
-}, 60_000);
+});
 afterAll(async () => {
   await cloud.stop();
   await rm(folder, { recursive: true });

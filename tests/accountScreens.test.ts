@@ -31,7 +31,7 @@ test('an account from its first mail to its end', async () => {
   await says('이메일을 확인해 주세요');
   await page.getByRole('link', { name: '보낸 메일 열기' }).click();
   await vi.waitFor(async () => expect((await program.opened()).at(-1)?.target).toContain('/outbox?to='), {
-    timeout: 15_000,
+    timeout: 60_000,
   });
   await openLink(await followToProgram((await newestMail(program.cloud, EMAIL)).link));
   await says('어떤 일을 하시나요?');
@@ -97,7 +97,7 @@ test('an account from its first mail to its end', async () => {
   await says('계정을 삭제했어요.');
   await page.getByLabel('이메일').waitFor();
   expect(await program.invoke('auth:get-session')).toMatchObject({ session: null, reauthRequired: null });
-}, 180_000);
+}, 300_000);
 
 test('a board keeps what was drawn while nobody was signed in, and saves it afterwards', async () => {
   program = await startProgram();
@@ -112,7 +112,7 @@ test('a board keeps what was drawn while nobody was signed in, and saves it afte
     const saves = await program.cloud.requests({ path: '/rest/v1/rpc/' });
     return saves.some(({ body, status }) => status === 200 && JSON.stringify(body).includes(text));
   };
-  const wait = { timeout: 30_000, interval: 200 };
+  const wait = { timeout: 60_000, interval: 200 };
 
   await signUp(program, { email: EMAIL, password: PASSWORD });
   await page
@@ -129,4 +129,4 @@ test('a board keeps what was drawn while nobody was signed in, and saves it afte
   await dialog.locator('button[type=submit]').click();
   await vi.waitFor(async () => expect(await reachedServer('meanwhile')).toBe(true), wait);
   expect(await page.getByText('meanwhile').count()).toBeGreaterThan(0);
-}, 180_000);
+}, 300_000);

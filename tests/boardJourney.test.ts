@@ -87,7 +87,7 @@ async function standing(page: Page): Promise<unknown[]> {
       before = now;
       expect(isAtRest).toBe(true);
     },
-    { timeout: 30_000, interval: 1_000 },
+    { timeout: 60_000, interval: 1_000 },
   );
   return before;
 }

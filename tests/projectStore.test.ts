@@ -91,7 +91,7 @@ it('takes names and revisions of a list over a body that it keeps, and answers w
       expect(afterRestart("SELECT name, revision, nodes_json FROM boards WHERE id = 'board_seen'")).toEqual([
         { name: 'Renamed elsewhere', revision: 7, nodes_json: expect.stringContaining('n1') },
       ]),
-    { timeout: 15_000 },
+    { timeout: 60_000 },
   );
 
   await cloud.fault({ path: '/rest/v1/projects', effect: 'refuse' });

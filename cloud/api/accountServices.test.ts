@@ -16,7 +16,7 @@ beforeAll(async () => {
   server = await startTestCloud(errorLogs, helpGuide, support, accountDeletion, writeLease);
   user = await server.signUp('user@example.com');
   stranger = await server.signUp('stranger@example.com');
-}, 60_000);
+});
 afterAll(() => server.stop());
 
 test('repeats of an error count even when they overtake its report', async () => {

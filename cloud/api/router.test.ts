@@ -23,7 +23,7 @@ let user: TestUser;
 beforeAll(async () => {
   server = await startTestCloud(family);
   user = await server.signUp('user@example.com');
-}, 60_000);
+});
 afterAll(() => server.stop());
 
 test('finds the route and the caller', async () => {

@@ -4,7 +4,7 @@ import { startForTest, type TestBackEnd } from './testing.ts';
 let cloud: TestBackEnd;
 beforeAll(async () => {
   cloud = await startForTest();
-}, 60_000);
+});
 afterAll(() => cloud.stop());
 
 test('an account reads and names itself and nobody else', async () => {

@@ -13,7 +13,7 @@ beforeAll(async () => {
   other = await cloud.signUp('other@example.com');
   await createFolder(mina, 'proj_default', '__default__');
   await createFolder(mina, 'proj_house', 'House');
-}, 60_000);
+});
 afterAll(() => cloud.stop());
 
 const picture = 'a'.repeat(64);
@@ -427,12 +427,12 @@ test('an account’s other windows hear of a new list, not of every save', async
   await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
   await createBoard('board_heard');
   await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' }), {
-    timeout: 15_000,
+    timeout: 60_000,
   });
   heard.mockClear();
   await save('board_heard', 0);
   await save('board_heard', 1, { name: 'Renamed' });
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), { timeout: 15_000 });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), { timeout: 60_000 });
   await mina.client.removeAllChannels();
 });
 

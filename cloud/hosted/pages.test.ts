@@ -32,7 +32,7 @@ beforeAll(async () => {
     guest.userId,
     randomUUID(),
   ]);
-}, 60_000);
+});
 afterAll(() => cloud.stop());
 
 async function ask({ client }: Account, procedure: string, parameters: object) {

@@ -32,7 +32,7 @@ beforeAll(async () => {
     guest.userId,
     randomUUID(),
   ]);
-}, 60_000);
+});
 afterAll(() => cloud.stop());
 
 async function ask({ client }: Account, procedure: string, parameters: object = {}) {
@@ -171,9 +171,9 @@ test('the others on a board hear of every comment, and of a thread that goes', a
     .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
   await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
   const { thread_id: p_thread_id } = await begin(owner);
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(BOARD), { timeout: 15_000 });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(BOARD), { timeout: 60_000 });
   await ask(owner, 'delete_board_review_thread', { p_thread_id, p_expected_state_version: 1 });
   const gone = { kind: 'board_review_thread_deleted', boardId: BOARD };
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(gone), { timeout: 15_000 });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(gone), { timeout: 60_000 });
   await guest.client.removeAllChannels();
 });

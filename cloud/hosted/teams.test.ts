@@ -59,7 +59,7 @@ beforeAll(async () => {
     [nodes],
   );
   await sql("insert into board_external_editors (board_id, user_id) values ('teamboard_1', $1)", [guest.userId]);
-}, 60_000);
+});
 afterAll(() => cloud.stop());
 
 const memberRow = ['organization_id', 'organization_name', 'project_id', 'project_name', 'folder_id', 'folder_name'];

@@ -30,7 +30,7 @@ beforeAll(async () => {
   server.setSecureContext(store.tls);
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   port = (server.address() as AddressInfo).port;
-}, 60_000);
+});
 afterAll(async () => {
   server.close();
   await database.close();

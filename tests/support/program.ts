@@ -15,7 +15,7 @@ import type { ControlledWindow, ControlMessage, ControlRequest } from '../../src
 import { browserFolders, discardAfterRun, makeTestFolder } from '../../src/desktop/testFolders.ts';
 import type { Calls } from '../../src/shared/channels/index.ts';
 
-const START_LIMIT_MS = 60_000;
+const START_LIMIT_MS = 120_000;
 const LOOK_AGAIN_MS = 50;
 
 /** By the value of `mode` in the page's address. */

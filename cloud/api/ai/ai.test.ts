@@ -19,7 +19,7 @@ beforeAll(async () => {
   photo = await keepPicture(
     `<rect width="400" height="300" fill="#f4f4f2"/><rect x="140" y="90" width="120" height="150" fill="#a33"/>`,
   );
-}, 60_000);
+});
 afterAll(() => server.stop());
 
 async function keepPicture(shapes: string, size = { width: 400, height: 300 }): Promise<string> {
@@ -48,7 +48,7 @@ async function finished(jobId: unknown) {
     const { body } = await user.get(`/api/ai/jobs/${jobId}`);
     expect(['completed', 'failed']).toContain(body.status);
     return body;
-  }, 20_000);
+  });
 }
 
 async function pictureOf(assetId: unknown) {
@@ -215,7 +215,7 @@ test('every other feature ends in a real file', async () => {
     modelFormat: 'glb',
     modelUrl: expect.stringMatching(/^https:/),
   });
-}, 60_000);
+});
 
 test('prepared references are held for a request, then given up', async () => {
   const [object] = await server.cloud.database.sql<{ id: string }>(

@@ -20,7 +20,7 @@ beforeAll(async () => {
       select user_id, 'owner' from public.boards where id = p_board_id
       union select user_id, 'viewer' from internal.guests where board_id = p_board_id
     $$`);
-}, 60_000);
+});
 afterAll(() => server.stop());
 
 async function share(boardId: string, user: TestUser) {

@@ -25,7 +25,7 @@ beforeAll(async () => {
       select user_id, 'owner' from public.boards where id = p_board_id
       union select id, 'editor' from auth.users where email = 'editor@example.com'
     $$`);
-}, 60_000);
+});
 afterAll(() => server.stop());
 
 const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');

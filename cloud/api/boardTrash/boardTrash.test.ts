@@ -26,7 +26,7 @@ beforeAll(async () => {
        ('teamboard_1', null, 'teamfolder_1', 'teamfolder_1', 'teamproj_1', 'Ours')`,
     [owner.id],
   );
-}, 60_000);
+});
 afterAll(() => server.stop());
 
 test.each([

@@ -14,7 +14,7 @@ beforeAll(async () => {
   server = await startTestCloud(family);
   maker = await server.signUp('maker@example.com');
   visitor = await server.signUp('visitor@example.com');
-}, 60_000);
+});
 afterAll(() => server.stop());
 
 async function generate(id: string, changes: object = {}) {

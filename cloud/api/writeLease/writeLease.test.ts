@@ -12,7 +12,7 @@ beforeAll(async () => {
   server = await startTestCloud(family);
   user = await server.signUp('user@example.com');
   stranger = await server.signUp('stranger@example.com');
-}, 60_000);
+});
 afterAll(() => server.stop());
 
 const acquire = (writeId: string, operation = 'asset_upload', by = user) =>

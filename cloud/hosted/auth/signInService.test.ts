@@ -7,7 +7,7 @@ let clock = Date.now();
 
 beforeAll(async () => {
   cloud = await startForTest({ now: () => clock });
-}, 60_000);
+});
 afterAll(() => cloud.stop());
 
 test('a sign-up waits for its mail, and a known address answers the same while saying nothing', async () => {

@@ -40,4 +40,4 @@ test('tables are made once and keep their rows, procedures follow every change',
   await update();
   expect(await greet(), 'back to a former version').toBe('hello 2');
   await database.close();
-}, 60_000);
+});

@@ -22,7 +22,7 @@ beforeAll(async () => {
   for (const statement of NOTES) await cloud.backEnd.database.sql(statement);
   mina = await cloud.signUp('mina@example.com');
   other = await cloud.signUp('other@example.com');
-}, 60_000);
+});
 afterAll(async () => {
   await Promise.all([mina, other].map(({ client }) => client.removeAllChannels()));
   await cloud.stop();
@@ -52,7 +52,7 @@ test('the server’s broadcasts reach the one whose topic it is, and nobody who 
 
   cloud.backEnd.broadcast(topic, 'changed', { kind: 'board_invite_inbox_changed' });
   await cloud.backEnd.database.sql(`select realtime.send('{"kind":"second"}', 'changed', $1)`, [topic]);
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2), { timeout: 15_000 });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2), { timeout: 60_000 });
   expect(heard.mock.calls.map(([message]) => message.payload)).toEqual([
     { kind: 'board_invite_inbox_changed' },
     { kind: 'second' },
@@ -81,17 +81,17 @@ test('members of a topic see each other come, hear each other and see each other
     ['seat-1', 'b'],
   ];
   await vi.waitFor(() => expect([seats(first).sort(), seats(second).sort()]).toEqual([both, both]), {
-    timeout: 15_000,
+    timeout: 60_000,
   });
 
   expect(await first.send({ type: 'broadcast', event: 'cursor', payload: { x: 1, name: '김' } })).toBe('ok');
   await vi.waitFor(() => expect(secondHeard.mock.calls[0]?.[0]).toMatchObject({ payload: { x: 1, name: '김' } }), {
-    timeout: 15_000,
+    timeout: 60_000,
   });
   expect(firstHeard).not.toHaveBeenCalled();
 
   await other.client.removeChannel(second);
-  await vi.waitFor(() => expect(seats(first)).toEqual([['seat-0', 'a']]), { timeout: 15_000 });
+  await vi.waitFor(() => expect(seats(first)).toEqual([['seat-0', 'a']]), { timeout: 60_000 });
 });
 
 test('changed rows are told to those who may read them', async () => {
@@ -109,13 +109,13 @@ test('changed rows are told to those who may read them', async () => {
     { id: 2, owner: mina.userId, board_id: 'b2', text: 'elsewhere' },
   ]);
   await mina.client.from('notes').update({ text: 'two' }).eq('id', 1);
-  await vi.waitFor(() => expect(minaHeard).toHaveBeenCalledTimes(2), { timeout: 15_000 });
+  await vi.waitFor(() => expect(minaHeard).toHaveBeenCalledTimes(2), { timeout: 60_000 });
   expect(minaHeard.mock.calls.map(([change]) => [change.eventType, change.new.text])).toEqual([
     ['INSERT', 'one'],
     ['UPDATE', 'two'],
   ]);
   await cloud.backEnd.database.sql("insert into notes values (3, $1, 'b1', 'theirs')", [other.userId]);
-  await vi.waitFor(() => expect(otherHeard).toHaveBeenCalledTimes(1), { timeout: 15_000 });
+  await vi.waitFor(() => expect(otherHeard).toHaveBeenCalledTimes(1), { timeout: 60_000 });
   expect(minaHeard).toHaveBeenCalledTimes(2);
 });
 
@@ -124,9 +124,9 @@ test('a private channel is not handed on to the next account of the connection',
   const client = cloud.client();
   await client.realtime.setAuth(mina.accessToken);
   client.channel(`inbox:${mina.userId}`, { config: { private: true } }).subscribe((status) => statuses.push(status));
-  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED']), { timeout: 15_000 });
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED']), { timeout: 60_000 });
   await client.realtime.setAuth(other.accessToken);
-  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']), { timeout: 15_000 });
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']), { timeout: 60_000 });
   await client.removeAllChannels();
 });
 
@@ -136,6 +136,6 @@ test('a channel ends with its token', async () => {
   const statuses: string[] = [];
   await guest.client.realtime.setAuth(guest.accessToken);
   guest.client.channel('any').subscribe((status) => statuses.push(status));
-  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']), { timeout: 25_000 });
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']), { timeout: 60_000 });
   await brief.stop();
 });

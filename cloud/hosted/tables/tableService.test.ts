@@ -11,7 +11,7 @@ beforeAll(async () => {
   for (const statement of SHELVES) await cloud.backEnd.database.sql(statement);
   mina = await cloud.signUp('mina@example.com');
   other = await cloud.signUp('other@example.com');
-}, 60_000);
+});
 afterAll(() => cloud.stop());
 
 const SHELVES = [

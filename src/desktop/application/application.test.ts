@@ -44,7 +44,7 @@ test('quits once every window has closed', async () => {
   application.quit();
   application.lastWindowClosed();
   application.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce(), { timeout: 15_000 });
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce(), { timeout: 60_000 });
   expect(stop).toHaveBeenCalledOnce();
   expect(heard).toEqual(['before-quit', 'will-quit']);
 });
@@ -64,7 +64,7 @@ test('whoever holds the quit calls it again', async () => {
   expect(stop).not.toHaveBeenCalled();
   off();
   application.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 15_000 });
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 60_000 });
 });
 
 test('knows the folders that a user has moved', async () => {

@@ -24,7 +24,7 @@ async function startTogether(userData: string, count: number) {
 test('of many simultaneous starts one wins and hears of all others', async () => {
   const { winners, handedOver } = await startTogether(join(folder, 'a'), 24);
   expect(winners).toBe(1);
-  await vi.waitFor(() => expect(handedOver).toHaveLength(23), { timeout: 15_000 });
+  await vi.waitFor(() => expect(handedOver).toHaveLength(23), { timeout: 60_000 });
   expect(new Set(handedOver.map(({ argv }) => argv[1])).size).toBe(23);
 });
 

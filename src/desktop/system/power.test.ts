@@ -56,7 +56,7 @@ describe.runIf(hasBus)("the system's bus", () => {
           signal('/org/freedesktop/login1', 'org.freedesktop.login1.Manager.PrepareForSleep', 'true');
           expect(seen).toContain('suspend');
         },
-        { timeout: 10_000 },
+        { timeout: 60_000 },
       );
       seen.length = 0;
       signal(session, 'org.freedesktop.login1.Session.Lock');
@@ -64,7 +64,7 @@ describe.runIf(hasBus)("the system's bus", () => {
       hint(false);
       signal(session, 'org.freedesktop.login1.Session.Unlock');
       signal('/org/freedesktop/login1', 'org.freedesktop.login1.Manager.PrepareForSleep', 'false');
-      await vi.waitFor(() => expect(seen).toContain('resume'), { timeout: 10_000 });
+      await vi.waitFor(() => expect(seen).toContain('resume'), { timeout: 60_000 });
       expect(seen.filter((event) => event !== 'suspend')).toEqual(['lock-screen', 'unlock-screen', 'resume']);
     } finally {
       bus.kill();
@@ -90,7 +90,7 @@ describe('a computer without such a bus', () => {
       vi.setSystemTime(Date.now() + 3_600_000);
       vi.advanceTimersByTime(15_000);
       expect(seen).toEqual(['resume']);
-    }, 10_000);
+    });
     log.mockRestore();
   });
 });

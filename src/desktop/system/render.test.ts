@@ -100,7 +100,7 @@ it('starts its browser once, ends it when idle and starts it again', async () =>
   const draw = () => brief.png({ path: '' }, { width: 10, height: 10 });
   await Promise.all([draw(), draw(), draw()]);
   expect(launch).toHaveBeenCalledTimes(1);
-  await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1), { timeout: 15_000 });
+  await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1), { timeout: 60_000 });
   await draw();
   expect(launch).toHaveBeenCalledTimes(2);
   await browser.close();

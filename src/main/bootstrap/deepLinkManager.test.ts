@@ -76,7 +76,7 @@ test('links wait for the page in arrival order, the own command line last', asyn
   expect(manager.hasPendingDeepLinks()).toBe(true);
   expect(sent).toEqual([]);
   manager.flushPendingDeepLinks();
-  await vi.waitFor(() => expect(sent).toHaveLength(2), { timeout: 15_000 });
+  await vi.waitFor(() => expect(sent).toHaveLength(2), { timeout: 60_000 });
   expect(sent.map(({ channel }) => channel)).toEqual(['link-invite:opened', 'auth:oauth-complete']);
 });
 

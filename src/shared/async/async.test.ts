@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { withDeadline } from './deadline.ts';
 import { createKeyedQueue } from './keyedQueue.ts';
 import { createPermits } from './permits.ts';
+import { createRetries } from './retries.ts';
 import { createSingleFlight } from './singleFlight.ts';
 
 describe('keyed queue', () => {
@@ -55,6 +56,25 @@ describe('permits', () => {
     for (const gate of gates) gate.resolve();
     await Promise.allSettled(runs);
     expect(permits.inspect()).toEqual({ active: 0, queued: 0, peak: 2, limit: 2 });
+  });
+});
+
+describe('retries', () => {
+  it('waits longer after each failure, and as at first again once it went well', async () => {
+    vi.useFakeTimers();
+    const times: number[] = [];
+    const start = Date.now();
+    const retries = createRetries(() => times.push(Date.now() - start), [10, 100]);
+    for (const wait of [10, 100, 100]) {
+      retries.later();
+      await vi.advanceTimersByTimeAsync(wait);
+    }
+    retries.forget();
+    retries.later();
+    retries.later(); // in place of the first
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(times).toEqual([10, 110, 210, 310]);
+    vi.useRealTimers();
   });
 });
 

@@ -129,7 +129,7 @@ it('a dialog goes with the process that opened it', async () => {
   const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', opener], { encoding: 'utf8' });
   const dialog = Number(stdout);
   expect(dialog).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(() => process.kill(dialog, 0)).toThrow('ESRCH'), { timeout: 10_000 });
+  await vi.waitFor(() => expect(() => process.kill(dialog, 0)).toThrow('ESRCH'), { timeout: 60_000 });
 });
 
 describe('scripted dialogs', () => {

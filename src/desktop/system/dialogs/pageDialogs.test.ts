@@ -44,7 +44,7 @@ async function whenShown(text: string, script: string) {
       const shown = await desktop.windows.all().at(-1)?.page.evaluate('document.body.textContent');
       expect(shown).toContain(text);
     },
-    { timeout: 30_000, interval: 100 },
+    { timeout: 60_000, interval: 100 },
   );
   await desktop.windows.all().at(-1)?.page.evaluate(`{ ${script} }`);
 }

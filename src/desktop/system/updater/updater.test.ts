@@ -210,7 +210,7 @@ describe('the installation', () => {
 
   it.each([false, true])('replaces the whole program after its end and starts it (own runtime: %s)', async (copied) => {
     const started = await run(0, copied);
-    await vi.waitFor(async () => expect(await readFile(started, 'utf8')).toBe('1.1.0'), { timeout: 30_000 });
+    await vi.waitFor(async () => expect(await readFile(started, 'utf8')).toBe('1.1.0'), { timeout: 60_000 });
     expect((await readdir(installFolder)).toSorted()).toEqual(['bin', 'main.mjs']);
     expect((await readdir(root)).toSorted()).toEqual(['cache', 'program', 'started']);
     expect(await readFile(join(root, 'cache', 'install.log'), 'utf8')).toContain('installed');

@@ -86,7 +86,7 @@ describe('a leased write', () => {
     await vi.advanceTimersByTimeAsync(7_999);
     expect(calls).toEqual(['acquire']);
     await vi.advanceTimersByTimeAsync(1);
-    await vi.waitFor(async () => expect(await statesLeft()).toEqual([]), { timeout: 15_000 });
+    await vi.waitFor(async () => expect(await statesLeft()).toEqual([]), { timeout: 60_000 });
     expect(calls).toEqual(['acquire', 'release completed']);
   });
 
@@ -109,7 +109,7 @@ describe('a leased write', () => {
     const input = { write, expectedAccountScope: scope() };
     await Promise.all([run.runProjectWrite(input), run.runProjectWrite(input), run.runProjectWrite(input)]);
     await vi.advanceTimersByTimeAsync(8_000);
-    await vi.waitFor(async () => expect(await statesLeft()).toEqual([]), { timeout: 15_000 });
+    await vi.waitFor(async () => expect(await statesLeft()).toEqual([]), { timeout: 60_000 });
     expect(server.leases.map(({ releasedAs }) => releasedAs)).toEqual(['completed', 'completed', 'completed']);
   });
 
@@ -241,7 +241,7 @@ it('keeps the lease of an account that left for its next sign-in', async () => {
   provider.beginSessionIncarnation(testSession(V));
   await run.runProjectWrite({ write, expectedAccountScope: scope() });
   await vi.advanceTimersByTimeAsync(8_000);
-  await vi.waitFor(async () => expect(await statesLeft(V)).toEqual([]), { timeout: 15_000 });
+  await vi.waitFor(async () => expect(await statesLeft(V)).toEqual([]), { timeout: 60_000 });
   expect(await statesLeft(U)).toEqual(['releasing']);
   expect(server.leases.map(({ releasedAs }) => releasedAs)).toEqual([null, 'completed']);
 

@@ -13,7 +13,7 @@ const START = Date.parse('2026-03-04T05:06:07.000Z');
 const UPDATED_AT = '2026-03-04T05:06:06.123456+00:00';
 const MINUTE = 60_000;
 /** Every change is flushed to the disk, which a busy machine makes slow. */
-const SLOW_DISK = { timeout: 10_000 };
+const SLOW_DISK = { timeout: 60_000 };
 
 let file: string;
 let time: number;

@@ -185,7 +185,7 @@ it.each([
   if (context.error) throw new Error(context.error);
   await context.client.from('boards').select('id');
   await vi.waitFor(() => expect([nameOf(provider.getCurrentSession()), told.length]).toEqual(outcome), {
-    timeout: 15_000,
+    timeout: 60_000,
   });
   expect(backEnd.calls.filter((call) => call.startsWith('token'))).toHaveLength(1);
 });

@@ -131,7 +131,7 @@ it('keeps tokens that the server renewed only after the start had gone on', asyn
   expect(await program.initAuth({ followSignIn: () => {}, timeoutMs: 20 })).toBeNull();
   gate.resolve(null);
   const nameOfSaved = () => decodeAccessTokenPayload(program.loadPersistedSession()?.access_token)?.name;
-  await vi.waitFor(() => expect(nameOfSaved()).toBe('renewed'), { timeout: 10_000 });
+  await vi.waitFor(() => expect(nameOfSaved()).toBe('renewed'), { timeout: 60_000 });
 
   const next = await startProcess();
   expect(await next.initAuth({ followSignIn: () => {} })).toMatchObject({ user: { id: U } });

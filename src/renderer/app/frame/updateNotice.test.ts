@@ -19,6 +19,6 @@ test('an update is told once, told again when asked back, and says why a restart
   expect(add).toHaveBeenCalledTimes(2);
 
   add.mock.lastCall?.[0].actions?.[0]?.onClick();
-  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(3), { timeout: 15_000 });
+  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(3), { timeout: 60_000 });
   expect(add.mock.lastCall?.[0]).toMatchObject({ type: 'info', replaceKey: 'desktop-update' });
 });

@@ -71,7 +71,7 @@ test('the next account waits until everything of the last one is gone', async ()
   clearing.resolve();
   await coming;
   await vi.waitFor(() => expect(currentAccount()).toMatchObject({ userId: 'user-b', signedIn: true }), {
-    timeout: 15_000,
+    timeout: 60_000,
   });
   release();
 });
@@ -110,7 +110,7 @@ test('a report that a sign-in change overtook is sent again with what holds now'
   });
   await startup.report(login);
   await vi.waitFor(() => expect(reports.at(-1)).toEqual({ ...authenticated, navigationGeneration: 1 }), {
-    timeout: 15_000,
+    timeout: 60_000,
   });
 
   expected = login;

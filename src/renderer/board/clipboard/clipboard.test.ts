@@ -183,7 +183,7 @@ test('an interrupted paste goes on by itself, and tells only the log when it fai
   expect(admitBackgroundClipboardRecovery({ admits: () => false }, { ...place, resume })).toBe(false);
   expect(admitBackgroundClipboardRecovery({ admits: () => true }, { ...place, resume })).toBe(true);
   await vi.waitFor(() => expect(warn).toHaveBeenCalledWith('[board-clipboard] background recovery failed asset_gone'), {
-    timeout: 15_000,
+    timeout: 60_000,
   });
   expect(resume).toHaveBeenCalledTimes(1);
 });

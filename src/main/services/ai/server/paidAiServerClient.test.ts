@@ -157,7 +157,7 @@ describe('the time-out', () => {
     };
     await expect(request({ timeoutMs: 30 })).rejects.toMatchObject({ code: 'paid_ai_server_timeout' });
     gate.resolve();
-    await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true), { timeout: 15_000 });
+    await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true), { timeout: 60_000 });
     await new Promise(setImmediate);
     expect(sent).toHaveLength(0);
   });

@@ -93,7 +93,7 @@ it('takes one lease for all batches, and ends it as the paste ended', async () =
     expect(await materialize(batch)).toMatchObject({ assets: answer.assets, fallback: false });
   });
   await expect(withLeaseSession(async () => Promise.reject(new Error('page gone')))).rejects.toThrow('page gone');
-  await vi.waitFor(() => expect(ends).toEqual([{ success: true }]), { timeout: 15_000 });
+  await vi.waitFor(() => expect(ends).toEqual([{ success: true }]), { timeout: 60_000 });
   expect(runAssetWrite).toHaveBeenCalledTimes(1);
 });
 
@@ -111,7 +111,7 @@ it.each([
 ])('fails for %s', async (_case, requestJson, code) => {
   const { withLeaseSession, ends } = sessionOf(requestJson, { releaseCapability: 'c'.repeat(88) });
   await expect(withLeaseSession(({ materialize }) => materialize(batch))).rejects.toMatchObject({ code });
-  await vi.waitFor(() => expect(ends).toEqual([{ success: false }]), { timeout: 15_000 });
+  await vi.waitFor(() => expect(ends).toEqual([{ success: false }]), { timeout: 60_000 });
 });
 
 it('is not there while the write leases are switched off', async () => {

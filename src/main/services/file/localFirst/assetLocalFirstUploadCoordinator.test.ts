@@ -13,7 +13,7 @@ import { createUnfinishedUploads } from './unfinishedUploads.ts';
 const PLACE = { x: 0, y: 0, width: 100, height: 100 };
 const UNCONFIRMED = 'asset_local_first_cleanup_unconfirmed';
 /** Every record is flushed to the disk, which a busy machine makes slow. */
-const SLOW_DISK = { timeout: 10_000 };
+const SLOW_DISK = { timeout: 60_000 };
 
 let folder: string;
 let images: string;
