@@ -171,6 +171,8 @@ export interface LifecycleUpdate extends OfKnownAccount {
   ack?: boolean;
   /** A successful job is acknowledged only with it. */
   materializationProofToken?: string;
+  /** Instead of a proof: the picture was taken off its board, or the board is gone. It stays in the history. */
+  discarded?: boolean;
   status?: JobStatusWord;
   error?: string | null;
   taskId?: string;

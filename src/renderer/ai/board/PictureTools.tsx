@@ -5,7 +5,7 @@ import {
   Eraser,
   Grid3x3,
   Palette,
-  RefreshCw,
+  Repeat2,
   Scaling,
   Scissors,
   SwatchBook,
@@ -118,7 +118,7 @@ export function PictureTools({ items }: { items: readonly SceneItem[] }) {
           onClick={() => generateDock.setState({ isOpen: true, settings: readCreateSettings(made.settings) })}
         />
       )}
-      {made && <IconButton icon={RefreshCw} label={t('ai.again')} tipSide="top" onClick={again} />}
+      {made && <IconButton icon={Repeat2} label={t('ai.again')} tipSide="top" onClick={again} />}
       <OpacityButton items={items} />
     </>
   );

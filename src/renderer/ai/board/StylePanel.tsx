@@ -117,7 +117,7 @@ function StyleTile({ preset: { name, colours }, isChosen, onChoose }: StyleTileP
     <button type="button" className={styles.style} aria-pressed={isChosen} onClick={onChoose}>
       <span className={styles.colours} aria-hidden>
         {colours.map((colour) => (
-          <i key={colour} style={{ background: colour }} />
+          <i key={colour} style={{ backgroundColor: colour }} />
         ))}
       </span>
       {i18n.language === 'ko' ? name.ko : name.en}

@@ -1,10 +1,11 @@
 /** Where on a board a result will stand. */
 import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
-import type { BoardNode, Size } from '../../../shared/board/model.ts';
+import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import { findFreeNodePosition } from '../../../shared/board/placement.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { frameFor } from '../../board/gestures/frameMembers.ts';
+import type { OpenBoard } from '../../board/store/openBoard.ts';
 
 export interface ResultPlace {
   /** In the frame that it lies in. */
@@ -15,6 +16,8 @@ export interface ResultPlace {
 const LONG_SIDE = 360;
 const GAP = 40;
 const COLUMN = 3;
+/** Seen side by side at the usual size of a window. */
+const ROW = 3;
 const MOST_ATTEMPTS = 60;
 
 /**
@@ -22,21 +25,41 @@ const MOST_ATTEMPTS = 60;
  * other, a few in a column.
  */
 export function placeBeside(canvas: BoardCanvasCore, { x, y, width, height }: SceneItem): ResultPlace {
-  const taken = canvas.state.getState().scene.items.filter(({ node }) => node.type !== 'frameNode');
-  const spotOf = (attempt: number): Rect => ({
+  const free = firstFree(canvas, (attempt) => ({
     x: x + (1 + Math.floor(attempt / COLUMN)) * (width + GAP),
     y: y + (attempt % COLUMN) * (height + GAP),
     width,
     height,
-  });
-  const spots = Array.from({ length: MOST_ATTEMPTS }, (_, attempt) => spotOf(attempt));
-  const free = spots.find((spot) => !taken.some((item) => overlaps(spot, item)));
-  return placeOn(canvas, free ?? spotOf(MOST_ATTEMPTS));
+  }));
+  return placeOn(canvas, free);
 }
 
-/** In the middle of what is seen. */
+/** Where the last row of new pictures on a board began, and where its newest stands. */
+const series = new WeakMap<OpenBoard, { start: Point; newest: Rect }>();
+
+/** In the middle of what is seen. What is made one after the other stands in rows, as long as the last one is in view. */
 export function placeInView(canvas: BoardCanvasCore, aspectRatio: string): ResultPlace {
-  return placeOn(canvas, freeInView(canvas, sizeOfAspect(aspectRatio)));
+  const size = sizeOfAspect(aspectRatio);
+  const last = series.get(canvas.board);
+  const start = last && overlaps(last.newest, canvas.viewport.visible()) ? last.start : null;
+  const newest = start ? freeInRows(canvas, start, size) : freeInView(canvas, size);
+  series.set(canvas.board, { start: start ?? newest, newest });
+  return placeOn(canvas, newest);
+}
+
+function freeInRows(canvas: BoardCanvasCore, start: Point, { width, height }: Size): Rect {
+  return firstFree(canvas, (attempt) => ({
+    x: start.x + (attempt % ROW) * (LONG_SIDE + GAP),
+    y: start.y + Math.floor(attempt / ROW) * (LONG_SIDE + GAP),
+    width,
+    height,
+  }));
+}
+
+function firstFree(canvas: BoardCanvasCore, spotOf: (attempt: number) => Rect): Rect {
+  const taken = canvas.state.getState().scene.items.filter(({ node }) => node.type !== 'frameNode');
+  const spots = Array.from({ length: MOST_ATTEMPTS }, (_, attempt) => spotOf(attempt));
+  return spots.find((spot) => !taken.some((item) => overlaps(spot, item))) ?? spotOf(MOST_ATTEMPTS);
 }
 
 export function freeInView(canvas: BoardCanvasCore, size: Size): Rect {

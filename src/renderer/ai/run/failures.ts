@@ -1,5 +1,5 @@
 /** Why the server took no job or made nothing of one, in words that say what to do next. */
-import { type TextKey, textOf } from '../../locales/index.ts';
+import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 
 const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
   [/quota|credit|insufficient|billing|402/i, 'activity:failures.quota'],
@@ -7,14 +7,17 @@ const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
     /fetch_failed|fetch_unavailable|network|offline|timeout|timed out|not_configured|server_required/i,
     'activity:failures.offline',
   ],
-  [/source|asset|mask/i, 'activity:failures.source'],
+  [/(^|_)(source|asset|mask)(_|$)/i, 'activity:failures.source'],
   [/safety|policy|moderat|blocked|prohibited/i, 'activity:failures.refused'],
   [/prompt/i, 'activity:failures.prompt'],
   [/read_only/i, 'activity:failures.readOnly'],
   [/account|not_authenticated|session/i, 'activity:failures.account'],
 ];
 
+/** The server may tell it to the user itself; that serves whoever reads its language. */
 export function failureText(reason: string): string {
+  const isKorean = /[가-힣]/.test(reason);
+  if (isKorean && i18n.language === 'ko') return reason;
   const [, text] = TEXTS.find(([codes]) => codes.test(reason)) ?? [];
   return textOf(text ?? 'activity:failures.unknown');
 }

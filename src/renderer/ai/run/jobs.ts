@@ -28,7 +28,8 @@ export type Jobs = ReturnType<typeof createJobs>;
 
 type JobNews = Partial<Omit<RendererJob, 'meta'>> & { id: string; meta?: LooseRecord | undefined };
 
-const ENDS: readonly unknown[] = ['success', 'failed', 'cancelled'];
+/** The statuses of jobs that are over. */
+export const ENDS: readonly unknown[] = ['success', 'failed', 'cancelled'];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
 
 export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsOptions = {}) {

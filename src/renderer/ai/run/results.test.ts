@@ -10,7 +10,7 @@ import { createJobs } from './jobs.ts';
 import { createResults } from './results.ts';
 import { completedJobOf, newWaitingNode } from './waitingNode.ts';
 
-const IDS = { jobId: 'job', tempTaskId: 'task' };
+const IDS = { jobId: 'job', tempTaskId: 'task_1' };
 const generation = { tool: 'create', settings: { prompt: 'a red chair' }, source: null };
 const rect = { x: 100, y: 100, width: 360, height: 360 };
 const waiting = newWaitingNode({ ...IDS, ownerUserId: 'u', generation, rect });
@@ -74,4 +74,11 @@ test.each([
   const { content, acknowledged } = await openWindow({ nodes: [waiting] }, [{ ...job, ...facts, status }]);
   expect(content().nodes).toEqual(nodes);
   expect(acknowledged).toEqual([{ expectedUserId: 'u', jobId: 'job', ack: true }]);
+});
+
+test('a result whose waiting picture was deleted is let go of', async () => {
+  const deleted = { ...success, boardId: 'b', tempTaskId: waiting.data.taskId as string };
+  const { acknowledged, content } = await openWindow({ nodes: [wall] }, [deleted]);
+  expect(acknowledged).toEqual([{ expectedUserId: 'u', jobId: 'job', ack: true, discarded: true }]);
+  expect(content().nodes).toEqual([wall]);
 });

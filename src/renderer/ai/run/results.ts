@@ -4,12 +4,12 @@
  */
 import { RECEIPT_KIND } from '../../../shared/ai/jobMaterializationReceipt.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
-import type { RendererJob } from '../../../shared/channels/job.ts';
+import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
-import type { Jobs } from './jobs.ts';
-import { completedJobOf, readWaiting, resultNode } from './waitingNode.ts';
+import { ENDS, type Jobs } from './jobs.ts';
+import { completedJobOf, hasWaited, readWaiting, resultNode } from './waitingNode.ts';
 
 export interface WaitingBoard {
   board: OpenBoard;
@@ -43,8 +43,10 @@ export function createResults(options: ResultsOptions) {
     const known = jobs.store.getState().jobs;
     const { content, editable } = target.board.store.getState();
     if (!known.size || !editable) return;
+    const shown = new Set<string>();
     for (const node of content.nodes) {
-      const job = known.get(readWaiting(node)?.jobId ?? completedJobOf(node) ?? '');
+      const job = known.get(jobOf(node));
+      if (job) shown.add(job.id);
       if (!job || busy.has(job.id)) continue;
       const isPlaced = node.data.isGhost === false;
       if (isPlaced && job.status === 'success') take(job, () => letGoOfResult(target, node, job));
@@ -52,6 +54,26 @@ export function createResults(options: ResultsOptions) {
       else if (!isPlaced && job.status === 'failed') take(job, () => tellFailure(target.board, node.id, job));
       else if (!isPlaced && job.status === 'cancelled') take(job, () => withdraw(target.board, node.id, job));
     }
+    for (const job of known.values()) {
+      if (job.boardId === target.board.boardId && !shown.has(job.id)) discard(job, target);
+    }
+  }
+
+  /** For a job whose picture was taken off its board, or whose board is gone: the result stays in the history. */
+  function discard(job: RendererJob, target?: WaitingBoard): void {
+    const { id, ownerUserId } = job;
+    if (!ownerUserId || busy.has(id) || !ENDS.includes(job.status) || !hasWaited(job)) return;
+    take(job, async () => {
+      await target?.saved();
+      if (target && isShown(target, id)) lookAgain(target, id);
+      else await letGo(job, ownerUserId, { discarded: true });
+    });
+  }
+
+  /** Somebody has deleted or taken back a picture while its job was busy. */
+  function lookAgain(target: WaitingBoard, jobId: string): void {
+    busy.delete(jobId);
+    settle(target);
   }
 
   function take(job: RendererJob, work: () => Promise<void>): void {
@@ -101,6 +123,7 @@ export function createResults(options: ResultsOptions) {
       await wait(delay);
       await target.saved();
       if (!isAccountScopeCurrent(scope)) return;
+      if (!isShown(target, job.id)) return lookAgain(target, job.id);
       const proof = await invoke('job:issue-materialization-proof', {
         expectedUserId: userId,
         jobId: job.id,
@@ -112,14 +135,20 @@ export function createResults(options: ResultsOptions) {
           references: [{ nodeId: node.id, path: 'data.assetId', assetId }],
         },
       });
-      if (proof.success) return letGo(job, userId, proof.materializationProofToken);
+      if (proof.success) {
+        const { materializationProofToken } = proof;
+        return letGo(job, userId, { materializationProofToken });
+      }
       if (proof.reason !== 'materialization_main_durable_authority_missing') throw new Error(String(proof.reason));
     }
   }
 
-  async function letGo({ id: jobId }: RendererJob, expectedUserId: string, proofToken?: string): Promise<void> {
-    const proof = proofToken && { materializationProofToken: proofToken };
-    const answer = await invoke('job:update-lifecycle', { expectedUserId, jobId, ack: true, ...proof });
+  async function letGo(
+    { id: jobId }: RendererJob,
+    expectedUserId: string,
+    reason: Pick<LifecycleUpdate, 'materializationProofToken' | 'discarded'> = {},
+  ): Promise<void> {
+    const answer = await invoke('job:update-lifecycle', { expectedUserId, jobId, ack: true, ...reason });
     if (!answer.success) throw new Error(String(answer.reason ?? answer.error));
     jobs.forget(jobId);
     busy.delete(jobId);
@@ -137,5 +166,13 @@ export function createResults(options: ResultsOptions) {
     if (gone.ok && job.ownerUserId) await letGo(job, job.ownerUserId);
   }
 
-  return { settle };
+  return { settle, discard };
+}
+
+function isShown({ board }: WaitingBoard, jobId: string): boolean {
+  return board.store.getState().content.nodes.some((node) => jobOf(node) === jobId);
+}
+
+function jobOf(node: BoardNode): string {
+  return readWaiting(node)?.jobId ?? completedJobOf(node) ?? '';
 }

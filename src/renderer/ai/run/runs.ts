@@ -16,7 +16,7 @@ import { SOURCE_MISSING } from '../tools/tool.ts';
 import { type AiToolId, aiToolOf } from '../tools/tools.ts';
 import { failureText } from './failures.ts';
 import { aiJobs } from './jobs.ts';
-import { type Generation, type JobIds, newWaitingNode, readWaiting } from './waitingNode.ts';
+import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting } from './waitingNode.ts';
 
 export interface RunPlace {
   board: OpenBoard;
@@ -37,7 +37,7 @@ export async function startRun(run: AiRun): Promise<string | null> {
   const { board, tool, settings, source = null, rect, parentId } = run;
   const ownerUserId = currentExpectedUserId();
   if (!ownerUserId) return null;
-  const ids = { jobId: crypto.randomUUID(), tempTaskId: `task_${crypto.randomUUID()}` };
+  const ids = newJobIds();
   const generation = { tool, settings, source };
   const node = newWaitingNode({ ...ids, ownerUserId, generation, rect, parentId });
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [node] }];

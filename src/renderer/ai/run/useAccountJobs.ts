@@ -5,8 +5,9 @@ import { openPage, placeOf } from '../../app/pages/navigation.ts';
 import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
 import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { openBoards } from '../../project/index.ts';
+import { openBoards, projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
 import { aiJobs } from './jobs.ts';
@@ -30,6 +31,13 @@ export function useAccountJobs(): void {
     const settleAll = () => {
       for (const session of openBoards.all()) results.settle(waitingBoardOf(session));
     };
+    const discardHomeless = () => {
+      const { status, isOffline, projects: known } = projects.store.getState();
+      if (status !== 'ready' || isOffline) return;
+      for (const job of aiJobs.store.getState().jobs.values()) {
+        if (job.boardId && !findBoard(known, job.boardId)) results.discard(job);
+      }
+    };
     const followBoards = () => {
       for (const session of openBoards.all()) {
         if (followed.has(session)) continue;
@@ -48,9 +56,12 @@ export function useAccountJobs(): void {
         settleAll();
         for (const { id, status, boardId } of jobs.values()) {
           const isFresh = status === 'success' && (before.jobs.get(id)?.status ?? status) !== status;
-          if (isFresh && boardId && !openBoards.get(boardId)) void tellElsewhere(boardId);
+          const isAway = boardId && !openBoards.get(boardId) && findBoard(projects.store.getState().projects, boardId);
+          if (isFresh && isAway) void tellElsewhere(boardId);
         }
+        discardHomeless();
       }),
+      projects.store.subscribe(discardHomeless),
       openBoards.opened.subscribe(followBoards),
       // Somebody whose sign-in had run out is back.
       subscribeAccount(() => void aiJobs.readList()),

@@ -18,6 +18,17 @@ export interface JobIds {
   tempTaskId: string;
 }
 
+const TASK = 'task_';
+
+export function newJobIds(): JobIds {
+  return { jobId: crypto.randomUUID(), tempTaskId: `${TASK}${crypto.randomUUID()}` };
+}
+
+/** Began with a waiting picture on a board. */
+export function hasWaited({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
+  return tempTaskId?.startsWith(TASK) === true;
+}
+
 export interface Waiting extends JobIds {
   ownerUserId: string;
   generation: Generation;

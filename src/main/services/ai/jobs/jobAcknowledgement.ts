@@ -3,10 +3,11 @@
  * this computer. Whatever breaks off in between can be done again.
  */
 import { validateJobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
-import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { JobCalls, LifecycleAnswer, LifecycleStep, ProofAnswer } from '../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { API_SERVER, accountChanged, ownerConflict, refusal } from './jobAnswers.ts';
 import { isSameTeamJob, type JobHost, jobHost, readOwnJob } from './jobHost.ts';
 import type { JobPatch, LocalJobRow } from './jobLifecycle.ts';
@@ -51,13 +52,28 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
   async function isOnStoredBoard({ accountUserId, accountScope, ...candidate }: ResultIdentity): Promise<boolean> {
     const { boardId } = candidate;
     const expectedSessionIncarnation = session.getSessionIncarnation();
+    const nodes = await readStoredNodes(accountScope, boardId);
+    if (!nodes) return false;
+    const seen = { accountUserId, boardId, nodes, candidate, expectedSessionIncarnation };
+    return proofs.observeDurableBoardSnapshot({ ...seen, expectedAccountScope: accountScope });
+  }
+
+  /** Nothing on the stored board speaks of the job. Whoever takes its waiting picture back asks for the same job again. */
+  async function isOffStoredBoard(
+    { id, type, board_id: boardId }: LocalJobRow,
+    { expectedAccountScope }: PaidAiRequestScope,
+  ): Promise<boolean> {
+    if (!boardId || type.startsWith('team_')) return false;
+    const nodes = await readStoredNodes(expectedAccountScope, boardId);
+    return nodes?.every((node) => recordOf(recordOf(node).data).jobId !== id) ?? false;
+  }
+
+  async function readStoredNodes(accountScope: AccountScope, boardId: string): Promise<unknown[] | null> {
     try {
-      const nodes = await host.readStoredNodes(accountScope, boardId);
-      const seen = { accountUserId, boardId, nodes, candidate, expectedSessionIncarnation };
-      return proofs.observeDurableBoardSnapshot({ ...seen, expectedAccountScope: accountScope });
+      return await host.readStoredNodes(accountScope, boardId);
     } catch (error) {
       console.warn('[jobs] the stored board could not be read:', boardId, codeOf(error) ?? messageOf(error));
-      return false;
+      return null;
     }
   }
 
@@ -85,8 +101,12 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
   ): Promise<LifecycleAnswer> {
     const row = readOwnJob(host, jobId, userId);
     if (!row) return refusal('job_local_canonical_row_missing');
-    const proof = row.status === 'success' ? proofOf(request, row, userId, account) : null;
-    if (row.status === 'success') {
+    const isDiscarded = row.status === 'success' && request.discarded === true;
+    const proof = row.status === 'success' && !isDiscarded ? proofOf(request, row, userId, account) : null;
+    if (isDiscarded) {
+      if (!(await isOffStoredBoard(row, account))) return refusal('materialization_still_expected');
+      if (!account.isCurrent()) return accountChanged();
+    } else if (row.status === 'success') {
       if (!proof) return refusal('materialization_proof_token_invalid');
       if (row.ack && !proof.remoteAcked) return refusal('materialization_canonical_job_invalid');
     } else if (row.status !== 'failed' && row.status !== 'cancelled') {

@@ -96,6 +96,16 @@ it('lets go of a picture only once it stands on a stored board, and tells the se
   expect(await acknowledge(token)).toMatchObject({ reason: 'materialization_proof_token_invalid' });
 });
 
+it('lets go of a picture without proof once its stored board does not speak of the job any more', async () => {
+  const { handleJobUpdateLifecycle } = createJobAcknowledgement(host);
+  const discard = () => handleJobUpdateLifecycle({ ...OF_USER, jobId: 'done', ack: true, discarded: true });
+  storedNodes = [RESULT];
+  expect(await discard()).toMatchObject({ reason: 'materialization_still_expected' });
+  storedNodes = [{ id: 'text', type: 'textNode' }];
+  expect(await discard()).toMatchObject({ success: true });
+  expect([acked, jobs.row('done')?.ack]).toEqual([['done'], 1]);
+});
+
 it('lists what still runs and what nobody let go of, and takes the server at its word', async () => {
   const at = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
   const local = { type: 'upscale', userId: USER, boardId: 'board' };

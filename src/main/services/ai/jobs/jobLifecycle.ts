@@ -74,7 +74,7 @@ export function createJobLifecycle({
     if (!id || !owner) return null;
     const known = owners.get(id) ?? textOf(storedRow(id)?.user_id);
     if (known && known !== owner) {
-      console.warn('[jobs] refused a second owner for a job:', id);
+      console.warn(`[jobs] refused conflicting ${owners.has(id) ? 'in-memory' : 'persisted'} job owner:`, id);
       return null;
     }
     owners.set(id, owner);

@@ -30,7 +30,7 @@ export function createJobList(
       resume(own);
       return own.flatMap(shown);
     } catch (error) {
-      console.warn('[job:list] the jobs could not be read:', messageOf(error));
+      console.warn('[job:list] DB 조회 실패:', messageOf(error));
       return [];
     }
   };
@@ -43,7 +43,7 @@ export function createJobList(
       if (!account.isCurrent()) return [];
       keep(stored);
     } catch (error) {
-      console.warn('[job:list] the server could not be read; using the jobs of this computer:', messageOf(error));
+      console.warn('[job:list] Supabase fetch failed; using local recovery cache:', messageOf(error));
     }
     const rows = new Map<unknown, JobRow>(localRows(userId, activeSince).map((row) => [row.id, row]));
     for (const row of stored) rows.set(row.id, row);

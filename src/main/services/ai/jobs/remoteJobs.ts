@@ -17,6 +17,8 @@ const JOB_RESULT_MIME_ROUTE = '/api/jobs/result-mimes';
 const ACTIVE = ['pending', 'running', 'downloading', 'queued', 'charged', 'provider_waiting', 'result_ingesting'];
 const TERMINAL = ['failed', 'cancelled', 'reconcile_required', 'success', 'completed'];
 export const RECOVERABLE_STATUSES = { active: ACTIVE, terminal: TERMINAL } as const;
+/** Nothing of these jobs has a place on a board. */
+const SETTINGS_TYPE = 'adjust_ai_presets';
 export const MOST_RECOVERED = { active: 50, terminal: 200 } as const;
 
 /** The summary of the request stays at the server but for the waiting node, by which a window finds the job's place. */
@@ -54,7 +56,8 @@ export function createRemoteJobs({ openClient = accountClient, ...options }: Rem
   /** Finished jobs that nobody acknowledged, the oldest first, then those that still run, the newest first. */
   async function listRecoverableJobs(scope: AccountScope, activeSince: string): Promise<LooseRecord[]> {
     const userId = scope.userId ?? '';
-    const jobs = () => openClient(scope).from('jobs').select(COLUMNS, COUNTED).eq('user_id', userId);
+    const jobs = () =>
+      openClient(scope).from('jobs').select(COLUMNS, COUNTED).eq('user_id', userId).neq('type', SETTINGS_TYPE);
     const [active, terminal] = await Promise.all([
       rowsOf(
         jobs()
