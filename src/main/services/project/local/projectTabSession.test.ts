@@ -8,7 +8,10 @@ import { createProjectTabSessions } from './projectTabSessionRepository.ts';
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tabs-'));
 const db = connect(path.join(folder, 'tarvex.db'));
 db.init();
-afterAll(() => fs.rmSync(folder, { recursive: true }));
+afterAll(async () => {
+  await db.save(); // A write on its way would make the folder anew.
+  fs.rmSync(folder, { recursive: true });
+});
 const tabs = createProjectTabSessions(() => db);
 
 it('keeps the tabs of every user apart, and the newest write whatever its number', async () => {
