@@ -17,6 +17,11 @@ export function timeAgo(time: number, language: string, now: number = Date.now()
   return (isThisYear ? day : dayAndYear).format(time);
 }
 
+/** "1월 2일", "Jan 2". */
+export function dayOf(time: string, language: string): string {
+  return formatsOf(language).day.format(Date.parse(time));
+}
+
 interface Formats {
   relative: Intl.RelativeTimeFormat;
   day: Intl.DateTimeFormat;

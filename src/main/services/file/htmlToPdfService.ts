@@ -1,6 +1,7 @@
 /** Prints documents that the screens compose as one HTML text: into a PDF, or on paper. */
 import type { Page, Render } from '../../../desktop/contract.ts';
 import { pageCall } from '../../../desktop/pageScript.ts';
+import { pause } from '../../../shared/async/pause.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 
@@ -77,7 +78,7 @@ async function printWhenReady(limitMs: number): Promise<void> {
   const ready = loaded
     .then(() => document.fonts.ready)
     .then(() => Promise.all([...document.images].map((image) => image.decode().catch(() => {}))));
-  await Promise.race([ready, new Promise((resolve) => setTimeout(resolve, limitMs))]);
+  await Promise.race([ready, pause(limitMs)]);
   print(); // Returns when the dialog is closed.
   parent.postMessage('printed', '*');
 }

@@ -1,3 +1,5 @@
+import { pause } from '../../../shared/async/pause.ts';
+
 const RETRY_DELAYS_MS = [300, 1_000, 3_000];
 
 export interface RetryOptions {
@@ -20,7 +22,7 @@ export async function importWithRetry<Module>(
       if (delayMs === undefined || !isFailedModuleLoad(error)) throw error;
       const reason = error instanceof Error ? error.message : error;
       warn(`[lazyImportRetry] ${label} import failed; retrying`, { attempt, delayMs, error: reason });
-      await new Promise((resolve) => setTimeout(resolve, delayMs));
+      await pause(delayMs);
     }
   }
 }

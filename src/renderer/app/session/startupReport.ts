@@ -2,6 +2,7 @@
  * Tells the main process that the first screen is up, so that it shows the window. Each report is judged by the
  * sign-in state of that moment; a refused one is sent again once the page has read the session anew.
  */
+import { pause } from '../../../shared/async/pause.ts';
 import type { StartupReadiness } from '../../../shared/channels/app.ts';
 import { hasDesktopBridge, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
@@ -10,7 +11,7 @@ const RETRY_DELAYS_MS = [100, 300, 1_000, 3_000, 5_000];
 export function createStartupReport({
   invoke = invokeMain,
   refreshSession,
-  wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
+  wait = pause,
 }: {
   invoke?: InvokeMain;
   refreshSession: () => Promise<void>;

@@ -2,6 +2,7 @@
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { dataUrlOf } from '../assets/dataUrlOf.ts';
 
 export interface CaptureOptions extends Size {
   /** Leaves out elements of nodes. */
@@ -89,13 +90,4 @@ async function readStyles(): Promise<string> {
     return rule.cssText.replace(written, `url("${await dataUrlOf(face)}")`);
   });
   return (await Promise.all(texts)).join('\n');
-}
-
-function dataUrlOf(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
 }

@@ -1,5 +1,6 @@
 /** Frames as the pages of a document, or as one picture each. */
 import { zipSync } from 'fflate';
+import { pause } from '../../../shared/async/pause.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -48,7 +49,7 @@ export async function exportFrames(
       const scale = Math.min(SHARPNESS, LONGEST_SIDE / Math.max(frame.width, frame.height));
       await showWhole(canvas, frame, scale);
       tell({ phase: 'capturing', page: index + 1, total: frames.length });
-      pages.push(await exportPage(canvas, { frame, scale, background: options.background, number: index + 1 }));
+      pages.push(await exportPage(canvas, { frame, scale, background: options.background }));
     }
   } finally {
     canvas.state.setState({ restZoom: before.restZoom, mounted: before.mounted });
@@ -69,7 +70,7 @@ async function showWhole(canvas: BoardCanvasCore, frame: SceneItem, scale: numbe
     // Whatever changes on the board meanwhile makes the canvas choose anew.
     const { mounted, restZoom: zoom } = canvas.state.getState();
     if (zoom !== restZoom || !ids.isSubsetOf(mounted)) canvas.state.setState({ restZoom, mounted: mounted.union(ids) });
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    await pause(LOOK_AGAIN_MS);
     if (!hasPendingPictures(ids)) return;
   } while (Date.now() < deadline);
   throw codedError('frame_export_pictures_timeout');
@@ -102,10 +103,9 @@ interface PageOptions {
   frame: SceneItem;
   scale: number;
   background: ExportBackground;
-  number: number;
 }
 
-async function exportPage(canvas: BoardCanvasCore, { frame, scale, background, number }: PageOptions) {
+async function exportPage(canvas: BoardCanvasCore, { frame, scale, background }: PageOptions) {
   const [width, height] = [Math.round(frame.width * scale), Math.round(frame.height * scale)];
   const ids = new Set(itemsOn(canvas, frame).map(({ id }) => id));
   const capture = await captureViewportImage(frame, { width, height, filter: (id) => ids.has(id) });
@@ -125,7 +125,7 @@ async function exportPage(canvas: BoardCanvasCore, { frame, scale, background, n
   Object.assign(page, { width: 1, height: 1 });
   if (!picture) throw codedError('frame_export_page_not_drawn');
   const label = typeof frame.node.data.label === 'string' ? frame.node.data.label.trim() : '';
-  return { name: label || String(number), width: frame.width, height: frame.height, picture };
+  return { name: label || 'frame', width: frame.width, height: frame.height, picture };
 }
 
 function fillsOf({ node }: SceneItem, background: ExportBackground) {

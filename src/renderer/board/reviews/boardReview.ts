@@ -1,5 +1,6 @@
 /** The review of one open board: reads it, follows what others do, and sends what is written here. */
 import { createStore } from 'zustand/vanilla';
+import { createRetries } from '../../../shared/async/retries.ts';
 import type {
   BoardReviewAnchor,
   BoardReviewCalls,
@@ -72,8 +73,7 @@ export function createBoardReview({
     ...{ canWrite: false, canModerate: false, truncated: false },
   }));
   let subscriptionId = '';
-  let retry: ReturnType<typeof setTimeout> | undefined;
-  let attempts = 0;
+  const retries = createRetries(() => void follow(), RETRY_DELAYS_MS);
   let isClosed = false;
   /** Of the last read that was begun: an older answer must not replace a newer one. */
   let reading = 0;
@@ -95,7 +95,7 @@ export function createBoardReview({
 
   /** Joins the notices first, so that nothing falls between them and what is read. */
   async function follow(): Promise<void> {
-    clearTimeout(retry);
+    retries.cancel();
     const wanted = crypto.randomUUID();
     subscriptionId = wanted;
     const answer = await invoke('board-review:subscribe', { ...common, subscriptionId: wanted }).catch(() => null);
@@ -103,21 +103,14 @@ export function createBoardReview({
     const isRead = await read();
     if (isClosed || subscriptionId !== wanted) return;
     const isJoined = answer?.success && answer.status === 'subscribed' && answer.subscriptionId === wanted;
-    if (isJoined && isRead) attempts = 0;
-    else followAgain();
-  }
-
-  function followAgain(): void {
-    const delay = RETRY_DELAYS_MS[Math.min(attempts, RETRY_DELAYS_MS.length - 1)];
-    attempts += 1;
-    clearTimeout(retry);
-    retry = setTimeout(() => void follow(), delay);
+    if (isJoined && isRead) retries.forget();
+    else retries.later();
   }
 
   const unlisten = onEvent('board-review:changed', (_, event) => {
     if (event.subscriptionId !== subscriptionId || event.boardId !== boardId) return;
-    if (event.reason === 'changed') void read().then((isRead) => isRead || followAgain());
-    else followAgain();
+    if (event.reason === 'changed') void read().then((isRead) => isRead || retries.later());
+    else retries.later();
   });
 
   /** Null when it is done. Whatever came of it, the review is read again before the answer. */
@@ -172,7 +165,7 @@ export function createBoardReview({
     },
     close(): void {
       isClosed = true;
-      clearTimeout(retry);
+      retries.cancel();
       unlisten();
       invoke('board-review:unsubscribe', { ...common, subscriptionId }).catch(() => {}); // It ends with the window.
     },

@@ -9,7 +9,7 @@ import { invitations, syncSupabaseProjects } from '../../project/index.ts';
 import type { Invitation } from '../../project/sharing/invitations.ts';
 import { Avatar, addToast, Button, IconButton, ListState, Message, Popover, SkeletonRows } from '../../ui/index.ts';
 import { folderNameOf } from '../folderNames.ts';
-import { dayOf } from './dayOf.ts';
+import { dayOf } from '../timeAgo.ts';
 import styles from './Invitations.module.css';
 
 /** The account's invitations, behind a bell that says how many there are. */

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SharePerson } from '../../project/sharing/people.ts';
 import { Avatar, Button, ListState, SkeletonRows } from '../../ui/index.ts';
-import { dayOf } from './dayOf.ts';
+import { dayOf } from '../timeAgo.ts';
 import styles from './PeopleList.module.css';
 import type { PeopleState } from './usePeople.ts';
 

@@ -4,6 +4,8 @@
  */
 import * as Y from 'yjs';
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { pause } from '../../../shared/async/pause.ts';
+import { createRetries } from '../../../shared/async/retries.ts';
 import {
   applyRemoteUpdate,
   type CollaborationBinding,
@@ -64,8 +66,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   let storedContent: BoardContent | null = null;
   /** The main process refused what was written into the document: it has to be written anew. */
   let isBroken = false;
-  let attempts = 0;
-  let retry: ReturnType<typeof setTimeout> | undefined;
+  const retries = createRetries(() => void connect(), RECONNECT_DELAYS_MS);
   let isDisposed = false;
 
   const publish = (change: Partial<BoardCollaborationState>) => state.setState(change);
@@ -101,7 +102,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     // What was written here meets the server's document in a document that knows both.
     if (kept && pending.length) openKept();
     const connecting = connect();
-    const patience = after(OPENING_PATIENCE_MS).then(() => 'offline');
+    const patience = pause(OPENING_PATIENCE_MS).then(() => 'offline');
     const failure = await (kept ? Promise.race([connecting, patience]) : connecting);
     if (binding && !isFinal(failure)) return;
     if (failure && (!kept || isFinal(failure))) throw codedError(failure);
@@ -116,7 +117,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
 
   /** Answers why there is no connection; null when there is one. */
   async function connect(): Promise<string | null> {
-    clearTimeout(retry);
+    retries.cancel();
     const connectionId = crypto.randomUUID();
     identity = { expectedUserId, boardId, connectionId };
     [isInstalled, early] = [false, []];
@@ -269,16 +270,13 @@ export function createBoardCollaborationController(options: ControllerOptions) {
 
   function reconnectSoon(reason: string): void {
     if (isDisposed) return;
-    clearTimeout(retry);
     publish({ status: 'reconnecting', reason });
-    const delay = RECONNECT_DELAYS_MS[Math.min(attempts, RECONNECT_DELAYS_MS.length - 1)];
-    attempts += 1;
-    retry = setTimeout(() => void connect(), delay);
+    retries.later();
   }
 
   /** A connection that takes no edits is as good as none, and must not be made again and again at once. */
   function forgetAttempts(): void {
-    if (isInstalled && !edits.isPending()) attempts = 0;
+    if (isInstalled && !edits.isPending()) retries.forget();
   }
 
   async function keepDocument(): Promise<void> {
@@ -304,12 +302,12 @@ export function createBoardCollaborationController(options: ControllerOptions) {
 
   async function leave(): Promise<void> {
     presence.stop();
-    clearTimeout(retry);
+    retries.cancel();
     await edits.push();
     if (state.getState().status === 'connected' && edits.isPending())
-      await Promise.race([edits.savedRemotely(), after(LEAVING_PATIENCE_MS)]);
+      await Promise.race([edits.savedRemotely(), pause(LEAVING_PATIENCE_MS)]);
     isDisposed = true;
-    clearTimeout(retry);
+    retries.cancel();
     showing.cancel();
     unlisten();
     await keepDocument();
@@ -357,8 +355,4 @@ export function createBoardCollaborationController(options: ControllerOptions) {
 
 function documentIdOf({ types }: CollaborationBinding): string {
   return String(types.metadata.get('documentId'));
-}
-
-function after(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
 }

@@ -4,6 +4,7 @@
  */
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
+import { answerOf, createLocalDatabase } from '../saving/localDatabase.ts';
 
 export interface LivePlace {
   userId: string;
@@ -36,63 +37,31 @@ export interface UnsentEdits {
   readDocument(): Promise<LiveDocument | null>;
 }
 
-const DATABASE = 'tarvexbrd-shared-boards';
+const database = createLocalDatabase('tarvexbrd-shared-boards', (created) => {
+  created.createObjectStore('edits');
+  created.createObjectStore('documents');
+});
 
 export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace): UnsentEdits {
   const place = [userId, boardId, canvasId];
-
-  async function write(store: 'edits' | 'documents', work: (store: IDBObjectStore) => void): Promise<void> {
-    const transaction = (await openOnce()).transaction(store, 'readwrite', { durability: 'strict' });
-    work(transaction.objectStore(store));
-    await new Promise<void>((resolve, reject) => {
-      transaction.oncomplete = () => resolve();
-      transaction.onabort = () => reject(transaction.error);
-    });
-  }
-
   return {
     stage: (edit) =>
-      write('edits', (edits) => edits.put({ ...edit, stagedAt: Date.now() }, [...place, edit.operationId])),
+      database.write(['edits'], (edits) => edits.put({ ...edit, stagedAt: Date.now() }, [...place, edit.operationId])),
     async pending() {
-      const edits = (await openOnce()).transaction('edits').objectStore('edits');
-      const held = await answerOf<(UnsentEdit & { stagedAt: number })[]>(
-        edits.getAll(IDBKeyRange.bound(place, [...place, []])),
+      const held = await database.read(['edits'], (edits) =>
+        answerOf<(UnsentEdit & { stagedAt: number })[]>(edits.getAll(IDBKeyRange.bound(place, [...place, []]))),
       );
       return held.sort((a, b) => a.stagedAt - b.stagedAt);
     },
     confirm: (operationIds) =>
-      write('edits', (edits) => {
+      database.write(['edits'], (edits) => {
         for (const operationId of operationIds) edits.delete([...place, operationId]);
       }),
-    keepDocument: (document) => write('documents', (documents) => documents.put(document, place)),
-    async readDocument() {
-      const documents = (await openOnce()).transaction('documents').objectStore('documents');
-      return (await answerOf<LiveDocument | undefined>(documents.get(place))) ?? null;
-    },
+    keepDocument: (document) => database.write(['documents'], (documents) => documents.put(document, place)),
+    readDocument: () =>
+      database.read(
+        ['documents'],
+        async (documents) => (await answerOf<LiveDocument | undefined>(documents.get(place))) ?? null,
+      ),
   };
-}
-
-let opening: Promise<IDBDatabase> | null = null;
-
-function openOnce(): Promise<IDBDatabase> {
-  const request = () => {
-    const asked = indexedDB.open(DATABASE, 1);
-    asked.onupgradeneeded = () => {
-      asked.result.createObjectStore('edits');
-      asked.result.createObjectStore('documents');
-    };
-    return answerOf(asked);
-  };
-  opening ??= request().catch((error) => {
-    opening = null;
-    throw error;
-  });
-  return opening;
-}
-
-function answerOf<Answer>(request: IDBRequest<Answer>): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
 }

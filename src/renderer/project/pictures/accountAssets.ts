@@ -5,6 +5,7 @@
 import { createPermits } from '../../../shared/async/permits.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
+import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
 export interface AccountAssetsOptions {
@@ -34,7 +35,7 @@ export function createAccountAssets({
   async function loadPreview(assetId: string): Promise<string | null> {
     const wish = previewOf(assetId);
     const kept = await invoke('asset:thumbnail-read', wish);
-    if (kept.hit) return addressOf(new Blob([Uint8Array.from(kept.bytes)], { type: kept.mimeType }));
+    if (kept.hit) return dataUrlOf(new Blob([Uint8Array.from(kept.bytes)], { type: kept.mimeType }));
     const loaded = await invoke('asset:load', { assetId, sharedBoardId, longestSide: PREVIEW_SIDE });
     if (!('dataUrl' in loaded)) return null;
     const { dataUrl } = loaded;
@@ -68,13 +69,3 @@ export function createAccountAssets({
 }
 
 export const accountAssets = createAccountAssets();
-
-/** As text, which goes with its last reader; an object address would have to be given back. */
-function addressOf(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-}

@@ -3,6 +3,7 @@
  * Whatever was dropped is followed up the next time the board is opened, also after a crash.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import type {
@@ -63,11 +64,7 @@ export type BoardPictures = ReturnType<typeof createBoardPictures>;
 
 export function createBoardPictures(options: BoardPicturesOptions) {
   const { place, board, saving, keepHere, invoke = invokeMain, onEvent = onMainEvent } = options;
-  const {
-    stored = accountAssets,
-    placed = createPlacedPictures(),
-    wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
-  } = options;
+  const { stored = accountAssets, placed = createPlacedPictures(), wait = pause } = options;
   const calls = createLocalFirstUploads(invoke, place);
   const uploads = new Map<string, Upload>();
   const store = createStore<ReadonlyMap<string, PictureUploadState>>(() => new Map());

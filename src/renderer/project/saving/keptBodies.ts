@@ -4,6 +4,7 @@
  */
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BodyPrint } from './bodyPrints.ts';
+import { answerOf, createLocalDatabase } from './localDatabase.ts';
 
 export interface BodyKey {
   userId: string;
@@ -40,21 +41,17 @@ export interface KeptBodies {
   forgetSaved(isMeant?: (mark: KeptBodyMark) => boolean): Promise<void>;
 }
 
-const DATABASE = 'tarvexbrd-boards';
 /** Saved bodies beyond these go, the oldest first. */
 const MOST_SAVED_BODIES = 40;
 
-export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = openOnce()): KeptBodies {
-  /** Resolves when the work has reached the disk: a killed program must not lose it. */
-  async function write(work: (marks: IDBObjectStore, contents: IDBObjectStore) => void): Promise<void> {
-    const database = await openDatabase();
-    const transaction = database.transaction(['marks', 'contents'], 'readwrite', { durability: 'strict' });
-    work(transaction.objectStore('marks'), transaction.objectStore('contents'));
-    await new Promise<void>((resolve, reject) => {
-      transaction.oncomplete = () => resolve();
-      transaction.onabort = () => reject(transaction.error);
-    });
-  }
+const database = createLocalDatabase('tarvexbrd-boards', (created) => {
+  created.createObjectStore('marks', { keyPath: ['userId', 'boardId', 'canvasId'] });
+  created.createObjectStore('contents');
+});
+
+function createKeptBodies(): KeptBodies {
+  const write = (work: (marks: IDBObjectStore, contents: IDBObjectStore) => void) =>
+    database.write(['marks', 'contents'], work);
 
   const forgetSaved: KeptBodies['forgetSaved'] = (isMeant = () => true) =>
     write((marks, contents) => {
@@ -95,18 +92,15 @@ export function createKeptBodies(openDatabase: () => Promise<IDBDatabase> = open
         };
       }),
     async read(key) {
-      const database = await openDatabase();
-      const transaction = database.transaction(['marks', 'contents']);
-      const [mark, content] = await Promise.all([
-        answerOf<KeptBodyMark | undefined>(transaction.objectStore('marks').get(keyOf(key))),
-        answerOf<BoardContent | undefined>(transaction.objectStore('contents').get(keyOf(key))),
-      ]);
+      const [mark, content] = await database.read(['marks', 'contents'], (marks, contents) =>
+        Promise.all([
+          answerOf<KeptBodyMark | undefined>(marks.get(keyOf(key))),
+          answerOf<BoardContent | undefined>(contents.get(keyOf(key))),
+        ]),
+      );
       return mark && content ? { mark, content } : null;
     },
-    async marks(userId) {
-      const database = await openDatabase();
-      return answerOf(database.transaction('marks').objectStore('marks').getAll(marksOfUser(userId)));
-    },
+    marks: (userId) => database.read(['marks'], (marks) => answerOf(marks.getAll(marksOfUser(userId)))),
     drop: (key) =>
       write((marks, contents) => {
         marks.delete(keyOf(key));
@@ -127,33 +121,6 @@ function marksOfUser(userId: string): IDBKeyRange {
 function surplusOf(marks: readonly KeptBodyMark[]): KeptBodyMark[] {
   const saved = marks.filter(({ unsaved }) => !unsaved);
   return saved.sort((a, b) => b.keptAt - a.keptAt).slice(MOST_SAVED_BODIES);
-}
-
-function openOnce(): () => Promise<IDBDatabase> {
-  let opening: Promise<IDBDatabase> | null = null;
-  return () => {
-    opening ??= openDatabase().catch((error) => {
-      opening = null;
-      throw error;
-    });
-    return opening;
-  };
-}
-
-function openDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open(DATABASE, 1);
-  request.onupgradeneeded = () => {
-    request.result.createObjectStore('marks', { keyPath: ['userId', 'boardId', 'canvasId'] });
-    request.result.createObjectStore('contents');
-  };
-  return answerOf(request);
-}
-
-function answerOf<Answer>(request: IDBRequest<Answer>): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
 }
 
 export const keptBodies = createKeptBodies();

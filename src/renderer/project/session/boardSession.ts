@@ -1,5 +1,6 @@
 /** One board that is open in this window, with everything that keeps its edits safe. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { pause } from '../../../shared/async/pause.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardBackEnd, BoardContent } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -103,7 +104,7 @@ export function createWorkSession({ place, row, body, backEnd, stored, people }:
   async function drain(): Promise<void> {
     if (!(await pictures.arrived(ARRIVAL_PATIENCE_MS))) throw codedError('close_image_preparation_pending');
     await keepHere();
-    await Promise.race([body.save(), new Promise((resolve) => setTimeout(resolve, CLOSING_PATIENCE_MS))]);
+    await Promise.race([body.save(), pause(CLOSING_PATIENCE_MS)]);
     if (!body.isSafeHere()) throw codedError('close_local_write_failed');
   }
 
@@ -156,7 +157,7 @@ export function createWorkSession({ place, row, body, backEnd, stored, people }:
   };
 }
 
-/** Boards of others, until the window can edit them together with their people. */
+/** Boards of a newer program, and those of others that the account was not let into. */
 function createViewSession(
   { place: { boardId, canvasId }, row }: Pick<PrivateBodyOptions, 'place' | 'row'>,
   { content, reason }: { content: BoardContent; reason: 'shared' | 'newer-format' },

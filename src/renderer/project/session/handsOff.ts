@@ -1,6 +1,8 @@
+import { pause } from '../../../shared/async/pause.ts';
+
 /** Resolves when nobody writes, drags or draws on the board that is shown: a board that goes takes such work with it. */
 export async function untilHandsOff(): Promise<void> {
-  while (isAtWork()) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+  while (isAtWork()) await pause(LOOK_AGAIN_MS);
 }
 
 const LOOK_AGAIN_MS = 100;

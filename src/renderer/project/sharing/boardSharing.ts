@@ -3,6 +3,7 @@
  * people edit, and back into the row. Work that breaks off anywhere goes on where it was when it is asked for again.
  */
 import { createStore } from 'zustand/vanilla';
+import { pause } from '../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
 import type { BoardSharePreparationReceipt, BoardSharingModeReceipt } from '../../../shared/channels/boardShare.ts';
@@ -65,7 +66,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
 
   async function saveOpenBoard(boardId: string): Promise<void> {
     const saving = openBoards.get(boardId)?.saveNow();
-    await Promise.race([saving, new Promise((resolve) => setTimeout(resolve, SAVING_PATIENCE_MS))]);
+    await Promise.race([saving, pause(SAVING_PATIENCE_MS)]);
   }
 
   async function move(boardId: string, wish: SharingWork['wish']): Promise<void> {
@@ -125,7 +126,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     });
     for (let look = 1; receipt.phase === 'requested' || receipt.phase === 'document_bootstrap'; look += 1) {
       if (look > MOST_LOOKS) throw codedError('board_share_prepare_timeout');
-      await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+      await pause(LOOK_AGAIN_MS);
       receipt = await ask(operationId);
     }
     if (receipt.phase === 'failed') throw codedError(receipt.errorCode);

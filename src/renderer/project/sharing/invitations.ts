@@ -45,10 +45,8 @@ export function createInvitations(invoke: InvokeMain = invokeMain) {
     const scope = captureAccountScope();
     const question = { expectedUserId: currentExpectedUserId() ?? '' };
     lastRead += 1;
-    const isNewest = (
-      (own) => () =>
-        own === lastRead && isAccountScopeCurrent(scope)
-    )(lastRead);
+    const own = lastRead;
+    const isNewest = () => own === lastRead && isAccountScopeCurrent(scope);
     try {
       const [projects, folders] = await Promise.all([
         invoke('board-share:list-inbox', question).then(confirmed),

@@ -1,4 +1,5 @@
 /** Keeps this window told of what others do for its account: invitations, boards that come and go, who is in. */
+import { createRetries } from '../../../shared/async/retries.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { currentAccount, type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
 
@@ -17,12 +18,11 @@ export function followInvites({
   const { userId: expectedUserId } = currentAccount();
   if (!expectedUserId) return () => {};
   let subscriptionId = '';
-  let attempts = 0;
-  let retry: ReturnType<typeof setTimeout> | undefined;
+  const retries = createRetries(() => void subscribe(), RETRY_DELAYS_MS);
   let isOver = false;
 
   async function subscribe(): Promise<void> {
-    clearTimeout(retry);
+    retries.cancel();
     const id = crypto.randomUUID();
     subscriptionId = id;
     const request = { expectedUserId: expectedUserId ?? '', subscriptionId: id };
@@ -31,27 +31,20 @@ export function followInvites({
       error: messageOf(error),
     }));
     if (isOver || id !== subscriptionId) return;
-    if (!answer.success) return subscribeLater();
-    if (attempts > 0) onMissed();
-    attempts = 0;
-  }
-
-  function subscribeLater(): void {
-    const delay = RETRY_DELAYS_MS[Math.min(attempts, RETRY_DELAYS_MS.length - 1)];
-    attempts += 1;
-    clearTimeout(retry);
-    retry = setTimeout(() => void subscribe(), delay);
+    if (!answer.success) return retries.later();
+    if (retries.hasFailed) onMissed();
+    retries.forget();
   }
 
   const release = onEvent('board-share:invites-changed', (_event, { reason, subscriptionId: id }) => {
-    if (id === subscriptionId && reason === 'resubscribe_required') subscribeLater();
+    if (id === subscriptionId && reason === 'resubscribe_required') retries.later();
   });
-  const subscribeNow = () => void (attempts > 0 && subscribe());
+  const subscribeNow = () => void (retries.hasFailed && subscribe());
   addEventListener('online', subscribeNow);
   void subscribe();
   return () => {
     isOver = true;
-    clearTimeout(retry);
+    retries.cancel();
     release();
     removeEventListener('online', subscribeNow);
     invoke('board-share:unsubscribe-invites', { expectedUserId, subscriptionId }).catch(() => {

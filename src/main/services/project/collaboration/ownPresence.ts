@@ -1,4 +1,5 @@
 /** What a connection shows of its person, and whom it sees. */
+import { consumeRate } from '../../../../shared/async/consumeRate.ts';
 import type {
   CollaborationAwarenessInput,
   CollaborationParticipant,
@@ -8,7 +9,6 @@ import type { ConnectionRecord, LocalPresence } from './connectionRecord.ts';
 import { normalizeRemoteAwarenessStates } from './participants.ts';
 
 const AWARENESS_RATE_LIMIT = 30;
-const AWARENESS_RATE_WINDOW_MS = 1_000;
 /** What the server takes of one person. */
 const MAX_AWARENESS_STATE_BYTES = 4_096;
 
@@ -16,10 +16,7 @@ const sizeOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value));
 
 /** False when the connection has shown enough for this second. */
 export function consumeAwarenessRate(record: Pick<ConnectionRecord, 'awarenessRate'>, now: number): boolean {
-  const recent = record.awarenessRate.filter((time) => time > now - AWARENESS_RATE_WINDOW_MS);
-  const isTaken = recent.length < AWARENESS_RATE_LIMIT;
-  record.awarenessRate = isTaken ? [...recent, now] : recent;
-  return isTaken;
+  return consumeRate(record.awarenessRate, AWARENESS_RATE_LIMIT, now);
 }
 
 /** As much of the drag, and then of the selection, as the server takes. */

@@ -2,6 +2,7 @@
 import { REALTIME_LISTEN_TYPES, type RealtimeChannel, type SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import { consumeRate } from '../../../../shared/async/consumeRate.ts';
 import type {
   BoardLiveReviewResult,
   LiveReviewNews,
@@ -11,7 +12,7 @@ import type {
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';
-import { type CursorMessage, consumeRate, participantsIn, readCursorMessage } from './liveReviewRules.ts';
+import { type CursorMessage, participantsIn, readCursorMessage } from './liveReviewRules.ts';
 import { createReviewSubscriptions, type Subscription, type SubscriptionSurroundings } from './reviewSubscriptions.ts';
 
 const ACCESS_REVALIDATE_MS = 15_000;

@@ -9,7 +9,6 @@ import { idRule, rule } from '../sharing/shareRules.ts';
 const MAX_COORDINATE = 10_000_000;
 const MAX_REMOTE_PARTICIPANTS = 64;
 const MAX_PRESENCE_METAS_SCANNED = 256;
-const RATE_WINDOW_MS = 1_000;
 
 const coordinate = rule(z.number().min(-MAX_COORDINATE).max(MAX_COORDINATE), 'board_live_review_coordinate_invalid');
 const cursorMessage = z.object({
@@ -46,13 +45,4 @@ export function participantsIn(presence: unknown, ownSessionId: string): LiveRev
     }
   }
   return [...found].sort().map((sessionId) => ({ sessionId }));
-}
-
-/** Takes one place in the rolling second, if there is one left. */
-export function consumeRate(times: number[], limit: number, now: number): boolean {
-  const firstInside = times.findIndex((time) => time > now - RATE_WINDOW_MS);
-  times.splice(0, firstInside < 0 ? times.length : firstInside);
-  if (times.length >= limit) return false;
-  times.push(now);
-  return true;
 }
