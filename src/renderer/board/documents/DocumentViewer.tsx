@@ -1,5 +1,5 @@
-import { ChevronLeft, ChevronRight, Download, ImagePlus, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { ChevronLeft, ChevronRight, Download, ImagePlus, X, ZoomIn, ZoomOut } from 'lucide-react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
 import { Button, IconButton, Message, useEscape } from '../../ui/index.ts';
@@ -12,10 +12,18 @@ import { type PdfPages, renderPage } from './pdfRenderer.ts';
 
 type Reading = { pages: PdfPages } | { failure: string } | null;
 
+/** Plans are read in detail. */
+const ZOOM_STEP = 2;
+const MOST_ZOOM = 8;
+const ZOOM_KEYS: Readonly<Record<string, number>> = { '+': ZOOM_STEP, '=': ZOOM_STEP, '-': 1 / ZOOM_STEP };
+/** What a window can draw safely. */
+const LONGEST_SIDE = 8_000;
+
 /** Covers the board with one document, to leaf through. */
 export function DocumentViewer({ canvas, node }: OpenDocument) {
   const { t } = useTranslation(['canvas', 'common']);
   const [number, setNumber] = useState(1);
+  const [zoom, setZoom] = useState(1);
   const [attempt, setAttempt] = useState(0);
   const frame = useRef<HTMLElement>(null);
   const document = documentOf(node);
@@ -27,6 +35,7 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
   if (!document) return null;
   const count = pages?.numPages ?? 0;
   const turn = (by: number) => setNumber((page) => Math.min(Math.max(1, page + by), Math.max(1, count)));
+  const magnify = (by: number) => setZoom((now) => Math.min(MOST_ZOOM, Math.max(1, now * by)));
   const steps: Readonly<Record<string, number>> = {
     ...{ ArrowLeft: -1, ArrowUp: -1, PageUp: -1, ArrowRight: 1, ArrowDown: 1, PageDown: 1 },
     ...{ Home: -count, End: count },
@@ -43,9 +52,11 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
       onKeyDown={(event) => {
         event.stopPropagation();
         const by = steps[event.key];
-        if (by === undefined) return;
+        const magnified = ZOOM_KEYS[event.key];
+        if (by === undefined && !magnified) return;
         event.preventDefault();
-        turn(by);
+        if (by !== undefined) turn(by);
+        else if (magnified) magnify(magnified);
       }}
       onWheel={(event) => event.stopPropagation()}
       onPaste={(event) => event.stopPropagation()}
@@ -71,6 +82,22 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
                 onClick={() => turn(1)}
               />
             </div>
+            <div className={styles.steps}>
+              <IconButton
+                icon={ZoomOut}
+                label={t('zoom.out')}
+                shortcut="-"
+                disabled={zoom === 1}
+                onClick={() => magnify(1 / ZOOM_STEP)}
+              />
+              <IconButton
+                icon={ZoomIn}
+                label={t('zoom.in')}
+                shortcut="+"
+                disabled={zoom === MOST_ZOOM}
+                onClick={() => magnify(ZOOM_STEP)}
+              />
+            </div>
             {canvas.isEditable() && <PutOnBoard {...{ canvas, node, pages, number }} />}
           </>
         )}
@@ -80,8 +107,14 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
         <IconButton icon={X} label={t('common:actions.close')} shortcut="Escape" onClick={closeDocument} />
       </header>
       {pages && <SmallPages {...{ pages, number }} onChoose={setNumber} />}
-      <div className={styles.stage}>
-        {pages && <Page key={number} pages={pages} number={number} />}
+      <div
+        className={styles.stage}
+        data-zoomed={zoom > 1 || undefined}
+        onPointerMove={({ buttons, currentTarget, movementX, movementY }) => {
+          if (buttons) currentTarget.scrollBy(-movementX, -movementY);
+        }}
+      >
+        {pages && <Page key={number} {...{ pages, number, zoom }} />}
         {!reading && <Message role="status" title={t('boardDocument.opening')} />}
         {reading && 'failure' in reading && (
           <Message role="alert" title={reading.failure}>
@@ -148,15 +181,22 @@ interface PagesProps {
   number: number;
 }
 
-function Page({ pages, number }: PagesProps) {
+function Page({ pages, number, zoom }: PagesProps & { zoom: number }) {
   const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const stage = place.current?.parentElement;
+    if (!stage || zoom === 1) return;
+    stage.scrollTo((stage.scrollWidth - stage.clientWidth) / 2, (stage.scrollHeight - stage.clientHeight) / 2);
+  }, [zoom]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the zoom is drawn anew, and sharper
   useEffect(() => {
     const element = place.current;
     if (!element) return;
     const { width, height } = element.getBoundingClientRect();
-    return showPage(element, { pages, number }, Math.max(width, height) * devicePixelRatio);
-  }, [pages, number]);
-  return <div ref={place} className={styles.page} />;
+    const side = Math.max(width, height) * devicePixelRatio;
+    return showPage(element, { pages, number }, Math.min(LONGEST_SIDE, side));
+  }, [pages, number, zoom]);
+  return <div ref={place} className={styles.page} style={{ width: `${zoom * 100}%`, height: `${zoom * 100}%` }} />;
 }
 
 const SMALL_SIDE = 280;
