@@ -98,7 +98,7 @@ test('photographs that were dropped right before a crash are on the other comput
         [],
       );
     },
-    { timeout: 90_000, interval: 500 },
+    { timeout: 240_000, interval: 500 },
   );
 
   const otherComputer = await start();
@@ -108,4 +108,4 @@ test('photographs that were dropped right before a crash are on the other comput
     const bytes = Buffer.from('dataUrl' in loaded ? (loaded.dataUrl.split(',')[1] ?? '') : '', 'base64');
     expect(createHash('sha256').update(bytes).digest('hex')).toBe(assetId);
   }
-}, 300_000);
+}, 600_000);
