@@ -12,7 +12,9 @@ import { createBoardCanvasTransferRelay } from './boardCanvasTransferRelay.ts';
 import { createLibraryCoordinator } from './libraryCoordinator.ts';
 import { ensureLibraryFolders } from './libraryFiles.ts';
 import { createLibraryRepository } from './libraryRepository.ts';
+import { createLibraryWindowKeeper } from './libraryWindow.ts';
 import { importOlderLibrary } from './olderLibrary.ts';
+import { createProjectCatalog } from './projectCatalog.ts';
 
 const [MINA, JUN] = ['mina', 'jun'];
 const SOFA = 'a'.repeat(64);
@@ -209,6 +211,60 @@ test('only the page that was asked can answer, and silence is an answer in the e
     { requestId: first, success: true },
     { requestId: second, success: false, error: 'board_import_timeout' },
   ]);
+});
+
+test('the window stands ready for its account, again after it was closed, and never without the main window', () => {
+  vi.useFakeTimers();
+  const opened: { window: ReturnType<typeof createFakeWindow>; show: unknown }[] = [];
+  let mainWindow: typeof main.window | null = main.window;
+  const keeper = createLibraryWindowKeeper({
+    windows: {
+      create: ({ show }) => {
+        const window = createFakeWindow();
+        Object.assign(window.page, { load: async () => {} });
+        opened.push({ window, show });
+        return window.window;
+      },
+    },
+    developmentServer: null,
+    getMainWindow: () => mainWindow,
+    currentUser: () => user,
+  });
+  keeper.schedulePrewarmLibraryWindow();
+  vi.advanceTimersByTime(4_000);
+  expect(keeper.openLibraryWindow({ tab: 'projectMaterials' })).toEqual({ ok: true, prewarmed: true });
+  expect(opened[0]?.window.sent).toEqual([{ channel: 'library:select-tab', payload: { tab: 'projectMaterials' } }]);
+  expect([keeper.takePendingLibraryTab(), keeper.takePendingLibraryTab()]).toEqual(['projectMaterials', null]);
+  user = JUN;
+  expect(keeper.openLibraryWindow()).toEqual({ ok: true, prewarmed: false });
+  expect(opened.map(({ window, show }) => [show, window.window.destroyed])).toEqual([
+    [false, true],
+    [true, false],
+  ]);
+  opened[1]?.window.window.destroy();
+  vi.advanceTimersByTime(4_000);
+  expect(opened.map(({ show }) => show)).toEqual([false, true, false]);
+  mainWindow = null;
+  expect(keeper.releaseLibraryWindowForShutdown()).toBe(true);
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  expect(opened).toHaveLength(3);
+});
+
+test('projects are named by the page that was asked, for the account that asked', async () => {
+  const catalog = createProjectCatalog({ currentUser: () => user });
+  const row = { id: 'b', projectId: 'p', kind: 'other', name: 'x'.repeat(300), editedAt: 'late' };
+  const answerAs = async (userId: string) => {
+    const reading = catalog.readProjectCatalog(MINA, main.window);
+    const { requestId } = (main.sent.at(-1)?.payload ?? {}) as { requestId?: string };
+    catalog.receiveProjectCatalog({ requestId, userId: JUN, rows: [] }, {} as never);
+    catalog.receiveProjectCatalog({ requestId, userId, rows: [row, { id: 'no folder' }] }, main.page as never);
+    return reading;
+  };
+  expect(await answerAs(MINA)).toMatchObject({
+    rows: [{ id: 'b', kind: 'personal', name: 'x'.repeat(200), editedAt: 0, teamRole: '' }],
+  });
+  expect(await answerAs(JUN)).toEqual({ success: false, error: 'project_catalog_account_changed' });
 });
 
 test('the library of an early version is taken over once', async () => {

@@ -57,7 +57,7 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
 
 /** In a free place of what is seen. */
 async function putInView(canvas: BoardCanvasCore, items: readonly CarriedItem[]): Promise<Refusal[]> {
-  if (!canvas.isEditable()) return items.map(() => 'board_read_only');
+  if (!takesClipboardImages(canvas)) return items.map(() => 'board_read_only');
   const area = freeInView(canvas, sizeOfRows(items.length));
   canvas.viewport.reveal(area);
   return put(canvas, items, { x: area.x + area.width / 2, y: area.y + area.height / 2 });

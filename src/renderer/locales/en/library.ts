@@ -58,7 +58,7 @@ const library: typeof korean = {
   fileMissing: 'The file is not on this computer any more.',
   refusals: {
     no_open_board: 'No board is open. Open one first.',
-    board_read_only: 'The open board can only be viewed. Open another one.',
+    board_read_only: 'The open board takes nothing just now. Open another one.',
     library_file_missing: 'The file is not on this computer any more, so it could not be put on the board.',
     board_import_timeout: 'The board has not answered yet. Please have a look at it.',
     other: 'This could not be put on the board. Please try again.',

@@ -56,7 +56,7 @@ const library = {
   fileMissing: '이 컴퓨터에서 파일을 찾을 수 없어요.',
   refusals: {
     no_open_board: '열려 있는 보드가 없어요. 먼저 보드를 열어 주세요.',
-    board_read_only: '열려 있는 보드는 볼 수만 있어요. 다른 보드를 열어 주세요.',
+    board_read_only: '열려 있는 보드에는 놓을 수 없어요. 다른 보드를 열어 주세요.',
     library_file_missing: '이 컴퓨터에서 파일을 찾을 수 없어서 보드에 놓지 못했어요.',
     board_import_timeout: '보드에서 아직 답이 없어요. 보드를 확인해 주세요.',
     other: '보드에 놓지 못했어요. 다시 시도해 주세요.',
