@@ -38,7 +38,7 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
         <Notice
           icon={isFailed ? CircleAlert : CircleHelp}
           title={t(isFailed ? 'failed' : 'unconfirmed')}
-          detail={isFailed ? failureText(view.reason) : t('unconfirmedDetail')}
+          detail={failureText(view.reason ?? '', isFailed ? undefined : 'activity:unconfirmedDetail')}
         />
         {isEditable && (
           <div className={styles.actions}>

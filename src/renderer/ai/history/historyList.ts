@@ -56,10 +56,13 @@ export function useHistoryList(tool: HistoryTool) {
       let next: (before: HistoryListState) => HistoryListState;
       try {
         const answer = (await invokeMain('history:query', buildHistoryCardQuery({ page, types }))) as HistoryPageAnswer;
-        next = ({ entries: shown }) => {
-          const fresh = answer.entries.filter(({ id }) => page === 0 || !shown.some((entry) => entry.id === id));
-          const entries = page === 0 ? fresh : [...shown, ...fresh];
-          return { status: 'ready', entries, hasMore: answer.hasMore };
+        next = (before) => {
+          const [first, second] = page === 0 ? [answer.entries, before.entries] : [before.entries, answer.entries];
+          const known = new Set(first.map(({ id }) => id));
+          const entries = [...first, ...second.filter(({ id }) => !known.has(id))];
+          // What is new comes on top of all that was read already.
+          const isLast = page > 0 || entries.length === answer.entries.length;
+          return { status: 'ready', entries, hasMore: isLast ? answer.hasMore : before.hasMore };
         };
       } catch (error) {
         console.warn('[History] the list could not be read:', error);
@@ -80,7 +83,8 @@ export function useHistoryList(tool: HistoryTool) {
   return {
     ...state,
     reload,
-    more: () => void read(Math.ceil(state.entries.length / PAGE_SIZE)),
+    /** After a removal the next page begins with entries that are shown already. */
+    more: () => void read(Math.floor(state.entries.length / PAGE_SIZE)),
     /** Gone at once; it comes back when the server keeps it after all. */
     async remove({ id }: HistoryEntry): Promise<boolean> {
       setState((before) => ({ ...before, entries: before.entries.filter((entry) => entry.id !== id) }));

@@ -15,9 +15,9 @@ const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
 ];
 
 /** The server may tell it to the user itself; that serves whoever reads its language. */
-export function failureText(reason: string): string {
+export function failureText(reason: string, otherwise: TextKey = 'activity:failures.unknown'): string {
   const isKorean = /[가-힣]/.test(reason);
   if (isKorean && i18n.language === 'ko') return reason;
   const [, text] = TEXTS.find(([codes]) => codes.test(reason)) ?? [];
-  return textOf(text ?? 'activity:failures.unknown');
+  return textOf(text ?? otherwise);
 }

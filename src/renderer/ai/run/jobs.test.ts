@@ -44,7 +44,7 @@ test('a job that nobody answered for, and one that no list knows, can be asked f
   const listed = [{ id: 'ended', status: 'success', ownerUserId: 'u', meta: { taskId: 'task' } }] as RendererJob[];
   const jobs = createJobs({ invoke: (async () => listed) as unknown as InvokeMain });
   jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
-  jobs.noteAnswer('job', false);
+  jobs.noteUnconfirmed('job', 'paid_ai_server_timeout');
   const kindOf = (id: string, ownerUserId = 'u') => {
     const { isListed } = jobs.store.getState();
     return waitingViewOf({ ownerUserId, failure: null }, jobs.get(id), { userId: 'u', isListed }).kind;

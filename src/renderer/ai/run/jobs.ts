@@ -76,9 +76,10 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     registerPendingJob(job: Pick<RendererJob, 'id' | 'tempTaskId' | 'boardId'>): void {
       change({ ...job, ownerUserId: currentAccount().userId, meta: { taskId: job.tempTaskId, isUnconfirmed: false } });
     },
-    /** The server has the job, or nobody could tell whether it has. */
-    noteAnswer(id: string, isAccepted: boolean): void {
-      hear({ id, ownerUserId: currentAccount().userId, meta: isAccepted ? ACCEPTED : { isUnconfirmed: true } });
+    noteAccepted: (id: string) => hear({ id, ownerUserId: currentAccount().userId, meta: ACCEPTED }),
+    /** Nobody could tell whether the server has the job. */
+    noteUnconfirmed(id: string, reason: string): void {
+      hear({ id, ownerUserId: currentAccount().userId, error: reason, meta: { isUnconfirmed: true } });
     },
     forget(id: string): void {
       const jobs = new Map(store.getState().jobs);

@@ -70,15 +70,14 @@ async function submit(place: RunPlace, ids: JobIds, generation: Generation, node
     const code = codeOf(error);
     answer = { success: false, error: code ?? messageOf(error), notAccepted: code === SOURCE_MISSING };
   }
-  if (answer.success || !answer.notAccepted) {
-    aiJobs.noteAnswer(ids.jobId, answer.success);
-    return;
-  }
+  if (answer.success) return aiJobs.noteAccepted(ids.jobId);
+  const reason = answer.code ?? answer.error;
+  if (!answer.notAccepted) return aiJobs.noteUnconfirmed(ids.jobId, reason);
   aiJobs.forget(ids.jobId);
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  tellRefused(answer.code ?? answer.error, { ...place, ...runOf(node, generation) });
+  tellRefused(reason, { ...place, ...runOf(node, generation) });
 }
 
 /** The server surely has nothing: the same request is offered again. */

@@ -7,7 +7,7 @@ import type { Waiting } from './waitingNode.ts';
 export type WaitingView =
   | { kind: 'running'; text: TextKey; percent: number | null; canCancel: boolean }
   /** Nobody knows whether the server has the job: it can be asked for again without being made twice. */
-  | { kind: 'unconfirmed' }
+  | { kind: 'unconfirmed'; reason: string | null }
   | { kind: 'failed'; reason: string }
   /** Somebody else on the board asked for it; only their computer hears of it. */
   | { kind: 'others' };
@@ -19,7 +19,8 @@ export function waitingViewOf(
 ): WaitingView {
   if (failure) return { kind: 'failed', reason: failure };
   if (ownerUserId !== userId) return { kind: 'others' };
-  if (job?.meta.isUnconfirmed === true || (!job && isListed)) return { kind: 'unconfirmed' };
+  if (job?.meta.isUnconfirmed === true || (!job && isListed))
+    return { kind: 'unconfirmed', reason: job?.error ?? null };
   const isAccepted = generationStageOf(job) !== 'preparing';
   const canCancel = isAccepted && job?.status !== 'success' && job?.meta.cancellable !== false;
   return {
