@@ -51,6 +51,7 @@ export async function packageProgram(
     cp(join(built, 'pages'), join(folder, 'dist', 'pages'), { recursive: true }),
     copyFile(join(built, 'THIRD_PARTY_NOTICES.txt'), join(folder, 'dist', 'THIRD_PARTY_NOTICES.txt')),
     cp(join(built, 'main'), join(folder, 'dist', 'main'), { recursive: true }),
+    cp(join(root, 'public'), join(folder, 'public'), { recursive: true, filter: (path) => !path.endsWith('sketchup') }),
     ...(await withDependencies(NATIVE_PACKAGES)).map((path) =>
       cp(join(root, path), join(folder, path), { recursive: true }),
     ),

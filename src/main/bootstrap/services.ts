@@ -10,7 +10,7 @@ import {
 import * as helpGuideService from '../services/account/helpGuideService.ts';
 import * as signupSurveyService from '../services/account/signupSurveyService.ts';
 import { isRendererLifecycleFenceCurrent } from '../services/account/writeLeaseShutdown.ts';
-import { aiService, durableBoardObservers } from '../services/ai/aiService.ts';
+import { createAiService, durableBoardObservers } from '../services/ai/aiService.ts';
 import { bindAssetUploadHooks } from '../services/ai/server/paidAiServerClient.ts';
 import { stampAssetReferenceClaimRequirement } from '../services/assetLifecycle/boardAssetReferenceClaims.ts';
 import { syncBoardReferencesWithRetry } from '../services/assetLifecycle/boardReferenceSyncAttempt.ts';
@@ -154,7 +154,7 @@ export function createProgramServices({
         fileService,
         libraryService,
         maintenanceService,
-        aiService,
+        aiService: createAiService(desktop),
         supportInquiryService: { register: registerSupportInquiryHandlers },
       }),
     startBackgroundSchedulers: () => startBackgroundSchedulers(fileService),

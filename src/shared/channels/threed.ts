@@ -37,8 +37,10 @@ export interface SketchUpImportRequest {
   requestedAtMs: number;
 }
 
+export type SavedPlugin = { saved: true; filePath: string; fileName: string } | { saved: false; canceled: true };
+
 export interface ThreedCalls {
-  'download-plugin': Unbuilt;
+  'download-plugin': Call<void, SavedPlugin>;
   /** Answers the path of the file. */
   'download-to-temp': Call<string, string>;
   'save-glb-local': Call<{ url: string; taskId: string }, SavedModel>;

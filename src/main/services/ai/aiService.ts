@@ -2,6 +2,7 @@
 import type { AppChannels } from '../../bridge/channels.ts';
 import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
 import { bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
+import type { DialogHost } from '../file/downloadSaveService.ts';
 import type { RegisterDurableCollaborationAuthority } from '../project/collaboration/connectionParts.ts';
 import type { DurableBoard, ProjectNeighbours } from '../project/projectNeighbours.ts';
 
@@ -9,7 +10,7 @@ const submits = () => import('./submits/index.ts');
 const jobs = () => import('./jobs/index.ts');
 const models = () => import('./models/index.ts');
 
-export const aiService = {
+export const createAiService = (host: DialogHost) => ({
   register(channels: AppChannels): void {
     bindAssetStorePorts({
       preparedReferences: {
@@ -60,9 +61,10 @@ export const aiService = {
     channels.handle('download-to-temp', async (url) => (await models()).localModels.saveTemporarily(url));
     channels.handle('check-sketchup', async () => (await models()).sketchUpBridge.isConnected());
     channels.handle('send-to-sketchup', async (path) => (await models()).sketchUpBridge.send(path));
-    answerUnavailable(channels, 'threed', ['convert-and-save', 'download-plugin']);
+    channels.handle('download-plugin', async (_request, event) => (await models()).saveSketchUpPlugin(event, host));
+    answerUnavailable(channels, 'threed', ['convert-and-save']);
   },
-};
+});
 
 /** Stored boards are where the results of AI jobs are looked for before anybody lets go of the jobs. */
 export const durableBoardObservers = {

@@ -1,4 +1,4 @@
-import { Download, Grid3x3, ImageDown, RotateCcw } from 'lucide-react';
+import { Download, Grid3x3, ImageDown, RotateCcw, Send } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -10,6 +10,7 @@ import { downloadModel } from './downloadModel.ts';
 import styles from './ModelStage.module.css';
 import { readModel } from './modelFiles.ts';
 import type { ModelScene } from './modelScene.ts';
+import { sendToSketchUp } from './sketchUp.ts';
 
 interface ModelStageProps {
   nodeId: string;
@@ -124,6 +125,9 @@ export function ModelStage({ nodeId, assetId, name }: ModelStageProps) {
         }}
       />
       <IconButton icon={RotateCcw} label={t('threed.front')} tipSide="top" onClick={shown.lookFromFirstSide} />
+      <Button icon={Send} onClick={() => void sendToSketchUp({ assetId, boardId })}>
+        SketchUp
+      </Button>
       <Button icon={Download} onClick={() => void downloadModel({ assetId, boardId, name })}>
         {t('threed.download')}
       </Button>

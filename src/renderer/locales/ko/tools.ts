@@ -110,6 +110,13 @@ const tools = {
     notPut: '보드에 놓지 못했어요. 다시 시도해 주세요.',
   },
   threed: {
+    sketchUpSent: 'SketchUp으로 보냈어요. 곧 그곳에 나타나요.',
+    sketchUpAbsent: 'SketchUp이 연결되어 있지 않아요',
+    sketchUpAbsentDetail: '확장 프로그램을 설치한 SketchUp을 열고 다시 눌러 주세요.',
+    sketchUpFailed: 'SketchUp으로 보내지 못했어요. 다시 시도해 주세요.',
+    savePlugin: '확장 프로그램 저장',
+    pluginSaved: '저장했어요. SketchUp의 확장 프로그램 관리자에서 설치해 주세요.',
+    pluginFailed: '확장 프로그램을 저장하지 못했어요.',
     open: '3D로 보기',
     orbit: '3D 모델. 끌어서 돌리고, 휠로 다가가요',
     loading: '모델을 불러오는 중',

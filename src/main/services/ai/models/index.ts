@@ -4,6 +4,8 @@ import { createLocalModels } from './localModels.ts';
 import { createModelAssets } from './modelAssets.ts';
 import { createSketchUpBridge } from './sketchUpBridge.ts';
 
+export { saveSketchUpPlugin } from './sketchUpPlugin.ts';
+
 export const localModels = createLocalModels();
 export const { resolveModelAssetLocalPath } = createModelAssets();
 export const sketchUpBridge = createSketchUpBridge();

@@ -3,6 +3,8 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterAll, describe, expect, it } from 'vitest';
+import { PROJECT_ROOT } from '../../../utils/appPaths.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { createLocalModels } from './localModels.ts';
 import { createModelAssets, type ModelAssetsOptions } from './modelAssets.ts';
 import { createSketchUpBridge, SKETCHUP_BRIDGE_IMPORT_FILE, SKETCHUP_BRIDGE_STATUS_FILE } from './sketchUpBridge.ts';
@@ -110,6 +112,16 @@ describe('a model of a board', () => {
 });
 
 describe('the way to SketchUp', () => {
+  it('ships with the extension as its sources are now', async () => {
+    const extension = await files.loadZipArchive(
+      fs.readFileSync(path.join(PROJECT_ROOT, 'public/tarvexboard_bridge.rbz')),
+    );
+    for (const name of ['tarvexboard_bridge.rb', 'tarvexboard_bridge/main.rb']) {
+      const source = fs.readFileSync(path.join(PROJECT_ROOT, 'public/sketchup', name), 'utf8');
+      expect(await extension.entry(name)?.text()).toBe(source);
+    }
+  });
+
   it.each([
     [{ status: 'ok', heartbeatAtMs: '85000' }, true],
     [{ status: 'ok', heartbeatAtMs: 84_999 }, false],

@@ -1,0 +1,27 @@
+/** Hands the user the extension through which SketchUp takes in models. */
+import type { ChannelEvent } from '../../../../desktop/contract.ts';
+import type { SavedPlugin } from '../../../../shared/channels/threed.ts';
+import { PATHS } from '../../../utils/appPaths.ts';
+import type { DialogHost } from '../../file/downloadSaveService.ts';
+import { saveBeside } from '../../file/saveBeside.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+
+export async function saveSketchUpPlugin(
+  { sender }: Pick<ChannelEvent, 'sender'>,
+  { dialogs, windows }: DialogHost,
+): Promise<SavedPlugin> {
+  const plugin = PATHS.PLUGIN_PATH();
+  const isThere = await files.exists(plugin);
+  console.log('[aiService:download-plugin]', { exists: isThere });
+  if (!isThere) throw new Error(`플러그인 파일을 찾을 수 없습니다: ${plugin}`);
+  const filePath = await dialogs.save({
+    window: windows.fromPage(sender),
+    title: 'tarvexbrd SketchUp 플러그인 저장',
+    defaultPath: 'tarvexbrd_bridge.rbz',
+    filters: [{ name: 'SketchUp Plugin', extensions: ['rbz'] }],
+  });
+  if (!filePath) return { saved: false, canceled: true };
+  await files.ensureDir(files.dirname(filePath));
+  await saveBeside(filePath, { copyFrom: plugin });
+  return { saved: true, filePath, fileName: files.basename(filePath) };
+}
