@@ -7,11 +7,12 @@ import { openPage } from '../../app/pages/navigation.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
 import { selectedItems } from '../../board/canvas/selection.ts';
 import { takeFocus } from '../../board/keyboard/followKeys.ts';
+import { togglePanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { IconButton } from '../../ui/index.ts';
 import { startRun } from '../run/runs.ts';
 import { AspectChoice, ModelChoice, References } from './CreateFields.tsx';
 import styles from './GenerateDock.module.css';
-import { changeSettings, closeDock, generateDock, offeredReference, showPanel } from './generateDock.ts';
+import { changeSettings, closeDock, generateDock, offeredReference } from './generateDock.ts';
 import { placeInView } from './places.ts';
 
 export function GenerateDock() {
@@ -23,7 +24,8 @@ export function GenerateDock() {
 function Dock() {
   const { t } = useTranslation(['textToImage', 'common']);
   const canvas = useCanvas();
-  const { settings, panel } = useStore(generateDock);
+  const { settings } = useStore(generateDock);
+  const isHistoryOpen = useIsPanelOpen('history');
   const scene = useCanvasState((state) => state.scene);
   const selection = useCanvasState((state) => state.selection);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -87,8 +89,8 @@ function Dock() {
           size="sm"
           label={t('history')}
           tipSide="top"
-          pressed={panel === 'history'}
-          onClick={() => showPanel(panel === 'history' ? null : 'history')}
+          pressed={isHistoryOpen}
+          onClick={() => togglePanel('history')}
         />
         <IconButton
           icon={Maximize2}

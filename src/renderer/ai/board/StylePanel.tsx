@@ -5,19 +5,20 @@ import { useStore } from 'zustand';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { selectedItems } from '../../board/canvas/selection.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { Button, Message, SegmentedControl, SidePanel, TextField } from '../../ui/index.ts';
 import { startRun } from '../run/runs.ts';
 import { IMG2STYLE_STYLE_CATEGORIES, STYLE_PRESETS } from '../tools/stylePresets.ts';
 import type { StyliseSettings } from '../tools/stylise.ts';
 import { Thumbnail } from './CreateFields.tsx';
-import { generateDock, isImageToolSourceNode, showPanel } from './generateDock.ts';
+import { isImageToolSourceNode } from './generateDock.ts';
 import styles from './panels.module.css';
 import { placeBeside } from './places.ts';
 import { useSelectionInView } from './useSelectionInView.ts';
 
 /** Stays open beside the board, so that one style after the other can be tried on the selected picture. */
 export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
-  const isOpen = useStore(generateDock, ({ panel }) => panel === 'styles');
+  const isOpen = useIsPanelOpen('styles');
   useSelectionInView(canvas, isOpen);
   return isOpen && <Styles canvas={canvas} />;
 }

@@ -4,19 +4,13 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { type CreateReference, type CreateSettings, readCreateSettings } from '../tools/create.ts';
 
-/** One at a time stands beside the board. */
-export type AiPanel = 'history' | 'styles' | 'reviews';
-
 export interface GenerateDockState {
   isOpen: boolean;
-  /** Beside the board. */
-  panel: AiPanel | null;
   settings: CreateSettings;
 }
 
 export const generateDock = createStore<GenerateDockState>(() => ({
   isOpen: false,
-  panel: null,
   settings: readCreateSettings({}),
 }));
 
@@ -27,7 +21,6 @@ export function changeSettings(changes: Partial<CreateSettings>): void {
 
 export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));
 export const closeDock = () => generateDock.setState({ isOpen: false });
-export const showPanel = (panel: AiPanel | null) => generateDock.setState({ panel });
 
 /** A node that image tools can start from: a stored picture, neither waiting nor moving. */
 export function isImageToolSourceNode(node: BoardNode): boolean {

@@ -1,10 +1,10 @@
 import { Ellipsis, ImagePlus, Sparkles, TextCursorInput, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from 'zustand';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { textOf } from '../../locales/index.ts';
 import {
   ActionMenu,
@@ -18,7 +18,7 @@ import {
   SkeletonTiles,
 } from '../../ui/index.ts';
 import { Thumbnail } from '../board/CreateFields.tsx';
-import { generateDock, showPanel, toggleDock } from '../board/generateDock.ts';
+import { generateDock, toggleDock } from '../board/generateDock.ts';
 import { useSelectionInView } from '../board/useSelectionInView.ts';
 import { AI_TOOLS, type AiToolId } from '../tools/tools.ts';
 import styles from './HistoryPanel.module.css';
@@ -28,7 +28,7 @@ import { HISTORY_TYPES, type HistoryTool, useHistoryList } from './historyList.t
 /** Beside a board: everything that was made, ready to be used again. */
 export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation(['textToImage', 'tools']);
-  const isOpen = useStore(generateDock, ({ panel }) => panel === 'history');
+  const isOpen = useIsPanelOpen('history');
   useSelectionInView(canvas, isOpen);
   return (
     <SidePanel open={isOpen} onClose={() => showPanel(null)} title={t('history')}>

@@ -1,10 +1,10 @@
 /** Where the others point who look through the same review. */
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { generateDock } from '../../ai/board/generateDock.ts';
 import { useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
 import { type BoardPeople, colourOf } from '../people/people.ts';
 import { usePointerOnBoard } from '../people/usePointerOnBoard.ts';
+import { useIsPanelOpen } from '../screen/sidePanel.ts';
 import styles from './LiveReviewCursors.module.css';
 import { createLiveReview, type LiveCursor, type LiveReview } from './liveReview.ts';
 import { COMMENT_TOOL, reviewDesk } from './reviewDesk.ts';
@@ -17,7 +17,7 @@ interface LiveReviewLayerProps {
 
 /** Joined when the review is first opened, and left with the board. */
 export function LiveReviewLayer({ userId, boardId, people }: LiveReviewLayerProps) {
-  const isPanelOpen = useStore(generateDock, ({ panel }) => panel === 'reviews');
+  const isPanelOpen = useIsPanelOpen('reviews');
   const isAtThread = useStore(reviewDesk, ({ threadId, draft }) => threadId !== null || draft !== null);
   const isChoosingPlace = useCanvasState(({ tool }) => tool === COMMENT_TOOL);
   const isReviewing = isPanelOpen || isAtThread || isChoosingPlace;

@@ -4,9 +4,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardReviewThread, ReviewThreadStatus } from '../../../shared/channels/boardReview.ts';
-import { generateDock, showPanel } from '../../ai/board/generateDock.ts';
 import { Avatar, Button, ListState, Message, SegmentedControl, SidePanel } from '../../ui/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { showPanel, useIsPanelOpen } from '../screen/sidePanel.ts';
 import type { BoardReview } from './boardReview.ts';
 import styles from './ReviewPanel.module.css';
 import { COMMENT_TOOL, openThread, reviewDesk } from './reviewDesk.ts';
@@ -19,7 +19,7 @@ interface ReviewPanelProps {
 
 export function ReviewPanel({ review, canvas }: ReviewPanelProps) {
   const { t } = useTranslation('tools');
-  const isOpen = useStore(generateDock, ({ panel }) => panel === 'reviews');
+  const isOpen = useIsPanelOpen('reviews');
   return (
     <SidePanel open={isOpen} onClose={() => showPanel(null)} title={t('project.review.title')}>
       <Threads review={review} canvas={canvas} />

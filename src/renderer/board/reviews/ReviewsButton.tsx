@@ -1,17 +1,16 @@
 import { MessagesSquare } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { generateDock } from '../../ai/board/generateDock.ts';
 import { Tip } from '../../ui/index.ts';
+import { togglePanel, useIsPanelOpen } from '../screen/sidePanel.ts';
 import type { BoardReview } from './boardReview.ts';
 import styles from './ReviewsButton.module.css';
-import { toggleReviewPanel } from './reviewDesk.ts';
 
 /** How much is open on the board, and whether any of it is new. */
 export function ReviewsButton({ review }: { review: BoardReview }) {
   const { t } = useTranslation('tools');
   const { threads, unread } = useStore(review.store);
-  const isPressed = useStore(generateDock, ({ panel }) => panel === 'reviews');
+  const isPressed = useIsPanelOpen('reviews');
   const count = threads.filter(({ status }) => status === 'open').length;
   const label = unread.size
     ? t('project.review.buttonUnread', { count: unread.size })
@@ -24,7 +23,7 @@ export function ReviewsButton({ review }: { review: BoardReview }) {
         aria-label={label}
         aria-pressed={isPressed}
         data-unread={unread.size > 0 || undefined}
-        onClick={toggleReviewPanel}
+        onClick={() => togglePanel('reviews')}
       >
         <MessagesSquare size={16} strokeWidth={1.6} aria-hidden />
         {count > 0 && <span>{unread.size || count}</span>}

@@ -2,7 +2,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardReviewAnchor } from '../../../shared/channels/boardReview.ts';
-import { generateDock, showPanel } from '../../ai/board/generateDock.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import type { BeginGesture } from '../gestures/gesture.ts';
@@ -23,10 +22,6 @@ export const reviewDesk = createStore<ReviewDesk>(() => EMPTY);
 
 export const openThread = (threadId: string | null) => reviewDesk.setState({ threadId, draft: null });
 export const clearDesk = () => reviewDesk.setState(EMPTY, true);
-
-export function toggleReviewPanel(): void {
-  showPanel(generateDock.getState().panel === 'reviews' ? null : 'reviews');
-}
 
 export function commentOn(nodeId: string): void {
   reviewDesk.setState({ threadId: null, draft: { kind: 'node', nodeId, x: null, y: null } });

@@ -1,0 +1,12 @@
+/** Which panel stands beside the board: one at a time, and the same for every board that is opened. */
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+
+export type BoardPanel = 'history' | 'styles' | 'reviews';
+
+const sidePanel = createStore<{ shown: BoardPanel | null }>(() => ({ shown: null }));
+
+export const useIsPanelOpen = (panel: BoardPanel) => useStore(sidePanel, ({ shown }) => shown === panel);
+export const showPanel = (shown: BoardPanel | null) => sidePanel.setState({ shown });
+export const togglePanel = (panel: BoardPanel) =>
+  sidePanel.setState(({ shown }) => ({ shown: shown === panel ? null : panel }));
