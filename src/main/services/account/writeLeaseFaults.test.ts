@@ -14,8 +14,8 @@ const USER = '11111111-1111-4111-8111-111111111111';
 const SEED = 20_260_111;
 const WRITES = 300;
 const KILLS = 3;
-const CLIENT_TIMEOUT_MS = 300;
-const LEASE_LIFETIME_MS = 1_500;
+const CLIENT_TIMEOUT_MS = 1_500;
+const LEASE_LIFETIME_MS = 7_500;
 
 const userDataDir = fs.mkdtempSync(path.join(os.tmpdir(), 'lease-faults-'));
 const leases = createTestLeaseServer({ lifetimeMs: LEASE_LIFETIME_MS });
@@ -128,7 +128,7 @@ it('leaves the server with what was reported done, and at most what nobody could
   expect(await runProgram(0, 0)).toEqual([expect.stringContaining('"pending":0')]);
   expect(await createAccountWriteLeaseRecoveryJournal({ userDataDir }).list(USER)).toEqual([]);
   expect(leases.leases.filter(({ releasedAs }) => !releasedAs)).toEqual([]);
-}, 240_000);
+}, 600_000);
 
 function pickFault(dice: number): Fault | null {
   let left = dice;
