@@ -6,15 +6,19 @@ import type { BoardSession } from '../../../project/session/boardSession.ts';
 import { pageIdOf, placeNote, placeWantedNotes } from './noteCards.ts';
 
 const LOOK_AGAIN_MS = 60_000;
+/** A board that opens first goes back to where it was left; cards are put where somebody looks. */
+const VIEW_SETTLES_MS = 600;
 /** As many as one answer to the server takes. */
 const MOST_AT_ONCE = 20;
 
 /** Notes that were written outside of the program get their cards when the board opens, or its window comes back. */
 export function WaitingNotes({ canvas, session }: { canvas: BoardCanvasCore; session: BoardSession }) {
   const isEditable = useStore(canvas.board.store, ({ editable }) => editable);
+  const isShown = useStore(canvas.state, ({ isShown: shown }) => shown);
   useEffect(() => {
-    if (!isEditable || session.viewOnly) return;
+    if (!isEditable || !isShown || session.viewOnly) return;
     let lookedAt = 0;
+    let isOver = false;
     let placed: readonly string[] = [];
     const { boardId } = canvas.board;
 
@@ -24,9 +28,12 @@ export function WaitingNotes({ canvas, session }: { canvas: BoardCanvasCore; ses
       const answer = await invokeMain('pages:note-card-pending', { boardId }).catch(() => null);
       const notes = answer?.success ? answer.notes.slice(0, MOST_AT_ONCE) : [];
       const standing = new Set(canvas.content().nodes.map(pageIdOf));
-      for (const note of notes) if (!standing.has(note.id)) placeNote(canvas, note);
+      const missing = notes.filter(({ id }) => !standing.has(id));
+      if (isOver) return;
+      for (const note of missing) placeNote(canvas, note);
       placed = notes.map(({ id }) => id);
-      tellSaved();
+      // New cards are told of with the save that they cause.
+      if (missing.length === 0) tellSaved();
     }
 
     /** Only a card on a saved board is sure to stay. */
@@ -42,12 +49,16 @@ export function WaitingNotes({ canvas, session }: { canvas: BoardCanvasCore; ses
     const onFocus = () => void look();
     const release = session.saving.subscribe(tellSaved);
     addEventListener('focus', onFocus);
-    placeWantedNotes(canvas);
-    void look();
+    const settled = setTimeout(() => {
+      placeWantedNotes(canvas);
+      void look();
+    }, VIEW_SETTLES_MS);
     return () => {
+      isOver = true;
+      clearTimeout(settled);
       release();
       removeEventListener('focus', onFocus);
     };
-  }, [canvas, session, isEditable]);
+  }, [canvas, session, isEditable, isShown]);
   return null;
 }
