@@ -1,48 +1,28 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startForTest, type TestBackEnd } from './testing.ts';
+import { BOARD, startWithBoard, type TestAccount } from './testBoard.ts';
+import type { TestBackEnd } from './testing.ts';
 
-type Account = Awaited<ReturnType<TestBackEnd['signUp']>>;
-
-const BOARD = 'board_1';
 const PICTURE = 'c'.repeat(64);
 
 let cloud: TestBackEnd;
-let owner: Account;
-let guest: Account;
-let stranger: Account;
+let owner: TestAccount;
+let guest: TestAccount;
+let stranger: TestAccount;
 
 beforeAll(async () => {
-  cloud = await startForTest();
-  owner = await cloud.signUp('owner@example.com');
-  guest = await cloud.signUp('guest@example.com');
-  stranger = await cloud.signUp('stranger@example.com');
-  const { sql } = cloud.backEnd.database;
-  await owner.client.rpc('create_project_catalog_entry', {
-    p_expected_user_id: owner.userId,
-    p_project_id: 'proj_1',
-    p_name: 'Work',
-  });
-  await sql(
-    "insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name) values ($1, $2, 'proj_1', 'proj_1', $3, 'Lobby')",
-    [BOARD, owner.userId, `personal_${owner.userId}`],
-  );
-  await sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $3)', [
-    BOARD,
-    guest.userId,
-    randomUUID(),
-  ]);
+  ({ cloud, owner, guest, stranger } = await startWithBoard());
 });
 afterAll(() => cloud.stop());
 
-async function ask({ client }: Account, procedure: string, parameters: object) {
+async function ask({ client }: TestAccount, procedure: string, parameters: object) {
   const { data, error } = await client.rpc(procedure, parameters);
   if (error) throw error;
   return data;
 }
 
 /** One window of one account, with the lease that it got last. */
-function windowOf(account: Account, pageId: string, token = '') {
+function windowOf(account: TestAccount, pageId: string, token = '') {
   const holder = { p_page_id: pageId, p_holder_session_id: randomUUID() };
   const held = () => ({ ...holder, p_lease_token: token });
   return {
@@ -105,7 +85,7 @@ test('pages are seen by those who see the board, and changed by those who may ed
   const mine = windowOf(guest, id);
   const block = { type: 'image', props: { url: `tarvexbrd-asset:${PICTURE}` } };
   expect(await mine.create([block])).toMatchObject({ page: { user_id: owner.userId, content: [block] } });
-  const read = async (account: Account) => (await account.client.from('pages').select('*').eq('id', id)).data;
+  const read = async (account: TestAccount) => (await account.client.from('pages').select('*').eq('id', id)).data;
   expect(await read(owner)).toMatchObject([{ title: 'Notes', content: [block] }]);
   expect(await read(stranger)).toEqual([]);
   expect(await windowOf(stranger, id).acquire()).toMatchObject({ success: false, error: 'page_not_found' });
@@ -118,11 +98,11 @@ test('pages are seen by those who see the board, and changed by those who may ed
   expect(await pictures()).toEqual([{ board_id: BOARD }]);
   expect(await mine.change('soft_delete')).toMatchObject({ success: true });
   expect(await pictures()).toEqual([]);
-  const listed = async (account: Account) =>
+  const listed = async (account: TestAccount) =>
     (await ask(account, 'rpc_board_item_trash_list', { p_board_ids: [BOARD] })).items;
   expect(await listed(owner)).toMatchObject([{ kind: 'page', id, title: 'Notes' }]);
   expect(await listed(stranger)).toEqual([]);
-  const restore = (account: Account) => ask(account, 'rpc_board_item_restore', { p_kind: 'page', p_item_id: id });
+  const restore = (account: TestAccount) => ask(account, 'rpc_board_item_restore', { p_kind: 'page', p_item_id: id });
   expect(await restore(stranger)).toMatchObject({ success: false });
   expect(await restore(owner)).toMatchObject({ success: true });
   expect(await pictures()).toHaveLength(1);
@@ -150,7 +130,7 @@ test('a note from outside waits for its card until a program has placed it', asy
   const id = newPageId();
   await windowOf(owner, id).create();
   await cloud.backEnd.database.sql('insert into api.waiting_notes (page_id) values ($1)', [id]);
-  const waiting = async (account: Account) =>
+  const waiting = async (account: TestAccount) =>
     await ask(account, 'rpc_note_card_pending_placements', { p_board_id: BOARD, p_session_id: randomUUID() });
   expect(await waiting(owner)).toMatchObject({ notes: [{ id, title: 'Notes' }] });
   expect(await waiting(stranger)).toMatchObject({ success: false });

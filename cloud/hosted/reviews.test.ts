@@ -1,51 +1,35 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startForTest, type TestBackEnd } from './testing.ts';
+import { BOARD, startWithBoard, type TestAccount } from './testBoard.ts';
+import type { TestBackEnd } from './testing.ts';
 
-type Account = Awaited<ReturnType<TestBackEnd['signUp']>>;
-
-const BOARD = 'board_1';
 const PICTURE = 'b'.repeat(64);
 
 let cloud: TestBackEnd;
-let owner: Account;
-let guest: Account;
-let stranger: Account;
+let owner: TestAccount;
+let guest: TestAccount;
+let stranger: TestAccount;
 
 beforeAll(async () => {
-  cloud = await startForTest();
-  owner = await cloud.signUp('owner@example.com');
-  guest = await cloud.signUp('guest@example.com');
-  stranger = await cloud.signUp('stranger@example.com');
-  const { sql } = cloud.backEnd.database;
-  await owner.client.rpc('create_project_catalog_entry', {
-    p_expected_user_id: owner.userId,
-    p_project_id: 'proj_1',
-    p_name: 'Work',
-  });
-  await sql(
-    "insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name) values ($1, $2, 'proj_1', 'proj_1', $3, 'Lobby')",
-    [BOARD, owner.userId, `personal_${owner.userId}`],
-  );
-  await sql('insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, $3)', [
-    BOARD,
-    guest.userId,
-    randomUUID(),
-  ]);
+  ({ cloud, owner, guest, stranger } = await startWithBoard());
 });
 afterAll(() => cloud.stop());
 
-async function ask({ client }: Account, procedure: string, parameters: object = {}) {
+async function ask({ client }: TestAccount, procedure: string, parameters: object = {}) {
   const { data, error } = await client.rpc(procedure, { p_board_id: BOARD, ...parameters });
   return error ? { refused: error.message } : data[0];
 }
 
-function begin(account: Account, ids = { p_thread_id: randomUUID(), p_comment_id: randomUUID() }, more: object = {}) {
+function begin(
+  account: TestAccount,
+  ids = { p_thread_id: randomUUID(), p_comment_id: randomUUID() },
+  more: object = {},
+) {
   const anchor = { p_anchor_kind: 'board', p_anchor_x: 4, p_anchor_y: -2.5, p_anchor_node_id: null };
   return ask(account, 'create_board_review_thread', { ...ids, ...anchor, p_body: 'Oak?', ...more });
 }
 
-function answer(account: Account, threadId: string, version: number, more: object = {}) {
+function answer(account: TestAccount, threadId: string, version: number, more: object = {}) {
   const comment = { p_comment_id: randomUUID(), p_parent_comment_id: null, p_body: 'Walnut.' };
   const parameters = { p_thread_id: threadId, p_expected_state_version: version, ...comment, ...more };
   return ask(account, 'add_board_review_comment', parameters);
@@ -147,7 +131,7 @@ test('strangers neither read nor write, and hear nothing', async () => {
   expect(await ask(stranger, 'get_board_review_snapshot')).toMatchObject({ status: 'board_not_found', threads: [] });
   expect(await begin(stranger)).toMatchObject({ status: 'board_not_found', thread_id: null });
   expect((await stranger.client.from('board_review_comments').select('body')).data).toEqual([]);
-  const roleOf = async ({ client }: Account) =>
+  const roleOf = async ({ client }: TestAccount) =>
     (await client.rpc('current_board_live_access_role', { p_board_id: BOARD })).data;
   expect([await roleOf(owner), await roleOf(guest), await roleOf(stranger)]).toEqual(['owner', 'reviewer', null]);
 
