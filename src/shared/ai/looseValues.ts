@@ -18,6 +18,11 @@ export function textOf(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
+/** The first that holds more than white space, trimmed. */
+export function firstText(...values: readonly unknown[]): string | null {
+  return values.map(textOf).find(Boolean) ?? null;
+}
+
 /** Those of the fields that hold more than white space, trimmed. */
 export function filledTextsOf<Key extends string>(record: object, ...keys: Key[]): Partial<Record<Key, string>> {
   const given = recordOf(record);

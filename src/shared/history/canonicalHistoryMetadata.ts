@@ -3,7 +3,7 @@
  * way; here they are read in one fixed order of preference. Any record yields a result, an empty one nine nulls.
  */
 import { normalizeImageEditFeature } from '../ai/imageEditFeaturePolicy.ts';
-import { compactTextOf, isRecord, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
 import type { CanonicalHistoryMetadata, HistoryDomain } from './historyEntry.ts';
 
 const DOMAIN_WORDS: readonly (readonly [HistoryDomain, RegExp])[] = [
@@ -243,10 +243,6 @@ function keyHolding(table: Readonly<Record<string, readonly string[]>>, value: s
 
 function fieldsOf(part: LooseRecord, ...fields: readonly string[]): unknown[] {
   return fields.map((field) => part[field]);
-}
-
-function firstText(...candidates: readonly unknown[]): string | null {
-  return textOf(candidates.find(textOf)) || null;
 }
 
 function firstRecord(...candidates: readonly unknown[]): LooseRecord {

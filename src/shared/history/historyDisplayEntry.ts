@@ -2,7 +2,7 @@
  * The flat form in which the detail view gets an entry. It is built from a whole entry, or from a server row that carries
  * single values out of the options under names of their own.
  */
-import { compactTextOf, isRecord, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
 import type { HistoryDisplayEntry, HistoryDisplayOptions } from './historyEntry.ts';
 import { historyColumnOf, readHistoryEngineFields, readHistoryNameFields } from './historyFields.ts';
 import { getHistoryUserPrompt } from './historyUserPrompt.ts';
@@ -165,10 +165,6 @@ export function isEndRole(role: unknown): boolean {
 function flagOf(value: unknown): boolean | null {
   if (value === true || value === 'true') return true;
   return value === false || value === 'false' ? false : null;
-}
-
-function firstText(...candidates: readonly unknown[]): string | null {
-  return textOf(candidates.find(textOf)) || null;
 }
 
 type Filled<Fields> = { [Field in keyof Fields]?: Exclude<Fields[Field], null | undefined | ''> };

@@ -3,12 +3,11 @@
  * the same as at the moment in which it came.
  */
 import { getFeatureBaseName, PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
-import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+import { firstText, type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
 import type { RendererJob } from '../../../../shared/channels/job.ts';
 import type { JobPatch } from './jobLifecycle.ts';
 import {
   completedJob,
-  firstText,
   type JobKind,
   readWatchedJob,
   readWatchSource,

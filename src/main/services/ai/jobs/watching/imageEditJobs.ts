@@ -6,9 +6,9 @@ import {
   type ImageEditFeature,
   normalizeImageEditFeature,
 } from '../../../../../shared/ai/imageEditFeaturePolicy.ts';
-import { firstPresent, isRecord, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+import { firstPresent, firstText, isRecord, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
 import { conceptToImageRecipe, imageToStyleRecipe } from './imageEditRecipes.ts';
-import { type CompletedJob, completedJob, firstText, type JobKind, requireSameTeamJob } from './jobKind.ts';
+import { type CompletedJob, completedJob, type JobKind, requireSameTeamJob } from './jobKind.ts';
 
 export interface ImageEditFacts {
   feature: ImageEditFeature;

@@ -1,8 +1,7 @@
 /** What a result on a board remembers of its request, so that the tool opens again as it was. */
 import { isGptImage25 } from '../../../../../shared/ai/gptImage25Options.ts';
-import { firstPresent, isRecord, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+import { firstPresent, firstText, isRecord, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
 import type { JobResultFields } from '../../../../../shared/channels/job.ts';
-import { firstText } from './jobKind.ts';
 
 interface Request {
   requestPolicy: unknown;

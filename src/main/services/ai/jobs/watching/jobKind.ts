@@ -2,7 +2,14 @@
  * What the watcher must know of one kind of job. All kinds are followed alike; they differ in what they remember of the
  * request, in what they tell of the result, and in the words and numbers that users see meanwhile.
  */
-import { firstPresent, isRecord, type LooseRecord, recordOf, textOf } from '../../../../../shared/ai/looseValues.ts';
+import {
+  firstPresent,
+  firstText,
+  isRecord,
+  type LooseRecord,
+  recordOf,
+  textOf,
+} from '../../../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import type { JobEventDetails } from '../jobLifecycle.ts';
@@ -131,11 +138,6 @@ export function readWatchedJob({ source, meta, summary, answer }: WatchSource): 
       ? { organizationId: firstText(inScopes('organizationId')), projectId: firstText(inScopes('projectId')) }
       : null,
   };
-}
-
-/** The first that is more than white space, trimmed. */
-export function firstText(...values: readonly unknown[]): string | null {
-  return values.map(textOf).find(Boolean) ?? null;
 }
 
 export function firstRecord(...values: readonly unknown[]): LooseRecord | null {

@@ -2,7 +2,7 @@
  * Follows accepted jobs on the server until they end. Every status that is read becomes the job's row on this computer
  * and an event for all windows. A watch lives in memory: after a restart the job list takes up the jobs that still run.
  */
-import { type LooseRecord, recordOf, textOf } from '../../../../../shared/ai/looseValues.ts';
+import { firstText, type LooseRecord, recordOf, textOf } from '../../../../../shared/ai/looseValues.ts';
 import { ACTIVE_SERVER_STATUSES, TERMINAL_SERVER_STATUSES } from '../../../../../shared/ai/serverJobStatus.ts';
 import type { JobStatusWord } from '../../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
@@ -10,7 +10,7 @@ import { authSessionProvider } from '../../../../supabase/auth/authSessionProvid
 import { getJobStatus, getTeamTextToImageJobStatus } from '../../server/aiServerRoutes.ts';
 import { isConfigured } from '../../server/paidAiServerClient.ts';
 import { type JobLifecycle, type JobPatch, jobLifecycle } from '../jobLifecycle.ts';
-import { firstText, type JobKind, readWatchedJob, readWatchSource, teamFields, type WatchedJob } from './jobKind.ts';
+import { type JobKind, readWatchedJob, readWatchSource, teamFields, type WatchedJob } from './jobKind.ts';
 
 export interface JobWatcherOptions {
   lifecycle?: Pick<JobLifecycle, 'emitJobEvent' | 'upsertLocalJobCache'>;

@@ -1,6 +1,6 @@
 import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
-import { type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
-import { completedJob, firstRecord, firstText, type JobKind, requireSameTeamJob } from './jobKind.ts';
+import { firstText, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+import { completedJob, firstRecord, type JobKind, requireSameTeamJob } from './jobKind.ts';
 
 interface TextToImageFacts {
   prompt: string | null;

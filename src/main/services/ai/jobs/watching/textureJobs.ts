@@ -2,13 +2,14 @@
 import {
   compactTextOf,
   firstPresent,
+  firstText,
   isRecord,
   type LooseRecord,
   recordOf,
 } from '../../../../../shared/ai/looseValues.ts';
 import { TEXTURE_FEATURE_VARIANTS, type TextureFeatureVariant } from '../../../../../shared/ai/textureVariants.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
-import { completedJob, firstText, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
+import { completedJob, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
 
 const { get_texture: GET_TEXTURE, seamless_texture: SEAMLESS } = TEXTURE_FEATURE_VARIANTS;
 

@@ -1,7 +1,7 @@
 import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
-import { type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+import { firstText, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
 import type { JobResultFields } from '../../../../../shared/channels/job.ts';
-import { completedJob, firstRecord, firstText, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
+import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
 
 interface ThreeDFacts {
   modelId: string | null;

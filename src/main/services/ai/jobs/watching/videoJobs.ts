@@ -1,6 +1,6 @@
 import { getVideoModelLabel } from '../../../../../shared/ai/generationOptionLabelPolicy.ts';
-import { type LooseRecord, listOf, recordOf, textOf } from '../../../../../shared/ai/looseValues.ts';
-import { completedJob, firstRecord, firstText, type JobKind } from './jobKind.ts';
+import { firstText, type LooseRecord, listOf, recordOf, textOf } from '../../../../../shared/ai/looseValues.ts';
+import { completedJob, firstRecord, type JobKind } from './jobKind.ts';
 
 interface VideoFacts {
   endAssetId: string | null;
