@@ -125,12 +125,18 @@ export function ModelStage({ nodeId, assetId, name }: ModelStageProps) {
         }}
       />
       <IconButton icon={RotateCcw} label={t('threed.front')} tipSide="top" onClick={shown.lookFromFirstSide} />
-      <Button icon={Send} onClick={() => void sendToSketchUp({ assetId, boardId })}>
-        SketchUp
-      </Button>
-      <Button icon={Download} onClick={() => void downloadModel({ assetId, boardId, name })}>
-        {t('threed.download')}
-      </Button>
+      <IconButton
+        icon={Download}
+        label={t('threed.download')}
+        tipSide="top"
+        onClick={() => void downloadModel({ assetId, boardId, name })}
+      />
+      <IconButton
+        icon={Send}
+        label={t('threed.sketchUp')}
+        tipSide="top"
+        onClick={() => void sendToSketchUp({ assetId, boardId })}
+      />
       {isEditable && (
         <Button variant="primary" icon={ImageDown} busy={isPutting} onClick={() => void putStill(shown)}>
           {t('threed.putStill')}

@@ -112,6 +112,7 @@ const tools: typeof korean = {
     notPut: 'This could not be put on the board. Please try again.',
   },
   threed: {
+    sketchUp: 'Send to SketchUp',
     sketchUpSent: 'Sent to SketchUp. It appears there in a moment.',
     sketchUpAbsent: 'SketchUp is not connected',
     sketchUpAbsentDetail: 'Open SketchUp with our extension in it, then press again.',

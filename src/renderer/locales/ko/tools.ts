@@ -110,6 +110,7 @@ const tools = {
     notPut: '보드에 놓지 못했어요. 다시 시도해 주세요.',
   },
   threed: {
+    sketchUp: 'SketchUp으로 보내기',
     sketchUpSent: 'SketchUp으로 보냈어요. 곧 그곳에 나타나요.',
     sketchUpAbsent: 'SketchUp이 연결되어 있지 않아요',
     sketchUpAbsentDetail: '확장 프로그램을 설치한 SketchUp을 열고 다시 눌러 주세요.',
