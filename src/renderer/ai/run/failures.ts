@@ -4,7 +4,7 @@ import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
   [/quota|credit|insufficient|billing|402/i, 'activity:failures.quota'],
   [
-    /fetch_failed|fetch_unavailable|network|offline|timeout|timed out|not_configured|server_required/i,
+    /fetch.failed|fetch_unavailable|network|offline|timeout|timed out|not_configured|server_required/i,
     'activity:failures.offline',
   ],
   [/(^|_)(source|asset|mask)(_|$)/i, 'activity:failures.source'],

@@ -37,6 +37,8 @@ export function createResults(options: ResultsOptions) {
   const { wait = (ms) => new Promise<void>((resolve) => setTimeout(resolve, ms)) } = options;
   /** Whatever is being done for a job, or could not be done in this window. */
   const busy = new Set<string>();
+  /** Their boards are still stored, for example in the trash: brought back, they get their pictures. */
+  const expected = new Set<string>();
 
   /** To be called whenever the board or the jobs have changed. */
   function settle(target: WaitingBoard): void {
@@ -62,11 +64,17 @@ export function createResults(options: ResultsOptions) {
   /** For a job whose picture was taken off its board, or whose board is gone: the result stays in the history. */
   function discard(job: RendererJob, target?: WaitingBoard): void {
     const { id, ownerUserId } = job;
-    if (!ownerUserId || busy.has(id) || !ENDS.includes(job.status) || !hasWaited(job)) return;
+    if (!ownerUserId || busy.has(id) || expected.has(id) || !ENDS.includes(job.status) || !hasWaited(job)) return;
     take(job, async () => {
       await target?.saved();
-      if (target && isShown(target, id)) lookAgain(target, id);
-      else await letGo(job, ownerUserId, { discarded: true });
+      if (target && isShown(target, id)) return lookAgain(target, id);
+      try {
+        await letGo(job, ownerUserId, { discarded: true });
+      } catch (error) {
+        expected.add(id);
+        busy.delete(id);
+        throw error;
+      }
     });
   }
 

@@ -9,7 +9,7 @@ const activity: typeof korean = {
     saving: 'Saving',
   },
   others: 'Somebody else is making this',
-  unconfirmed: 'Not known to have started',
+  unconfirmed: 'Not made yet',
   unconfirmedDetail: 'Check the connection and try again. The same request is never made twice.',
   failed: 'This could not be made',
   refused: 'This could not be started',

@@ -7,7 +7,7 @@ const activity = {
     saving: '저장하는 중',
   },
   others: '다른 사람이 만들고 있어요',
-  unconfirmed: '시작됐는지 확인하지 못했어요',
+  unconfirmed: '아직 만들지 못했어요',
   unconfirmedDetail: '연결을 확인하고 다시 시도해 주세요. 같은 요청이 두 번 만들어지지는 않아요.',
   failed: '만들지 못했어요',
   refused: '시작하지 못했어요',
