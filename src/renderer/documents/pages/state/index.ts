@@ -1,6 +1,6 @@
 import { onAccountCleanup } from '../../../app/session/accountCleanup.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
-import { createPageEditLeases } from '../../../home/documents/pageEditLeases.ts';
+import { createPageEditLeases } from '../../items/pageEditLeases.ts';
 import { createPageDetail } from './pageDetail.ts';
 import { createPageDrafts, type PageDrafts } from './pageDrafts.ts';
 import { createPageLists } from './pageLists.ts';

@@ -4,7 +4,7 @@ import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
-import type { createPageEditLeases } from '../../../home/documents/pageEditLeases.ts';
+import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
 import type { PagesStore } from './pagesState.ts';
 
 export interface PagePorts {
