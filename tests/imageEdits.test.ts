@@ -1,8 +1,8 @@
 /** Edits of a picture, from the window's request to the result in the store. */
 import sharp from 'sharp';
 import { afterAll, expect, it } from 'vitest';
-import type { LooseRecord } from '../src/shared/ai/looseValues.ts';
 import type { RendererJob } from '../src/shared/channels/job.ts';
+import type { LooseRecord } from '../src/shared/records/looseValues.ts';
 import { type Program, signUp, startProgram } from './support/program.ts';
 
 let program: Program | undefined;

@@ -1,13 +1,13 @@
 /** What the AI features differ in: what each job reads, what is kept of its request, and what is drawn. */
 import { getFeatureBaseName, PRODUCTS } from '../../../src/shared/ai/featureNameRegistry.ts';
 import { getImageEditFeaturePolicy, normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
-import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
 import {
   calculateUpscaleOptions,
   getUpscaleBlockReason,
   getUpscaleDisplayLabel,
   normalizeUpscaleOptionId,
 } from '../../../src/shared/ai/upscalePolicy.ts';
+import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import { Refusal } from '../refusal.ts';
 import type { Assignment } from './drawing/draw.ts';
 import { editAssignment, imaginationOf, preparedReferences } from './imageEdits.ts';

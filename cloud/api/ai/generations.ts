@@ -1,6 +1,6 @@
 /** The history entry that a finished job leaves. */
-import type { LooseRecord } from '../../../src/shared/ai/looseValues.ts';
-import { textOf } from '../../../src/shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../src/shared/records/looseValues.ts';
+import { textOf } from '../../../src/shared/records/looseValues.ts';
 import type { Database, StoredObject } from '../../contract.ts';
 import { insertEntry } from '../history/entries.ts';
 import type { DrawnFile } from './drawing/pictures.ts';

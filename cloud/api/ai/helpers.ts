@@ -1,7 +1,7 @@
 /** Answers at once what a picture shows: its surfaces, their outlines and the material of a crop. */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
-import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
+import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { findAsset } from '../assets/objects.ts';
 import { Refusal, requireBody } from '../refusal.ts';

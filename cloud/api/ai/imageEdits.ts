@@ -2,6 +2,11 @@
 
 import { normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
 import {
+  MATERIAL_VISUALIZER_OUTPUT_LONG_EDGE,
+  normalizeMaterialVisualizerOutputSize,
+} from '../../../src/shared/ai/materialVisualizerOutputSizePolicy.ts';
+import { STANDARD_ASPECT_RATIOS } from '../../../src/shared/ai/standardAspectGeometry.ts';
+import {
   finiteNumberOf,
   firstPresent,
   isRecord,
@@ -9,12 +14,7 @@ import {
   listOf,
   recordOf,
   textOf,
-} from '../../../src/shared/ai/looseValues.ts';
-import {
-  MATERIAL_VISUALIZER_OUTPUT_LONG_EDGE,
-  normalizeMaterialVisualizerOutputSize,
-} from '../../../src/shared/ai/materialVisualizerOutputSizePolicy.ts';
-import { STANDARD_ASPECT_RATIOS } from '../../../src/shared/ai/standardAspectGeometry.ts';
+} from '../../../src/shared/records/looseValues.ts';
 import { hashOf } from './drawing/chance.ts';
 import type { Assignment, Padding, Rectangle } from './drawing/draw.ts';
 import type { EditRequest } from './drawing/edits.ts';

@@ -1,6 +1,7 @@
 /** The rows of AI jobs: one store for every feature, which clients also read as a table. */
-import type { LooseRecord } from '../../../src/shared/ai/looseValues.ts';
+
 import { ACTIVE_SERVER_STATUSES, type ServerJobStatusWord } from '../../../src/shared/ai/serverJobStatus.ts';
+import type { LooseRecord } from '../../../src/shared/records/looseValues.ts';
 import type { CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
 

@@ -1,7 +1,7 @@
 /** Takes AI jobs in: whatever a job reads must be there, and a request that comes again gets the job that it made. */
 import { randomUUID } from 'node:crypto';
-import { isRecord, type LooseRecord, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
 import type { ServerJobStatus } from '../../../src/shared/ai/serverJobStatus.ts';
+import { isRecord, type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import type { ApiRequest, Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { findOnBoard } from '../assets/boards.ts';
 import { findAsset } from '../assets/objects.ts';

@@ -2,12 +2,12 @@
 import { createHash } from 'node:crypto';
 import { resolveGenerationName } from '../../../src/shared/ai/generationNamePolicy.ts';
 import { getGenerationSizeLabel, getImageModelLabel } from '../../../src/shared/ai/generationOptionLabelPolicy.ts';
-import { type LooseRecord, recordOf, textOf } from '../../../src/shared/ai/looseValues.ts';
 import {
   GALLERY_PUBLIC_OPTION_KEYS,
   type GalleryCategory,
   type GalleryEligibility,
 } from '../../../src/shared/gallery/gallery.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import type { Cloud, CloudUser } from '../../contract.ts';
 import { findStoredAsset } from '../assets/objects.ts';
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { recordOf } from '../../../src/shared/ai/looseValues.ts';
+import { recordOf } from '../../../src/shared/records/looseValues.ts';
 import type { Cloud } from '../../contract.ts';
 import type { HostedDatabase } from '../database/postgres.ts';
 import type { HostedAnswer } from '../http.ts';

@@ -1,4 +1,4 @@
-import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/ai/looseValues.ts';
+import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/records/looseValues.ts';
 import { bearerToken } from '../../http/request.ts';
 import type { Queries } from '../database/postgres.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';

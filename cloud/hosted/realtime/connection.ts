@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import { recordOf } from '../../../src/shared/ai/looseValues.ts';
+import { recordOf } from '../../../src/shared/records/looseValues.ts';
 import type { ReadCaller } from '../callers.ts';
 import type { HostedDatabase } from '../database/postgres.ts';
 import { type Incoming, type Message, readFrame, writeMessage } from './frames.ts';

@@ -1,4 +1,4 @@
-import { recordOf } from '../../../src/shared/ai/looseValues.ts';
+import { recordOf } from '../../../src/shared/records/looseValues.ts';
 
 /** A message of the realtime protocol, version 2: a JSON list of these five. */
 export interface Message {

@@ -1,4 +1,4 @@
-import { recordOf } from '../../../src/shared/ai/looseValues.ts';
+import { recordOf } from '../../../src/shared/records/looseValues.ts';
 import { type Caller, type HostedDatabase, quote } from '../database/postgres.ts';
 import { type Member, type RowFilter, tell } from './member.ts';
 

@@ -1,4 +1,4 @@
-import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/ai/looseValues.ts';
+import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/records/looseValues.ts';
 import { type Queries, quote } from '../database/postgres.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Catalogue, Relation } from './catalogue.ts';

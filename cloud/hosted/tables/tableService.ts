@@ -1,4 +1,4 @@
-import { type LooseRecord, parsedJson, recordOf } from '../../../src/shared/ai/looseValues.ts';
+import { type LooseRecord, parsedJson, recordOf } from '../../../src/shared/records/looseValues.ts';
 import type { CloudUser } from '../../contract.ts';
 import { bearerToken } from '../../http/request.ts';
 import type { ReadCaller } from '../callers.ts';

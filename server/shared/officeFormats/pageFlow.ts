@@ -2,6 +2,9 @@
  * Lays the blocks of a page flat, in reading order, as word processors hold them. List marks become text: neither
  * Word's nor Hangul's numbering is used, so that both files show the same marks.
  */
+
+import { codedError } from '../../../src/shared/errors/codedError.ts';
+import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import {
   finiteNumberOf,
   isRecord,
@@ -9,9 +12,7 @@ import {
   listOf,
   recordOf,
   textOf,
-} from '../../../src/shared/ai/looseValues.ts';
-import { codedError } from '../../../src/shared/errors/codedError.ts';
-import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
+} from '../../../src/shared/records/looseValues.ts';
 import type { VettedPicture } from './pictureInfo.ts';
 
 export type FlowAlign = 'left' | 'center' | 'right' | 'justify';

@@ -1,5 +1,5 @@
 /** One sheet of an Excel workbook. */
-import { finiteNumberOf } from '../../../src/shared/ai/looseValues.ts';
+
 import { excelFormulaText } from '../../../src/shared/office/excelFormulaText.ts';
 import {
   type CellRange,
@@ -8,6 +8,7 @@ import {
   SHEET_MAX_ROWS,
   type SheetSnapshot,
 } from '../../../src/shared/office/workbookSnapshot.ts';
+import { finiteNumberOf } from '../../../src/shared/records/looseValues.ts';
 import { RELATIONSHIPS } from './openXmlParts.ts';
 import type { StyleBook } from './xlsxStyles.ts';
 import { element, escapeXml } from './xml.ts';

@@ -1,5 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
-import { textOf } from '../../shared/ai/looseValues.ts';
+import { textOf } from '../../shared/records/looseValues.ts';
 import type { AccountScope, AuthSessionProvider } from './auth/authSessionProvider.ts';
 
 interface RealtimeSignIn {

@@ -1,7 +1,8 @@
 /** Items on their way to a board: by hand from window to window, or through the main process. */
-import { isRecord, listOf, parsedJson } from '../../shared/ai/looseValues.ts';
+
 import { extToMime } from '../../shared/assets/assetMimeUtils.ts';
 import type { LibraryItem } from '../../shared/library/libraryRecords.ts';
+import { isRecord, listOf, parsedJson } from '../../shared/records/looseValues.ts';
 
 export type CarriedItem = Pick<LibraryItem, 'name' | 'assetId' | 'fileExt' | 'mimeType' | 'width' | 'height'>;
 

@@ -2,7 +2,7 @@
  * How the source and the guides of an edit are brought into a frame that the image model keeps: a result that comes back
  * in another frame than its source shows everything moved.
  */
-import { firstPresent, type LooseRecord, recordOf, textOf } from './looseValues.ts';
+import { firstPresent, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import type { AspectRatio } from './standardAspectGeometry.ts';
 
 export const DETAIL_EDIT_PROVIDER_IMAGE_ROLES = Object.freeze({

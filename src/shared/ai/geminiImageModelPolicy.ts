@@ -1,5 +1,5 @@
 /** What a request to a Gemini image model may ask for: aspect ratio, image size and thinking level. */
-import { textOf } from './looseValues.ts';
+import { textOf } from '../records/looseValues.ts';
 import { STANDARD_ASPECT_RATIOS } from './standardAspectGeometry.ts';
 
 export const GEMINI_IMAGE_PROVIDER_VARIANT_DEVELOPER_API = 'developer-api';

@@ -2,9 +2,10 @@
  * The product name of an image generation and the History category it belongs to, for every place that shows one. What
  * the record stored decides; saved labels are read only for Focus & Extend results that stored no mode.
  */
+
+import { compactTextOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import { getFeatureBaseName, getProductName, type ProductKey, productForFeatureDomain } from './featureNameRegistry.ts';
 import type { ImageEditFeature } from './imageEditFeaturePolicy.ts';
-import { compactTextOf, type LooseRecord, recordOf, textOf } from './looseValues.ts';
 
 export interface GenerationName {
   /** Null for an interior or architecture feature whose domain is unknown. */

@@ -2,7 +2,7 @@
  * The short texts that stand beside a product name: the options of a generation and the model that ran. A model outside
  * the tables has no engine name rather than a guessed one.
  */
-import { textOf } from './looseValues.ts';
+import { textOf } from '../records/looseValues.ts';
 
 const GENERIC_TIER_LABELS = new Map([
   ['cheap', 'Cheap'],

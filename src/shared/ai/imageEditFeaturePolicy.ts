@@ -1,11 +1,12 @@
 /** The six features that share the image-edit pipeline: their ids, their policies and the labels of their results. */
+
+import { compactTextOf, firstPresent, recordOf, textOf } from '../records/looseValues.ts';
 import { formatGenerationOptionLabel, normalizeGenerationOptionLabelText } from './generationOptionLabelPolicy.ts';
 import {
   type ImageEditFeature,
   type ImageEditFeaturePolicy,
   imageEditFeaturePolicyData,
 } from './imageEditFeaturePolicyData.ts';
-import { compactTextOf, firstPresent, recordOf, textOf } from './looseValues.ts';
 
 export const IMAGE_EDIT_FEATURE_DETAIL_EDIT = 'detail-edit';
 export const IMAGE_EDIT_FEATURE_IMG_EDIT = 'imgEdit';

@@ -2,7 +2,7 @@
  * A window's statement that the result of an AI job stands on a board. It names a result; whether the board is durable,
  * the main process decides from its own records.
  */
-import { isRecord, type LooseRecord } from './looseValues.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 
 export const RECEIPT_KIND = 'job-materialization-receipt-v1';
 

@@ -2,7 +2,7 @@
  * The output sizes of the material visualiser. The model draws the whole photo at the chosen tier, so a tier larger than
  * the photo is a real output and no enlarged copy.
  */
-import { firstPresent, isRecord, recordOf, textOf } from './looseValues.ts';
+import { firstPresent, isRecord, recordOf, textOf } from '../records/looseValues.ts';
 import type { ImageSize } from './standardAspectGeometry.ts';
 
 export const MATERIAL_VISUALIZER_OUTPUT_LONG_EDGE = Object.freeze({ '1K': 1024, '2K': 2048, '4K': 3840 });

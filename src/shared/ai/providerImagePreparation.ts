@@ -2,6 +2,8 @@
  * Brings the source and the guides of an edit into one frame for the image model, and tells how: by that the prompt's
  * coordinates move along, and the server cuts the result back. An image engine does the work on pixels.
  */
+
+import { isRecord, type LooseRecord, listOf, recordOf } from '../records/looseValues.ts';
 import {
   getPaddingTarget,
   isHardEdgeEditMaskRole,
@@ -10,7 +12,6 @@ import {
   shouldPadWithSource,
   shouldRequireSourcePadding,
 } from './detailEditProviderInputPolicy.ts';
-import { isRecord, type LooseRecord, listOf, recordOf } from './looseValues.ts';
 import {
   STANDARD_ASPECT_CROP_RESIZE_SOFT_SKIP,
   STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND,

@@ -1,5 +1,5 @@
 /** What the API server tells about an AI job: in the answer to a submit, and whenever its status is asked for. */
-import type { LooseRecord } from './looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 
 export const ACTIVE_SERVER_STATUSES = [
   'queued',

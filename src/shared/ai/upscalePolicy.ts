@@ -1,6 +1,7 @@
 /** What the upscaler offers for a picture: the same rules list its options in the tool and check the submitted one. */
+
+import { textOf } from '../records/looseValues.ts';
 import { summarizeDataUrl } from './dataUrlSummary.ts';
-import { textOf } from './looseValues.ts';
 
 export { summarizeDataUrl };
 

@@ -2,8 +2,9 @@
  * The rule book of video generation: the models, what each accepts, the tiers that the video tool offers, and the
  * provider request of a set of options.
  */
+
+import { isRecord, textOf } from '../records/looseValues.ts';
 import { summarizeDataUrl } from './dataUrlSummary.ts';
-import { isRecord, textOf } from './looseValues.ts';
 import {
   VIDEO_MODEL_ALLOWLIST,
   VIDEO_MODEL_IDS,

@@ -1,5 +1,5 @@
 /** Finding asset ids in records of any age: a field may hold its value or the JSON text of it. */
-import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 
 export type FieldVisitor = (key: string, value: unknown, path: string) => void;
 

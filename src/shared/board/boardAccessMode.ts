@@ -1,5 +1,5 @@
 /** Which records are the account's own and which are views of other people's boards. */
-import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 
 export const SHARED_BOARD_ACCESS_MODE = 'shared-read-only';
 export const TEAM_BOARD_ACCESS_MODE = 'team-collaboration';

@@ -1,7 +1,8 @@
 /** Every asset that a board names, with the place where it stands. */
-import { firstPresent, isRecord, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+
 import { listFrom, recordFrom, referencePath, visitFields } from '../assets/assetFields.ts';
 import type { BoardRefType } from '../assets/assetReferenceTypes.ts';
+import { firstPresent, isRecord, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import { assetIdKeys, assetIdListKeys } from './boardAssetReferenceKeys.ts';
 
 export interface BoardAssetReferenceEntry {

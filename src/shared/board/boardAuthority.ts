@@ -1,5 +1,5 @@
 /** Who owns a board, which role the account has on it, whose copy of the body counts, and what the account may do now. */
-import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import {
   type AccessRecord,
   hasSharedBoardProvenance,

@@ -1,6 +1,7 @@
 /** List reads return boards without their bodies. Such a record must never be written as if it were an empty board. */
-import { isRecord, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+
 import { type CodedError, codedError } from '../errors/codedError.ts';
+import { isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
 
 export const BOARD_BODY_FIELDS = Object.freeze([
   'nodes',

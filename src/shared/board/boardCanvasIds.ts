@@ -1,5 +1,5 @@
 /** A board row holds one or more canvases: the first exists from the row's creation, later ones get ids of their own. */
-import { type LooseRecord, recordOf } from '../ai/looseValues.ts';
+import { type LooseRecord, recordOf } from '../records/looseValues.ts';
 
 export const BOARD_CANVAS_ID_SHAPE = /^cv_[A-Za-z0-9_-]{8,77}$/;
 export const BOARD_CANVAS_NAME_MAX = 80;

@@ -1,5 +1,5 @@
 /** What the board writes need of the hosted back end's client, whoever owns it. */
-import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 
 export interface BoardDataClient {
   rpc(procedure: string, args: Record<string, unknown>): PromiseLike<{ data: unknown; error: unknown }>;

@@ -2,7 +2,7 @@
  * The two writes that change a board row without its body: its metadata, and the folder it lies in. Both count only at
  * the expected revision, and only what the server confirmed may reach the local cache.
  */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import { type BoardDataClient, firstAnswer } from './boardDataClient.ts';
 import { normalizeBoardRevision } from './boardRevision.ts';
 import { idOrNull } from './boardScopeIds.ts';

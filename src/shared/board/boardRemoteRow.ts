@@ -1,5 +1,5 @@
 /** The row with which a board's body is written to the hosted back end. */
-import { firstPresent, type LooseRecord } from '../ai/looseValues.ts';
+import { firstPresent, type LooseRecord } from '../records/looseValues.ts';
 import { assertBoardBodyLoadedForWrite } from './boardBodyLoadState.ts';
 import { openBoardCanvasId } from './boardCanvasIds.ts';
 import { boardFolderIdFor, idOrNull, realProjectIdFor } from './boardScopeIds.ts';

@@ -2,7 +2,7 @@
  * The only two writes that carry a board body to the hosted back end: creation, which never touches an existing row, and
  * the save, which counts only at the expected revision. Whatever is not a proved success is a failure of its own.
  */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import { type BoardDataClient, firstAnswer } from './boardDataClient.ts';
 import type { BoardRemoteRow } from './boardRemoteRow.ts';
 import { normalizeBoardRevision } from './boardRevision.ts';

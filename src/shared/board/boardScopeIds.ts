@@ -2,7 +2,7 @@
  * A board row names three places: the folder that screens navigate by, the folder it lives in, and the workspace around
  * it. Older rows lack the last two, so each has its fallback.
  */
-import { firstPresent, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+import { firstPresent, type LooseRecord, recordOf } from '../records/looseValues.ts';
 
 type Board = LooseRecord | null | undefined;
 

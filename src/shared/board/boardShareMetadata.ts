@@ -1,7 +1,7 @@
 /** Reads the share states of the account's own boards and stamps them on the board records. */
 
-import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
 import { codeOf } from '../errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import { slicesOf } from '../records/slices.ts';
 import type { BoardDataClient } from './boardDataClient.ts';
 import { type BoardSharingMode, isKnownBoardSharingMode } from './boardSharingMode.ts';

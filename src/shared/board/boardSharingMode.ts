@@ -2,7 +2,7 @@
  * One stored mode answers two questions: is the body the row or the collaboration document, and can others come in?
  * Readers say which one they ask by the predicate they choose.
  */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 
 export const KNOWN_BOARD_SHARING_MODES = Object.freeze(['private', 'preparing', 'solo', 'shared'] as const);
 

@@ -1,5 +1,5 @@
 /** The format version of a board body, and the way from an older one to the current one. */
-import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import { isBoardBodyLoaded } from './boardBodyLoadState.ts';
 
 export const BOARD_SNAPSHOT_SCHEMA_VERSION = 1;

@@ -2,7 +2,7 @@
  * The one way in which a board changes: commands in, new content out. An envelope is applied whole or not at all, and
  * whatever it does not touch stays the same object.
  */
-import { isRecord } from '../ai/looseValues.ts';
+import { isRecord } from '../records/looseValues.ts';
 import { idsOf, keepsOrder, type StoredRecord } from './changes.ts';
 import type {
   BoardCommand,

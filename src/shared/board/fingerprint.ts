@@ -1,6 +1,7 @@
 /** Tells cheaply whether two board bodies hold the same. */
-import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
+
 import { messageOf } from '../errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import { hasBoardBodyFields, isBoardBodyLoaded } from './boardBodyLoadState.ts';
 import type { PlainValue } from './model.ts';
 import { cloneBoardValue, isSettled } from './plainValues.ts';

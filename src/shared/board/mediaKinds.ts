@@ -1,5 +1,5 @@
 /** What the data of a node, or an asset record, shows. */
-import { isRecord, recordOf } from '../ai/looseValues.ts';
+import { isRecord, recordOf } from '../records/looseValues.ts';
 import { MODEL_3D_ASSET_TYPES } from './nodeKinds.ts';
 
 export function isModel3dAsset(asset: unknown): boolean {

@@ -1,5 +1,5 @@
 /** Folder lists in memory: the account's own folders first, then shared, then team. */
-import { isRecord, type LooseRecord } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import { isBoardReadOnly, isProjectReadOnly, isTeamProjectAccess } from './boardAccessMode.ts';
 
 /** Copies of the account's own folders with their own boards only: what may be cached, saved and changed. */

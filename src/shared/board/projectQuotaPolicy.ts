@@ -1,5 +1,5 @@
 /** Measures a folder of boards against optional write limits. Without limits every folder passes. */
-import { isRecord, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
 import { isBoardBodyLoaded } from './boardBodyLoadState.ts';
 
 const LIMIT_KEYS = ['maxBoardsPerProject', 'maxNodesPerProject', 'maxNodesPerBoard', 'maxBoardPayloadBytes'] as const;

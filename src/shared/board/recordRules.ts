@@ -1,5 +1,5 @@
 /** What every stored record must keep, on private boards too: they may be shared tomorrow. */
-import { recordOf } from '../ai/looseValues.ts';
+import { recordOf } from '../records/looseValues.ts';
 
 /** In UTF-16 code units. */
 export const MAX_BOARD_ID_LENGTH = 200;

@@ -1,5 +1,5 @@
 /** Stickers: paper notes, callouts, labels and symbols. One kind of node, told apart by its shape. */
-import { recordOf } from '../ai/looseValues.ts';
+import { recordOf } from '../records/looseValues.ts';
 import type { PlainRecord, Size } from './model.ts';
 import { DEFAULT_TEXT_STYLE } from './nodeFactories.ts';
 

@@ -1,5 +1,5 @@
 /** Reduces what a canvas or an older release holds to the form in which a board is kept. */
-import { isRecord, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
 import type { BoardContent, BoardEdge, BoardNode, FlowStroke, Point } from './model.ts';
 import { CANVAS_ONLY_DATA_FIELDS, CANVAS_ONLY_EDGE_FIELDS, CANVAS_ONLY_NODE_FIELDS } from './nodeKinds.ts';
 import { healParents } from './nodeTree.ts';

@@ -1,6 +1,7 @@
 /** The commands that a board offers on its table nodes. */
-import { recordOf } from '../ai/looseValues.ts';
+
 import { messageOf } from '../errors/codedError.ts';
+import { recordOf } from '../records/looseValues.ts';
 import type { BoardNode } from './model.ts';
 import { applyTableCommand, type TableCommand } from './table/tableCommands.ts';
 import {

@@ -1,5 +1,5 @@
-import type { LooseRecord } from '../ai/looseValues.ts';
 import type { PixelSize, ServerJobStatus } from '../ai/serverJobStatus.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call, Unbuilt } from './form.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
 

@@ -1,4 +1,3 @@
-import type { LooseRecord } from '../ai/looseValues.ts';
 import type {
   HistoryDisplayEntry,
   HistoryEntry,
@@ -11,6 +10,7 @@ import type {
   TeamHistoryPage,
   TeamThreeDThumbnailReceipt,
 } from '../history/teamHistory.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call } from './form.ts';
 
 /** What became of a new entry on the server. */

@@ -1,6 +1,6 @@
 import type { JobMaterializationReceipt, ReceiptRefusal } from '../ai/jobMaterializationReceipt.ts';
-import type { LooseRecord } from '../ai/looseValues.ts';
 import type { ServerJobStatus } from '../ai/serverJobStatus.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
 

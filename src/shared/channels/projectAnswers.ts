@@ -1,5 +1,5 @@
 /** How the project store answers: what was asked for, or a refusal with its code. */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call } from './form.ts';
 
 /** Where an answer comes from, or what stood in its way. */

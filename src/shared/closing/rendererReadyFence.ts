@@ -1,5 +1,5 @@
-import { isRecord } from '../ai/looseValues.ts';
 import type { RendererReadyFence, RendererReadySession } from '../channels/window.ts';
+import { isRecord } from '../records/looseValues.ts';
 
 export const FENCE_KIND = 'board-session-renderer-ready-v1';
 

@@ -2,8 +2,9 @@
  * What the document repository takes into a drawing document: the overlays with the drawn objects, the pictures that
  * they name, the background and the pen. Every record passes these rules at every save and every reading.
  */
-import { isRecord, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
 import { assertOverlayMediaId, overlayMediaIdOf } from './drawingIds.ts';
 import { normalizeBoundedNumber, normalizeHexColor } from './drawingValues.ts';
 

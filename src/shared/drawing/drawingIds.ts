@@ -1,6 +1,7 @@
 /** Ids of drawing documents, their pages, import batches and pictures. The checked id may stand in a file path. */
-import { textOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { textOf } from '../records/looseValues.ts';
 
 export const DRAWING_DOCUMENT_ID_PREFIX = 'drawing_';
 export const DRAWING_PAGE_ID_PREFIX = 'page_';

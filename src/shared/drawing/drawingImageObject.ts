@@ -1,5 +1,5 @@
 /** The object that places a picture of the document on a page, fitted whole and centred. */
-import { finiteNumberOf, recordOf } from '../ai/looseValues.ts';
+import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { DRAWING_IMAGE_TYPE } from './drawingDocumentRepository.ts';
 import { type DrawingPageSetup, normalizePageSetup } from './pageSetup.ts';
 

@@ -1,6 +1,7 @@
 /** The head of a drawing document: what a list of documents shows, the size of its pages and their order. */
-import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import {
   type DrawingBackground,
   type DrawingEditorState,

@@ -1,6 +1,7 @@
 /** The pages of a drawing document and its master page, whose objects every page shows. */
-import { type LooseRecord, recordOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../records/looseValues.ts';
 import { type DrawingBackground, normalizeBackground, normalizeOverlayJson } from './drawingDocumentRepository.ts';
 import { assertDrawingDocumentId, assertDrawingPageId, normalizeImportBatchId } from './drawingIds.ts';
 import { cleanText } from './drawingValues.ts';

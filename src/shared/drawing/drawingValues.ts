@@ -1,6 +1,7 @@
 /** Value rules that all records of a drawing document share. */
-import { finiteNumberOf, textOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { finiteNumberOf, textOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
 import { cutText, foldedLine } from '../records/texts.ts';
 

@@ -1,6 +1,7 @@
 /** Reads the single-page documents of older releases. They are never written again, only turned into today's form. */
-import { finiteNumberOf, type LooseRecord, recordOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { finiteNumberOf, type LooseRecord, recordOf } from '../records/looseValues.ts';
 import {
   assertOverlayMediaReferences,
   type DrawingBackground,

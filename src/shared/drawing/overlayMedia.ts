@@ -1,6 +1,7 @@
 /** The list of a document's pictures, which the objects of its pages name. */
-import { recordOf, textOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { recordOf, textOf } from '../records/looseValues.ts';
 import { assertOverlayMediaId } from './drawingIds.ts';
 import { normalizePositiveInteger } from './drawingValues.ts';
 import {

@@ -1,6 +1,7 @@
 /** The furniture of a page: the styles of its title and page number, and what single pages change about them. */
-import { finiteNumberOf, recordOf } from '../ai/looseValues.ts';
+
 import { deepFreeze } from '../records/exactRecord.ts';
+import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { cleanText, MAX_PAGE_EDGE, normalizeBoundedNumber, normalizeHexColor } from './drawingValues.ts';
 
 interface ChromeStyle {

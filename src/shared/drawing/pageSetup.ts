@@ -1,6 +1,7 @@
 /** The page size that all pages of a drawing document share, in logical pixels. */
-import { isRecord, recordOf, textOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { isRecord, recordOf, textOf } from '../records/looseValues.ts';
 import { normalizePositiveInteger } from './drawingValues.ts';
 
 /** A4 and A3 have one pixel density. */

@@ -1,5 +1,5 @@
 /** How a page was last looked at, and its drawing scale. */
-import { finiteNumberOf, recordOf } from '../ai/looseValues.ts';
+import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { normalizeBoundedNumber, normalizeIso } from './drawingValues.ts';
 
 export interface DrawingViewport {

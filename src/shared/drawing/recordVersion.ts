@@ -1,6 +1,7 @@
 /** How a stored record follows the one that it replaces; the same for heads, pages and master pages. */
-import { finiteNumberOf, type LooseRecord } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { finiteNumberOf, type LooseRecord } from '../records/looseValues.ts';
 import { normalizeIso, normalizeRevision } from './drawingValues.ts';
 
 export interface RecordVersion {

@@ -2,7 +2,7 @@
  * What the head of a document knows of the review marks on its pages, so that their list needs no page. It is always
  * taken from the stored page, never from a window, and bounded so that the head stays small.
  */
-import { finiteNumberOf, isRecord, parsedJson, recordOf } from '../ai/looseValues.ts';
+import { finiteNumberOf, isRecord, parsedJson, recordOf } from '../records/looseValues.ts';
 import { cutText, foldedLine } from '../records/texts.ts';
 import { normalizeIso } from './drawingValues.ts';
 

@@ -2,7 +2,7 @@
  * The invisible text over the picture of an imported page, for selecting and showing it. Whatever does not fit is left
  * out: a page is never refused for its text.
  */
-import { finiteNumberOf, recordOf } from '../ai/looseValues.ts';
+import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { cutText, withoutHalfCharacters } from '../records/texts.ts';
 
 /** Left, top, width and height as fractions of the picture, then the text. */

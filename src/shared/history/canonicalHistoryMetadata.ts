@@ -3,7 +3,7 @@
  * way; here they are read in one fixed order of preference. Any record yields a result, an empty one nine nulls.
  */
 import { normalizeImageEditFeature } from '../ai/imageEditFeaturePolicy.ts';
-import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import type { CanonicalHistoryMetadata, HistoryDomain } from './historyEntry.ts';
 
 const DOMAIN_WORDS: readonly (readonly [HistoryDomain, RegExp])[] = [

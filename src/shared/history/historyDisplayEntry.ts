@@ -2,7 +2,7 @@
  * The flat form in which the detail view gets an entry. It is built from a whole entry, or from a server row that carries
  * single values out of the options under names of their own.
  */
-import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import type { HistoryDisplayEntry, HistoryDisplayOptions } from './historyEntry.ts';
 import { historyColumnOf, readHistoryEngineFields, readHistoryNameFields } from './historyFields.ts';
 import { getHistoryUserPrompt } from './historyUserPrompt.ts';

@@ -1,5 +1,5 @@
 /** What one AI generation leaves behind: what was made, from what, how, and where it stands. */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 
 /** Derived from whatever the feature that made the entry filled in; lists and filters work on these alone. */
 export interface CanonicalHistoryMetadata {

@@ -1,5 +1,5 @@
 /** How an entry is stored: one column a field, with the same names on this computer and on the server. */
-import { isRecord, type LooseRecord, listOf, parsedJson, recordOf, textOf } from '../ai/looseValues.ts';
+import { isRecord, type LooseRecord, listOf, parsedJson, recordOf, textOf } from '../records/looseValues.ts';
 import { withCanonicalHistoryMetadata } from './canonicalHistoryMetadata.ts';
 import type { HistoryEntry, HistoryEntryDraft, HistoryNameFields } from './historyEntry.ts';
 

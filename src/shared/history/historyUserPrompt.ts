@@ -1,5 +1,5 @@
 /** Which prompt an entry shows: what the user typed, never the one that went to the engine. */
-import { compactTextOf, type LooseRecord, recordOf, textOf } from '../ai/looseValues.ts';
+import { compactTextOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 
 export type HistoryPromptKind = 'img-create' | 'img-edit' | 'video';
 

@@ -1,5 +1,5 @@
 /** The history of an organisation: generations of team boards, as the hosted back end answers them. */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 
 export interface TeamHistoryItem {
   historyId: string;

@@ -2,7 +2,7 @@
  * Vertical alignment and line spacing of table cells, kept on the table as the text of a grid: [[null,"b2"],["m"]] is a
  * plain cell, a bottom-aligned one with double spacing, and a middle-aligned one in the next row.
  */
-import { parsedJson, recordOf } from '../ai/looseValues.ts';
+import { parsedJson, recordOf } from '../records/looseValues.ts';
 import { normalizeLineSpacing } from './pageSpacingContract.ts';
 
 export const PAGE_CELL_FORMAT_PROP = 'cellFormat';

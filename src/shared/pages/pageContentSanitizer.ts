@@ -3,8 +3,9 @@
  * servers look for them, too; every other block with an outside address is removed. What needs no change is returned as
  * the very same value.
  */
-import { isRecord, type LooseRecord, parsedJson, recordOf } from '../ai/looseValues.ts';
+
 import { isSameValue } from '../board/plainValues.ts';
+import { isRecord, type LooseRecord, parsedJson, recordOf } from '../records/looseValues.ts';
 import { PAGE_INLINE_IMAGE_TYPE, type PageBlock, parsePageAssetUrl, toPageAssetUrl } from './pageBlocks.ts';
 import { normalizePageCalloutTone } from './pageCalloutContract.ts';
 import { normalizeCellFormats, PAGE_CELL_FORMAT_PROP } from './pageCellFormats.ts';

@@ -3,8 +3,9 @@
  * Amounts are never stored, so that they cannot disagree with the lines they come from; quantity and price stay as
  * typed, so that an unfinished entry survives a save.
  */
-import { isRecord, type LooseRecord, parsedJson, recordOf } from '../ai/looseValues.ts';
+
 import { dateKeyOf, isDateKey } from '../records/dateKeys.ts';
+import { isRecord, type LooseRecord, parsedJson, recordOf } from '../records/looseValues.ts';
 import {
   cleanEstimatePriceText,
   cleanEstimateQuantityText,

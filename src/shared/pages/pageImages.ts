@@ -1,5 +1,5 @@
 /** The pictures that a page names, in document order. The servers read the same places to protect them. */
-import { isRecord, listOf, recordOf } from '../ai/looseValues.ts';
+import { isRecord, listOf, recordOf } from '../records/looseValues.ts';
 import { PAGE_INLINE_IMAGE_TYPE, parsePageAssetUrl } from './pageBlocks.ts';
 
 export function extractPageImageAssetIds(blocks: unknown): string[] {

@@ -1,5 +1,5 @@
 /** The block that points at a Hangul document of the board. The document's bytes and versions are not the page's. */
-import { recordOf, textOf } from '../ai/looseValues.ts';
+import { recordOf, textOf } from '../records/looseValues.ts';
 import { cutText } from '../records/texts.ts';
 
 export const PAGE_OFFICE_LINK_TYPE = 'officeFileLink';

@@ -2,7 +2,7 @@
  * Spacing and indents of a text block, kept as one short text ("l2 b12 i10 f-5"): the editor stores every property on
  * every block, so that five of them would stand everywhere. Only what differs from the default is written.
  */
-import { finiteNumberOf, recordOf } from '../ai/looseValues.ts';
+import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
 
 export interface PageSpacing {

@@ -1,6 +1,7 @@
 /** A tile picture that a window rendered, with the request that made it. */
-import { firstPresent, recordOf, textOf } from '../ai/looseValues.ts';
+
 import { codedError } from '../errors/codedError.ts';
+import { firstPresent, recordOf, textOf } from '../records/looseValues.ts';
 import { finiteNumber } from '../records/numbers.ts';
 import {
   normalizeTileManagerOutputSize,

@@ -2,7 +2,7 @@
  * One normal form for the settings of the tile manager, whoever sends them: shared renders are verified against it. Part
  * of a tile counts as none, and only whoever draws takes at least one.
  */
-import { recordOf } from '../ai/looseValues.ts';
+import { recordOf } from '../records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../records/numbers.ts';
 import {
   TILE_MANAGER_DEFAULT_SETTINGS as DEFAULTS,

@@ -1,5 +1,5 @@
 /** How a tour names its files: the pictures of scenes, the media of info hotspots, plans. */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import { finiteNumber, numberOf } from '../records/numbers.ts';
 import type { VrFloorplanImageRef, VrImageLeafRef, VrImageRef, VrMediaAssetRef } from './model.ts';
 import { cleanNullableString, recordOf, textOf } from './values.ts';

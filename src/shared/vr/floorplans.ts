@@ -1,6 +1,6 @@
 /** The plans of a tour. Each belongs to one type. */
 
-import { listOf } from '../ai/looseValues.ts';
+import { listOf } from '../records/looseValues.ts';
 import { normalizeFloorplanImageRef } from './assetRefs.ts';
 import type { VrFloorplan, VrType } from './model.ts';
 import { getTypeIds, normalizeVrTypeId } from './types.ts';

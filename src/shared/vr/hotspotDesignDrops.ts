@@ -1,6 +1,6 @@
 /** Which design fields of single hotspots a tour loses when it is normalised. */
 
-import { listOf } from '../ai/looseValues.ts';
+import { listOf } from '../records/looseValues.ts';
 import {
   VR_HOTSPOT_DESIGN_KIND_INDIVIDUAL,
   VR_HOTSPOT_DESIGN_KIND_INFO,

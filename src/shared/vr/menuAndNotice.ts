@@ -1,6 +1,6 @@
 /** What a tour shows besides its panoramas: the menu and a notice. */
 
-import { listOf } from '../ai/looseValues.ts';
+import { listOf } from '../records/looseValues.ts';
 import {
   VR_PROJECT_DEFAULT_MENU_ENABLED,
   VR_PROJECT_DEFAULT_MENU_SHOW_SCENE_MENU,

@@ -1,6 +1,6 @@
 /** The versions of a whole tour, and the picture and options that a scene has for them. */
 
-import { listOf } from '../ai/looseValues.ts';
+import { listOf } from '../records/looseValues.ts';
 import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
 import {
   VR_GLOBAL_OPTION_BASE_SET_ID,

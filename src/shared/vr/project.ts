@@ -1,6 +1,6 @@
 /** A whole tour: made new, brought into its one form before every use, stamped before it is written. */
 
-import { listOf } from '../ai/looseValues.ts';
+import { listOf } from '../records/looseValues.ts';
 import { normalizeVrFloorplans } from './floorplans.ts';
 import { collectVrHotspotDesignDrops } from './hotspotDesignDrops.ts';
 import { normalizeVrProjectFormConfig } from './leadForm.ts';

@@ -1,6 +1,6 @@
 /** The scenes of a tour: a panorama in its versions, where the view starts, and what stands on it. */
 
-import { listOf } from '../ai/looseValues.ts';
+import { listOf } from '../records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../records/numbers.ts';
 import { normalizeOptionalSceneImageRef, normalizeVrSceneImageRef } from './assetRefs.ts';
 import {

@@ -1,6 +1,6 @@
 /** The types of a tour, such as the unit types of a building. Each has scenes of its own and starts with one of them. */
 
-import { listOf } from '../ai/looseValues.ts';
+import { listOf } from '../records/looseValues.ts';
 import type { VrScene, VrType } from './model.ts';
 import { claimId, cleanNullableString, cleanString, createId, isRecord, memberOf, recordOf } from './values.ts';
 

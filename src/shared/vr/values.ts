@@ -2,7 +2,7 @@
  * How every rule of a tour reads what is stored: a value of the wrong kind becomes the default, and nothing fails,
  * whatever a file, a backup or a server holds.
  */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import { cutText } from '../records/texts.ts';
 
 /** Far more than tours are nested. Deeper values could not be written again. */

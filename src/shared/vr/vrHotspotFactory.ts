@@ -1,5 +1,5 @@
 /** The points on a panorama: links to other scenes, information, and switches between the options of a scene. */
-import type { LooseRecord } from '../ai/looseValues.ts';
+import type { LooseRecord } from '../records/looseValues.ts';
 import { finiteNumber } from '../records/numbers.ts';
 import { normalizeMediaAssetRef } from './assetRefs.ts';
 import * as constants from './constants/vrHotspotConstants.ts';

@@ -2,7 +2,7 @@
  * Tours of earlier releases. They kept the versions of a scene as a list on the scene, and the scenes of a type as a list
  * on the type. Each step acts where the current form is missing, so the first save ends it.
  */
-import { type LooseRecord, listOf } from '../ai/looseValues.ts';
+import { type LooseRecord, listOf } from '../records/looseValues.ts';
 import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
 import {
   VR_GLOBAL_OPTION_PRESET_NAMES,

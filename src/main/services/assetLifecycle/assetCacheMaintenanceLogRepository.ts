@@ -4,9 +4,9 @@
  */
 import { randomInt } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { textOf } from '../../../shared/ai/looseValues.ts';
 import type { LocalCacheCleanupRow, LocalCacheCleanupSnapshot } from '../../../shared/channels/orphan.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
 import { getDb, type LocalDatabase, type SqlRow } from '../../db/index.ts';
 import { countRows, insertRows } from '../../db/rows.ts';

@@ -1,6 +1,7 @@
 /** Decides which results of reading an asset are worth a line in the maintenance log. */
-import { firstPresent, type LooseRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { firstPresent, type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import {
   type AssetCacheRepairLogRecord,
   assetCacheMaintenanceLogRepository,

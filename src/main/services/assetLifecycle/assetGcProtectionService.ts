@@ -1,9 +1,9 @@
 /** The assets that rows of the local database still name, of every account and of deleted boards as well. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { textOf } from '../../../shared/ai/looseValues.ts';
 import { listFrom, recordFrom } from '../../../shared/assets/assetFields.ts';
 import { collectAssetIdsDeep, collectBoardAssetIds } from '../../../shared/board/boardAssetIdCollector.ts';
 import type { LocalProtectionCounts, ProtectionCount } from '../../../shared/channels/orphan.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase, type SqlRow } from '../../db/index.ts';
 
 export async function addLocalDbAssetIdsToUsedSet(

@@ -1,5 +1,5 @@
 /** The references that a history entry, a page or the local library holds. What can't be read holds none. */
-import { firstPresent, isRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import { listFrom, referencePath, visitFields } from '../../../shared/assets/assetFields.ts';
 import {
   HISTORY_OPTION_ASSET_KEYS,
@@ -7,6 +7,7 @@ import {
   LOCAL_LIBRARY_ITEM_REF_TYPE,
   PAGE_IMAGE_REF_TYPE,
 } from '../../../shared/assets/assetReferenceTypes.ts';
+import { firstPresent, isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 
 export interface AssetReference {
   assetId: string;

@@ -2,9 +2,10 @@
  * The references of pages and of deleted boards. Page saves and deletions stand or fall with these answers, so a missing
  * capability is no failure: the bookkeeping is skipped, reported as incomplete and left to the server.
  */
-import { textOf } from '../../../shared/ai/looseValues.ts';
+
 import { listFrom } from '../../../shared/assets/assetFields.ts';
 import { PAGE_REF_TYPES } from '../../../shared/assets/assetReferenceTypes.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { assetLifecycleRepository as repository } from './assetLifecycleRepository.ts';
 import { type AssetReference, collectPageImageAssetReferences } from './assetReferenceCollectors.ts';
 

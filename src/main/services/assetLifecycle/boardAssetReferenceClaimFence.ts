@@ -1,7 +1,7 @@
 /** Digests that name an exact set of claims. The server builds them as well, so every byte that is hashed is settled. */
 import { createHash } from 'node:crypto';
-import { recordOf } from '../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 
 /** One stored object that a board shows, and where. */
 export interface BoardAssetReferenceClaim {

@@ -1,7 +1,8 @@
 /** The claims that come with the creation of a board: they belong to that board, or the creation is refused. */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 import { buildClaimRequirementFence, CLAIM_SCOPE_INVALID } from './boardAssetReferenceClaimFence.ts';
 
 export function referenceClaimsForBoard(

@@ -2,8 +2,9 @@
  * Asks for the deletion of stored objects that a broken-off import or save left behind. An object goes only once it is
  * confirmed as the user's own and unused; nothing here can confirm that, so all of them are protected.
  */
-import { firstPresent, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { firstPresent, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type AssetLifecycleRepository, assetLifecycleRepository } from './assetLifecycleRepository.ts';
 
 export const MAX_BOARD_IMPORT_ASSET_CLEANUP_ITEMS = 100;

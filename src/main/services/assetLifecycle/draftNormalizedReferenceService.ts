@@ -1,5 +1,5 @@
 /** Holds a reference picture that was uploaded for an AI request, for as long as the request is being prepared. */
-import { firstPresent, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import { firstPresent, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type AssetLifecycleRepository, assetLifecycleRepository } from './assetLifecycleRepository.ts';
 import { buildDraftNormalizedReferenceRefId, draftFeature } from './assetReferenceCollectors.ts';
 

@@ -1,6 +1,7 @@
 /** One reference for each item of the local library that has an asset. The library's callers log what could not be kept. */
-import { textOf } from '../../../shared/ai/looseValues.ts';
+
 import { LOCAL_LIBRARY_ITEM_REF_TYPE, USER_ASSET_SCOPE } from '../../../shared/assets/assetReferenceTypes.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { assetLifecycleRepository as repository } from './assetLifecycleRepository.ts';
 import {
   type AssetReference,

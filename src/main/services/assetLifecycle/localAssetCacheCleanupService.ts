@@ -3,13 +3,14 @@
  * could tell, and no desktop can read them; so every file is kept, and the run is logged. Signing out empties the local
  * rows that protect files: whoever lets this delete anything deletes pictures that are still in use.
  */
-import { textOf } from '../../../shared/ai/looseValues.ts';
+
 import type {
   LocalCacheCleanupRow,
   LocalCacheCleanupSnapshot,
   LocalProtectionCounts,
 } from '../../../shared/channels/orphan.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../db/index.ts';
 import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../utils/appPaths.ts';

@@ -1,6 +1,5 @@
 /** What goes to the gallery's server: every path and body is made here, from values that were tested. */
 import { z } from 'zod';
-import { isRecord } from '../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
   GALLERY_AUTHOR_DISPLAYS,
@@ -10,6 +9,7 @@ import {
   GALLERY_PAGE_LIMIT_MAX,
   GALLERY_TITLE_MAX_CODE_POINTS,
 } from '../../../shared/gallery/gallery.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../shared/records/shapes.ts';
 
 export const GALLERY_CONSENT_VERSION = 'gallery-v2';

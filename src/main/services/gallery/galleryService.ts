@@ -1,8 +1,9 @@
 /** The gallery's channels. Nothing of it is loaded before a window asks. */
-import { recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { GalleryCalls, GalleryConflict, GalleryRefusal } from '../../../shared/channels/gallery.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { GALLERY_STATUSES } from '../../../shared/gallery/gallery.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import type { GalleryServerClient } from './galleryServerClient.ts';
 

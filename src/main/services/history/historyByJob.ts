@@ -1,7 +1,8 @@
 /** Which entry a job of the signed-in user has left. It only reads. */
-import { recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { HistoryByJobAnswer } from '../../../shared/channels/history.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { COUNTED, rowOf } from '../project/remote/remoteRows.ts';
 import type { HistoryParts } from './historyParts.ts';
 

@@ -1,7 +1,8 @@
 /** Entries are hidden from the lists, or purged: on the server first, then here. */
-import { listOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { HistoryAssetReferences, HistoryDeleteAnswer } from '../../../shared/channels/history.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { listOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
 
 type Outcome = Omit<HistoryDeleteAnswer, 'assetReferences'>;

@@ -6,11 +6,11 @@ import {
   IMAGE_EDIT_FEATURE_DETAIL_EDIT,
   normalizeImageEditFeature,
 } from '../../../shared/ai/imageEditFeaturePolicy.ts';
-import { firstPresent, type LooseRecord, listOf, textOf } from '../../../shared/ai/looseValues.ts';
 import type { HistoryPageAnswer } from '../../../shared/channels/history.ts';
 import { normalizeHistoryFeature, normalizeImageEditDomain } from '../../../shared/history/canonicalHistoryMetadata.ts';
 import type { HistoryDomain, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { HISTORY_COLUMNS } from '../../../shared/history/historyFields.ts';
+import { firstPresent, type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
 
 export type HistoryPayload = 'home' | 'detail' | 'card' | 'summary';
 

@@ -1,9 +1,10 @@
 /** Reads of the account's history: the server answers, and this computer's copy when the server can't be asked. */
-import { listOf, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { HistoryCalls, HistoryKey, HistoryPageAnswer, HistoryStats } from '../../../shared/channels/history.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { buildHistoryDisplayEntry } from '../../../shared/history/historyDisplayEntry.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { debugHistory, logRuntimePathsOnce } from './historyDebug.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
 import { HOME_HISTORY_LIMIT, historyAnswerOf, readHistoryQuery } from './historyQuery.ts';

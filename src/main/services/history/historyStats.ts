@@ -1,6 +1,6 @@
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
-import { textOf } from '../../../shared/ai/looseValues.ts';
 import type { HistoryStats } from '../../../shared/channels/history.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 
 /** Rows may be groups of equal ones, with their `count`. */
 export function buildHistoryStats(rows: readonly object[], source: string, reason: string | null): HistoryStats {

@@ -1,9 +1,10 @@
 /** Changes of entries: on the server first, then here. An entry that only this computer has is sent along as new. */
-import { type LooseRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { HistoryUpdateAnswer, HistoryUpdateById } from '../../../shared/channels/history.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { withImpliedMetadata } from '../../../shared/history/canonicalHistoryMetadata.ts';
 import { updatesToHistoryRow } from '../../../shared/history/historyFields.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
 import type { HistoryMutationOutcome, HistoryMutationReference } from './remote/historyMutations.ts';
 import { entryToHistoryMutationReferences } from './remote/remoteHistoryWrites.ts';

@@ -2,7 +2,7 @@
  * An entry gets its thumbnail once. Two windows may offer one at the same time, so the updates of an entry queue, and the
  * second meets what the first has recorded.
  */
-import { type LooseRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type {
   HistoryThumbnailReference,
@@ -10,6 +10,7 @@ import type {
   HistoryUpdateById,
 } from '../../../shared/channels/history.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { HistoryParts } from './historyParts.ts';
 
 type UpdateById = (payload: HistoryUpdateById) => Promise<HistoryUpdateAnswer>;

@@ -3,8 +3,8 @@
  * answer. Whoever asked hears exactly one.
  */
 import type { Page } from '../../../desktop/contract.ts';
-import { isRecord } from '../../../shared/ai/looseValues.ts';
 import type { BoardCanvasTransferResult } from '../../../shared/channels/library.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 
 interface Transfer {

@@ -1,5 +1,5 @@
 /** The library's two tables. Everything is asked for one user; rows without a user belong to nobody. */
-import { parsedJson, recordOf } from '../../../shared/ai/looseValues.ts';
+
 import type { ListLibraryItems } from '../../../shared/channels/library.ts';
 import {
   FAVORITES,
@@ -14,6 +14,7 @@ import {
   LIBRARY_KINDS,
   UNSUPPORTED_LIBRARY_NODE_TYPES,
 } from '../../../shared/library/libraryTypePolicy.ts';
+import { parsedJson, recordOf } from '../../../shared/records/looseValues.ts';
 import type { LocalDatabase, SqlRow, SqlValue } from '../../db/index.ts';
 import { countRows, insertRows } from '../../db/rows.ts';
 

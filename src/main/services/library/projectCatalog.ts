@@ -1,7 +1,7 @@
 /** The list of projects as the main window shows it, for the library's window, which reads none of its own. */
 import type { AppWindow, Page } from '../../../desktop/contract.ts';
-import { isRecord, listOf } from '../../../shared/ai/looseValues.ts';
 import type { LibraryCalls, LibraryProjectKind, ProjectCatalogRow } from '../../../shared/channels/library.ts';
+import { isRecord, listOf } from '../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 
 type Answer = LibraryCalls['library:project-catalog']['answer'];

@@ -1,10 +1,10 @@
 /** The company that an account names in its estimates, with its seal. */
 import type { PostgrestError } from '@supabase/supabase-js';
-import { type LooseRecord, recordOf } from '../../../shared/ai/looseValues.ts';
 import {
   type EstimateBusinessProfile,
   normalizeEstimateBusinessProfile,
 } from '../../../shared/pages/pageEstimateContract.ts';
+import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 
 const TABLE = 'account_business_profiles';

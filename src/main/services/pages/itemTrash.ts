@@ -1,6 +1,7 @@
 /** Deleted items of boards; the server keeps them restorable for 30 days. */
-import { type LooseRecord, listOf, recordOf } from '../../../shared/ai/looseValues.ts';
+
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
+import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 

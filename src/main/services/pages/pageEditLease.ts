@@ -3,9 +3,9 @@
  * every change of a single page goes through here.
  */
 import { randomUUID } from 'node:crypto';
-import { type LooseRecord, recordOf } from '../../../shared/ai/looseValues.ts';
 import type { PageEditorProfile, PublicEditLease } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
+import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext, type UserScopedDataContext } from '../../supabase/userDataClient.ts';
 import type { ResolveProfileCards } from '../project/sharing/profileCards.ts';

@@ -1,7 +1,8 @@
 /** Rows of the server's table of pages, and what windows get of them. */
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 
 const LIST_COLUMNS = [
   'id',

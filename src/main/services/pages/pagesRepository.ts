@@ -4,12 +4,12 @@
  */
 import { randomUUID } from 'node:crypto';
 import type { PostgrestError } from '@supabase/supabase-js';
-import { type LooseRecord, parsedJson } from '../../../shared/ai/looseValues.ts';
 import type { PageFailure, PageRecord } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
 import { sanitizePageContent } from '../../../shared/pages/pageContentSanitizer.ts';
 import { extractPageImageAssetIds } from '../../../shared/pages/pageImages.ts';
 import { PAGE_REVISION_CONFLICT_CODE } from '../../../shared/pages/pageSaveConflict.ts';
+import { type LooseRecord, parsedJson } from '../../../shared/records/looseValues.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 import {
   reconcilePageImageAssetReferences,

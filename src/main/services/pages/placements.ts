@@ -3,9 +3,9 @@
  * a board. Whoever lists them claims them for a while, so that another program does not place them, too.
  */
 import { randomUUID } from 'node:crypto';
-import { type LooseRecord, listOf, recordOf } from '../../../shared/ai/looseValues.ts';
 import type { PendingNote, PendingPhoto } from '../../../shared/channels/pages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 

@@ -2,9 +2,10 @@
  * Runs an operation for one account. When another account, or another sign-in, takes over meanwhile, its outcome is
  * dropped, even if the server has carried it out.
  */
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import type { ProjectAccount, ProjectUserWriteContext } from './projectAccount.ts';
 import { ACCOUNT_CHANGED, refused } from './projectRefusals.ts';
 

@@ -1,11 +1,11 @@
 /** Between the channels and the work: nearly every operation first has the session renewed when that is due. */
 import type { AppWindow } from '../../../desktop/contract.ts';
-import { isRecord, type LooseRecord } from '../../../shared/ai/looseValues.ts';
 import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
 import { idOrNull } from '../../../shared/board/boardScopeIds.ts';
 import type { ProjectCalls } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import { type AuthSession, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { ensureFreshSession } from '../../supabase/auth/sessionRefresh.ts';

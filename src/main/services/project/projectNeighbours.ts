@@ -4,9 +4,9 @@
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../desktop/contract.ts';
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
 import type { Messages } from '../../../shared/channels/index.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
 import type { AccountChannel, PageChannel } from './channels/neighbourRoutes.ts';
 

@@ -2,11 +2,12 @@
  * Reads folders and boards from the server first, and from this computer's copy only where nobody demands the server.
  * What was read for one account is never given to another, nor kept for it.
  */
-import { type LooseRecord, recordOf } from '../../../shared/ai/looseValues.ts';
+
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { ProjectCalls, ReadProjectsOptions } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from './projectAccount.ts';
 import { type ProjectParts, projectParts } from './projectParts.ts';
 import { AUTH_UNAVAILABLE, logRemoteFailure, refused } from './projectRefusals.ts';

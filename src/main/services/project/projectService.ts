@@ -1,7 +1,8 @@
 /** The channels of projects, boards, tabs, home figures and board trashes, and those kept for the neighbouring services. */
-import { type LooseRecord, recordOf } from '../../../shared/ai/looseValues.ts';
+
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import {
   fenced,

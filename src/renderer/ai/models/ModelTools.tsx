@@ -1,8 +1,8 @@
 /** What the toolbar of a selected 3D model offers. */
 import { Download, Rotate3d } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { textOf } from '../../../shared/ai/looseValues.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { IconButton } from '../../ui/index.ts';

@@ -1,6 +1,6 @@
-import { textOf } from '../../../shared/ai/looseValues.ts';
 import { isModel3dAsset } from '../../../shared/board/mediaKinds.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { openStage } from '../board/stage.ts';
 

@@ -1,8 +1,8 @@
 /** The account's AI jobs in this window: what runs, and what has ended without anybody having let go of it. */
 import { createStore } from 'zustand/vanilla';
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import {
   captureAccountScope,
   currentAccount,

@@ -1,10 +1,11 @@
 /** What stands on a board while a job runs, and the picture that takes its place. */
-import { isRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, PlainRecord, Size } from '../../../shared/board/model.ts';
 import { fitAspectSize } from '../../../shared/board/placement.ts';
 import { cloneBoardRecord } from '../../../shared/board/plainValues.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
+import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 
 /** What was asked for: enough to ask for it again, on this computer or another. */
 export interface Generation {

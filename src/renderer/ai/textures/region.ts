@@ -1,7 +1,8 @@
 /** The part of a picture that becomes a texture, in shares of the picture from 0 to 1: it fits every copy of it. */
-import { finiteNumberOf, recordOf } from '../../../shared/ai/looseValues.ts';
+
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
+import { finiteNumberOf, recordOf } from '../../../shared/records/looseValues.ts';
 
 export type Region = { x: number; y: number; width: number; height: number };
 /** "w" moves the left side, "se" the corner at the lower right. */

@@ -2,8 +2,8 @@
 
 import { IMAGE_MODEL_LABELS } from '../../../shared/ai/generationOptionLabelPolicy.ts';
 import { GPT_IMAGE_25_ASPECTS, gptImage25Size, isGptImage25 } from '../../../shared/ai/gptImage25Options.ts';
-import { listOf, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { pictureData, type SubmitTool } from './tool.ts';
 
 export const NANO_BANANA = 'nano-banana-2';

@@ -1,6 +1,7 @@
 /** Removes what was brushed over and closes the gap. */
-import { textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { Size } from '../../../shared/board/model.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { requireSource, type SubmitTool } from './tool.ts';
 
 export type EraseSettings = {

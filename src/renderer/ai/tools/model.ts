@@ -1,7 +1,8 @@
 /** Makes a 3D model of what a picture shows; pictures of its other sides make it truer. */
-import { finiteNumberOf, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ThreeDView } from '../../../shared/channels/ai.ts';
+import { finiteNumberOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { refusalOf, requireSource, type SubmitTool } from './tool.ts';
 
 export const MODEL_VIEWS: readonly ThreeDView[] = ['left', 'back', 'right'];

@@ -1,5 +1,5 @@
 /** Gives a picture another mood, material or hand, and leaves its room as it is. */
-import { textOf } from '../../../shared/ai/looseValues.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { findStylePreset } from './stylePresets.ts';
 import { pictureData, requireSource, type SubmitTool } from './tool.ts';
 

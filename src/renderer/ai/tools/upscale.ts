@@ -1,5 +1,5 @@
 /** Makes a picture larger, or only clearer. */
-import { recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { requireSource, type SubmitTool } from './tool.ts';
 
 export type UpscaleSettings = { optionId: string; width: number; height: number };

@@ -1,6 +1,7 @@
 /** Where somebody was looking on each board, so that it opens there again. */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 import type { Viewport } from './viewportControl.ts';
 
 export const boardViewportKeyPrefix = 'sorn.boardViewports.';

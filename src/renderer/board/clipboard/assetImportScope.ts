@@ -1,7 +1,8 @@
 /** Whose pictures a board shows, and when copied nodes may go on naming the same ones. */
-import { isRecord, recordOf, textOf } from '../../../shared/ai/looseValues.ts';
+
 import { assetIdKeys, assetIdListKeys } from '../../../shared/board/boardAssetReferenceKeys.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../bridge/index.ts';
 
 export type BoardOwnership = 'personal' | 'team';

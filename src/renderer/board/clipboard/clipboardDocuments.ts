@@ -1,7 +1,8 @@
 /** Uploaded documents among copied nodes: each copy is admitted to its board under a key of its own. */
-import { isRecord, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { isRecord, textOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { collectNodeAssetReferences } from './assetImportScope.ts';
 import type { BoardClip } from './boardClip.ts';

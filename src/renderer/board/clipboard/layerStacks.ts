@@ -1,6 +1,7 @@
 /** The layers of edited pictures, as this window knows them: one store an account and board. */
-import { isRecord, textOf } from '../../../shared/ai/looseValues.ts';
+
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import { isRecord, textOf } from '../../../shared/records/looseValues.ts';
 
 export interface LayerStack {
   stackId: string;

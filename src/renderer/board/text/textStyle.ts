@@ -1,8 +1,8 @@
 /** How the words of a node look. */
 import type { CSSProperties } from 'react';
-import { recordOf } from '../../../shared/ai/looseValues.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodeFactories.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 
 export interface TextStyle {
   fontFamily: string;

@@ -3,10 +3,10 @@
  * the one that an editor of this window still needs: the server knows one right a page and window.
  */
 
-import { recordOf } from '../../../shared/ai/looseValues.ts';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 
 /** The channels of pages, or whatever stands in for them. */
 export interface PageLeaseClient {

@@ -1,5 +1,5 @@
 /** Which tip or step of the tour comes next. A target that is covered makes its tip wait; one that is gone passes it by. */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 
 export type Surface = 'home' | 'project' | 'board';
 export type Platform = 'mac' | 'windows' | 'linux';

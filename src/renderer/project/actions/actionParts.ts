@@ -1,7 +1,8 @@
 /** What every change of the projects needs, and how a refused one is told. */
-import { recordOf } from '../../../shared/ai/looseValues.ts';
+
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, type InvokeMain } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import type { KeptBodies } from '../saving/keptBodies.ts';

@@ -1,9 +1,10 @@
 /** Changes of a board row beside its body: name, star, last opening, folder. */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+
 import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import type { BoardMetadataChange, ProjectCalls } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { planBoardMoveTabs } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';

@@ -1,6 +1,7 @@
 /** A project holds 20 boards at most. Reaching that is told by this signal and never as a failure like any other. */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+
 import { type CodedError, codedError } from '../../../shared/errors/codedError.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 
 const BOARD_CANVAS_FULL = 'board_canvas_full';
 

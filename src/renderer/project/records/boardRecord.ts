@@ -1,5 +1,5 @@
 /** Board rows as the screens hold them: with a body, or as the metadata that lists bring. */
-import { isRecord, type LooseRecord, recordOf } from '../../../shared/ai/looseValues.ts';
+
 import {
   hasBoardBodyFields,
   isBoardBodyLoaded,
@@ -10,6 +10,7 @@ import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
 import { healParents } from '../../../shared/board/nodeTree.ts';
 import { cloneBoardList, cloneBoardRecord } from '../../../shared/board/plainValues.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import { isRecord, type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 
 const UNTITLED = 'Untitled';
 const ASSET_ID = /^[0-9a-f]{64}$/;

@@ -1,11 +1,12 @@
 /** Board rows and folders as the server holds them, and the two calls that create them. */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+
 import { hasBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import type { BoardCalls, BoardCreation } from '../../../shared/channels/board.ts';
 import type { ProjectCalls, ReadBoardOptions } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 import {
   type AccountScope,
   currentExpectedUserId,

@@ -1,9 +1,10 @@
 /** Who may come into one of the account's own boards, as the server has it now. */
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+
 import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
 import { isBoundedId } from '../../../shared/board/recordRules.ts';
 import type { BoardShareAccessReceipt } from '../../../shared/channels/boardShare.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { confirmed } from '../actions/actionParts.ts';
 

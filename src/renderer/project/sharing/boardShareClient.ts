@@ -3,13 +3,13 @@
  * the answer to that request. A client is an object with one method for each call, so that others can stand in.
  */
 import { z } from 'zod';
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
 import { isCanvasIdOfBoard } from '../../../shared/board/boardCanvasIds.ts';
 import { isBoundedId } from '../../../shared/board/recordRules.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { readExact } from '../../../shared/records/exactRecord.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { readableTime, sha256Hex, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
 import { invokeMain } from '../../bridge/index.ts';
 

@@ -1,7 +1,8 @@
 /** Whether a row's body may be written whole. Every doubt keeps the hold: a shared document may own the body by now. */
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+
 import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
 import { readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 
 export const METADATA_UNAVAILABLE = 'sharing-metadata-unavailable';
 export const MODE_NOT_PRIVATE = 'sharing-mode-not-private';

@@ -1,5 +1,5 @@
 /** How the owner of somebody else's board is named in lists. */
-import type { LooseRecord } from '../../../shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../shared/records/shapes.ts';
 
 export interface OwnerLabel {

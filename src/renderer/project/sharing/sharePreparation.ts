@@ -1,8 +1,9 @@
 /** What is sent to turn a private board into a document that several people edit. */
-import { isRecord, type LooseRecord } from '../../../shared/ai/looseValues.ts';
+
 import { BOARD_BODY_FIELDS, isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
 import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/boardSnapshotSchema.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
 
 /** A preparation that the server still works on is asked for again, not begun anew. */
 const CONTINUED_PHASES: readonly unknown[] = ['requested', 'document_bootstrap'];

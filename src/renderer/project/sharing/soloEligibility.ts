@@ -1,5 +1,5 @@
 /** Whether the server moves an account's boards into shared documents, for the times when it cannot be asked. */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 
 const STORAGE_KEY = 'tarvexbrd.soloEligibility';
 const MOST_ACCOUNTS = 8;

@@ -2,10 +2,11 @@
  * The account's folders, rows and tabs in this page's storage, so that the next start has something to show before the
  * server answers. Bodies are not in it: they are large, and `keptBodies` holds them.
  */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+
 import { stripBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { createGatheredRun } from '../saving/gatheredRun.ts';
 import { normalizeProjectsState, type ProjectsState } from './projectsState.ts';

@@ -2,10 +2,11 @@
  * Which boards are open as tabs, and which one is in front. The main process keeps one record a user and takes whatever
  * arrives last, so it is this window that sees to it that the newest one does.
  */
-import { isRecord, recordOf } from '../../../shared/ai/looseValues.ts';
+
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { OpenTab, ProjectSessionCalls, TabSessionInput } from '../../../shared/channels/projectSession.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { isRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import {
   currentExpectedUserId,
   hasDesktopBridge,

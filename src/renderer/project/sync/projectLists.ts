@@ -1,9 +1,10 @@
 /** Lists of folders as the server sends them, joined with what this window holds. */
-import { isRecord } from '../../../shared/ai/looseValues.ts';
+
 import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
 import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
 import { isSameValue } from '../../../shared/board/plainValues.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
 import { restoreCachedBoardBody } from '../records/boardRecord.ts';
 import { normalizeProjects } from '../state/projectsState.ts';
 import type { OpenTab } from '../state/tabSession.ts';

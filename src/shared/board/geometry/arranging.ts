@@ -1,5 +1,5 @@
 /** New places for nodes that the user arranges: aligned, distributed, turned. Nothing here writes the board. */
-import { isRecord } from '../../ai/looseValues.ts';
+import { isRecord } from '../../records/looseValues.ts';
 import type { PlainRecord, Point, Size } from '../model.ts';
 import { isSameValue } from '../plainValues.ts';
 import { type CanvasNode, measureNode, nodeSize, originOf, type SelectionBounds } from './measures.ts';

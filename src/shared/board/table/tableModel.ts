@@ -1,6 +1,7 @@
 /** The table that boards, pages and slides edit: tracks with relative sizes, cells row by row, and merges. */
-import { isRecord, type LooseRecord, recordOf } from '../../ai/looseValues.ts';
+
 import { codedError } from '../../errors/codedError.ts';
+import { isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 import type { Size } from '../model.ts';
 
 export type TableCell = {

@@ -1,5 +1,5 @@
 /** Takes a slide draft whole, with every default filled in, or not at all, with everything that is wrong with it. */
-import { isRecord } from '../../ai/looseValues.ts';
+import { isRecord } from '../../records/looseValues.ts';
 import type { NamedPagePreset } from '../pageSetup.ts';
 import { type DraftSurroundings, readElement } from './slideDraftElements.ts';
 import {

@@ -1,5 +1,5 @@
 /** The six kinds of elements of a draft, each read in the order in which its problems are told. */
-import { isRecord } from '../../ai/looseValues.ts';
+import { isRecord } from '../../records/looseValues.ts';
 import {
   SLIDE_DRAFT_DASHES,
   SLIDE_DRAFT_SHAPES,

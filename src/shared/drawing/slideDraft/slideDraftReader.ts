@@ -1,5 +1,5 @@
 /** Reads the fields of a draft. Whatever is wrong is reported and a fallback stands in, so that one reading tells all. */
-import type { LooseRecord } from '../../ai/looseValues.ts';
+import type { LooseRecord } from '../../records/looseValues.ts';
 import { SLIDE_DRAFT_FONTS, SLIDE_DRAFT_LIMITS, type SlideDraftFont } from './slideDraftFormat.ts';
 
 /** Where something stands: pages and elements count from 1. */

@@ -1,5 +1,5 @@
 /** The text of a text element: plain, or in runs with looks of their own. */
-import { isRecord } from '../../ai/looseValues.ts';
+import { isRecord } from '../../records/looseValues.ts';
 import { SLIDE_DRAFT_LIMITS, type SlideDraftRun } from './slideDraftFormat.ts';
 import type { DraftFields } from './slideDraftReader.ts';
 

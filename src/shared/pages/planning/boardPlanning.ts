@@ -1,5 +1,5 @@
 /** The plan of a board: its Gantt tasks in the order of display, and its calendar. */
-import { recordOf } from '../../ai/looseValues.ts';
+import { recordOf } from '../../records/looseValues.ts';
 import { normalizeCalendarEvent, type PlanningCalendarEvent } from './calendarEvent.ts';
 import { type PlanningTask, readPlanningTask } from './planningTask.ts';
 

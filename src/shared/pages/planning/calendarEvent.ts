@@ -1,6 +1,7 @@
 /** One entry of a board's calendar: whole days, or a span of time. */
-import { recordOf, textOf } from '../../ai/looseValues.ts';
+
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
+import { recordOf, textOf } from '../../records/looseValues.ts';
 import { addDaysToKey, timeOf } from './planningDates.ts';
 import {
   createPlanningId,

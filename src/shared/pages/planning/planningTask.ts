@@ -1,7 +1,8 @@
 /** One bar, milestone or summary of a board's Gantt chart. */
-import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../ai/looseValues.ts';
+
 import { isSameValue } from '../../board/plainValues.ts';
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
+import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../records/looseValues.ts';
 import { clampNumber } from '../../records/numbers.ts';
 import { addDays, timeOf } from './planningDates.ts';
 import { createPlanningId, normalizePlanningColor, planningIdOf, planningText } from './planningValues.ts';

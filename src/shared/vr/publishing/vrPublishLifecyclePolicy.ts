@@ -1,6 +1,7 @@
 /** How long a tour stays published, and whether the slug that it wants is free, its own or blocked. */
-import { finiteNumberOf, isRecord, type LooseRecord } from '../../ai/looseValues.ts';
+
 import { codedError } from '../../errors/codedError.ts';
+import { finiteNumberOf, isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import { textOrNumber } from '../../records/texts.ts';
 
 export const VR_PUBLISH_ALLOWED_MONTHS = Object.freeze([1, 2, 3] as const);

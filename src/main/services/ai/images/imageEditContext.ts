@@ -1,9 +1,9 @@
 /** A request of the image-edit family on its way to the server, as its preparers read and replace it. */
 import type { ImageEditFeature } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
-import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { imageTypeOf } from '../../../../shared/assets/imageSignatures.ts';
 import type { TeamAiScope } from '../../../../shared/channels/ai.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
 import { pictureBytes } from './serverReadableAssets.ts';
 

@@ -2,8 +2,9 @@
  * Holds the prepared pictures of a request on the server until its submit has settled: nothing else refers to them yet,
  * and what nothing refers to is deleted there.
  */
-import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { type RequestJson, requestJson } from '../server/paidAiServerClient.ts';
 

@@ -1,7 +1,8 @@
 /** Stores the prepared pictures of an image edit where the server can read them, each held there until the submit. */
-import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { ImageEditContext, ReferenceImage } from './imageEditContext.ts';
 import { normalizePreparedSourceImage } from './preparedSource.ts';
 import type { PreparedReferenceMarkers } from './preSubmitPreparedAssetCleanup.ts';

@@ -5,8 +5,8 @@ import {
   IMG_EDIT_MAX_REFERENCE_IMAGES,
   type ImageEditFeature,
 } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
-import { type LooseRecord, listOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf, textOf } from '../../../../shared/records/looseValues.ts';
 
 /** References proper: the store may hold a copy of them that is ready for the provider. */
 const CANONICAL_REFERENCE_IMAGE_ROLES = [

@@ -1,5 +1,5 @@
 /** One plain word for each thing that an analysis found in a picture: what a segmentation model is asked for. */
-import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 
 const COLOURS = words(
   'black white gray grey brown beige red blue green yellow orange purple pink dark light bright pale',

@@ -3,10 +3,10 @@
  * this computer. Whatever breaks off in between can be done again.
  */
 import { validateJobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
-import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { JobCalls, LifecycleAnswer, LifecycleStep, ProofAnswer } from '../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { API_SERVER, accountChanged, ownerConflict, refusal } from './jobAnswers.ts';
 import { isSameTeamJob, type JobHost, jobHost, readOwnJob } from './jobHost.ts';

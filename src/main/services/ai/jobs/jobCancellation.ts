@@ -1,7 +1,8 @@
 /** Asks the server to cancel a job. Only its word ends the job, here and in the windows. */
-import { textOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { CancelAnswer, JobCalls } from '../../../../shared/channels/job.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
 import { API_SERVER, accountChanged, ownerConflict, refusal } from './jobAnswers.ts';
 import { type JobHost, jobHost, readOwnJob } from './jobHost.ts';
 import { capturePaidAiRequestAccountScope } from './paidAiRequestAccountScope.ts';

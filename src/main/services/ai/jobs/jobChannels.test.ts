@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { JobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createJobAcknowledgement } from './jobAcknowledgement.ts';
 import { createJobCancellation } from './jobCancellation.ts';
 import type { JobHost } from './jobHost.ts';

@@ -1,5 +1,5 @@
 /** What the channels of the jobs work with. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';

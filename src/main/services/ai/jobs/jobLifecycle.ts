@@ -2,10 +2,11 @@
  * The way of every AI job through the main process: whose it is, what windows hear of it, and its row on this computer.
  * The server owns the state of its jobs; the row is what a restart needs of them, and all there is of jobs made here.
  */
-import { textOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { Events } from '../../../../shared/channels/index.ts';
 import type { JobEvents } from '../../../../shared/channels/job.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase, type SqlRow } from '../../../db/index.ts';
 import { upsertRows } from '../../../db/rows.ts';
 import { tellEveryWindow } from '../../../supabase/auth/authPlatform.ts';

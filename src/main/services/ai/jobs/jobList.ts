@@ -2,9 +2,10 @@
  * The account's jobs after a restart: those that still run, and finished ones that nobody has let go of. The server's
  * list counts; the rows of this computer stand in where it cannot be read, and hold what was made here.
  */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import type { JobCalls, RendererJob } from '../../../../shared/channels/job.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { SqlValue } from '../../../db/index.ts';
 import { SERVER_SIDE_TEAM_JOB_TYPES } from '../../assetLifecycle/maintenanceService.ts';
 import { isSameTeamJob, type JobHost, jobHost } from './jobHost.ts';

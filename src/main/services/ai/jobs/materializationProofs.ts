@@ -3,7 +3,7 @@
  * here: whoever forgets a job before its picture is stored loses the picture. Nothing outlives the process.
  */
 import { randomUUID } from 'node:crypto';
-import { type LooseRecord, listOf, recordOf } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import type { RegisterDurableCollaborationAuthority } from '../../project/collaboration/connectionParts.ts';
 import { holdsResult } from '../../project/collaboration/materializedNodes.ts';

@@ -2,8 +2,9 @@
  * Binds a paid AI request to the account that asked for it. Capture before the first wait, ask `isCurrent` after every
  * one, and give up with `errorResult`: what outlives its account is dropped, never delivered to the next one.
  */
-import { textOf } from '../../../../shared/ai/looseValues.ts';
+
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 
 const CODE = 'paid_ai_account_changed';

@@ -3,9 +3,9 @@
  * written from here: the server owns it.
  */
 import { z } from 'zod';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';
 import { type AccountRequestOptions, createAccountRequest } from '../../file/assets/accountRequest.ts';

@@ -3,8 +3,8 @@
  * the same as at the moment in which it came.
  */
 import { getFeatureBaseName, PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
-import { firstText, type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
 import type { RendererJob } from '../../../../shared/channels/job.ts';
+import { firstText, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { JobPatch } from './jobLifecycle.ts';
 import {
   completedJob,

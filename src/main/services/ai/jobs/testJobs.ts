@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { connect } from '../../../db/localDatabase.ts';
 import { createJobLifecycle, type LocalJobRow } from './jobLifecycle.ts';
 

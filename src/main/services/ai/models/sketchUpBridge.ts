@@ -4,8 +4,8 @@
  */
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
-import { parsedJson, recordOf } from '../../../../shared/ai/looseValues.ts';
 import type { SketchUpImportRequest } from '../../../../shared/channels/threed.ts';
+import { parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 export const SKETCHUP_BRIDGE_STATUS_FILE = 'tarvexboard_status.json';

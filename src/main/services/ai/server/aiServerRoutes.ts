@@ -1,6 +1,7 @@
 /** The AI routes of the API server. What they refuse or cannot do reaches the caller as the client's own error. */
-import { isRecord, type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { type RequestJsonOptions, requestJson } from './paidAiServerClient.ts';
 import * as bodies from './submitBodies.ts';

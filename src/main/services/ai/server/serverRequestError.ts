@@ -1,5 +1,5 @@
-import { recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 
 /** Why a request to the API server failed. Callers decide from `code` and `status` whether the server may have acted. */
 export interface ServerRequestError extends CodedError {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import * as bodies from './submitBodies.ts';
 
 const TEAM = { ownerScope: 'organization', organizationId: 'org', projectId: 'project' };

@@ -4,7 +4,13 @@
  */
 
 import { isGptImage25 } from '../../../../shared/ai/gptImage25Options.ts';
-import { finiteNumberOf, isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+import {
+  finiteNumberOf,
+  isRecord,
+  type LooseRecord,
+  recordOf,
+  textOf,
+} from '../../../../shared/records/looseValues.ts';
 
 export type BodyBuilder = (request: object) => LooseRecord;
 type Part = (request: LooseRecord) => LooseRecord;

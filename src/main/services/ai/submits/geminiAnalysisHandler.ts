@@ -1,5 +1,5 @@
 /** "gemini:analyze" and "fal:sam-segment": what the server sees in a picture. Each is one request and starts no job. */
-import { compactTextOf, isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import type {
   RefusedSubmit,
   SceneAnalysisFailure,
@@ -7,6 +7,7 @@ import type {
   SegmentationRequest,
 } from '../../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { compactTextOf, isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { createSamFallbackResults } from '../images/samKeywords.ts';
 import { accountChangedErrorResult } from '../jobs/paidAiRequestAccountScope.ts';
 import { withAccountOf } from './requestAccount.ts';

@@ -2,9 +2,10 @@
  * Brings an image edit to the server: its pictures are fitted to the model, stored where the server reads them and held
  * there until the submit has settled.
  */
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ImageEditContext } from '../images/imageEditContext.ts';
 import {
   type PreparedReferenceImage,

@@ -5,7 +5,7 @@ import {
   normalizeGeminiImageProviderVariant,
 } from '../../../../shared/ai/geminiImageModelPolicy.ts';
 import { isGptImage25 } from '../../../../shared/ai/gptImage25Options.ts';
-import { firstPresent, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+import { firstPresent, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { ImageEditContext } from '../images/imageEditContext.ts';
 import { type PreparedReferenceImage, type PreparedSourceAsset, sourceDimensionsOf } from '../images/preparedAssets.ts';
 import { isProviderInput } from '../images/referenceLimits.ts';

@@ -2,9 +2,10 @@
  * The way of every AI job to the server: submit, follow what was accepted, and after a failure ask once whether the
  * server holds the job after all. An answer that got lost must cost nobody a picture that is paid for.
  */
-import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { AcceptedSubmit, AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { requireSameTeamJob } from '../jobs/watching/jobKind.ts';
 import { getJobStatus, getTeamTextToImageJobStatus } from '../server/aiServerRoutes.ts';

@@ -1,7 +1,8 @@
 /** "magic-erase:submit": removes from a picture what a mask covers. The server reads source and mask from the store. */
-import { filledTextsOf, isRecord, type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { AiSubmitResult, MagicEraseRequest, RefusedSubmit } from '../../../../shared/channels/ai.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { filledTextsOf, isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
 import { factsOf, failedSubmit, type JobPayload, type JobRoad, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';

@@ -1,6 +1,6 @@
 /** A picture from words as the image edit that it is for "nano-banana-2". */
 import { PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
-import { firstPresent, isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+import { firstPresent, isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { type ImageEditContext, type ReferenceImage, readReferenceImage } from '../images/imageEditContext.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import { referencesOf, type TextToImagePayload } from './textToImagePayload.ts';

@@ -5,15 +5,15 @@ import {
   resolveImageEditFeature,
   TEAM_IMAGE_EDIT_FEATURES,
 } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
+import type { RenderRequest } from '../../../../shared/channels/ai.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import {
   filledTextsOf,
   firstPresent,
   isRecord,
   type LooseRecord,
   recordOf,
-} from '../../../../shared/ai/looseValues.ts';
-import type { RenderRequest } from '../../../../shared/channels/ai.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+} from '../../../../shared/records/looseValues.ts';
 import { type ImageEditContext, type ReferenceImage, readReferenceImage } from '../images/imageEditContext.ts';
 import { uprightSizeOf } from '../images/pictures.ts';
 import { pictureBytes } from '../images/serverReadableAssets.ts';

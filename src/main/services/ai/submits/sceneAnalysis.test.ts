@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { normalizeSamPrompt } from '../images/samKeywords.ts';
 import { createSceneAnalysis, createSegmentation } from './geminiAnalysisHandler.ts';
 import { createTestHost, serverFailure, USER } from './testHost.ts';

@@ -1,8 +1,9 @@
 /** "bg-remove:submit" and "upscale:submit": work on one picture of a board, which the server reads from the store. */
-import { filledTextsOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import { normalizeUpscaleOptionId } from '../../../../shared/ai/upscalePolicy.ts';
 import type { AiSubmitResult, ImageRequest, RefusedSubmit, UpscaleRequest } from '../../../../shared/channels/ai.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { filledTextsOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { uprightSizeOf } from '../images/pictures.ts';
 import { pictureBytes, prepareServerAsset } from '../images/serverReadableAssets.ts';
 import { factsOf, failedSubmit, type JobPayload, type JobRoad, submitJob } from './jobSubmit.ts';

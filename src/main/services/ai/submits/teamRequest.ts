@@ -1,5 +1,5 @@
 /** Requests that are made on a team board name it exactly, and no other request may pass for one. */
-import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 
 export interface TeamFields {
   ownerScope: 'organization';

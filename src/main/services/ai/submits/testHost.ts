@@ -1,6 +1,7 @@
 /** The surroundings of the submits, for tests: a server that answers as scripted, and a record of what was asked. */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { SaveAssetOptions } from '../../file/assets/assetSave.ts';
 import { createPreparedReferenceMarkers } from '../images/preSubmitPreparedAssetCleanup.ts';

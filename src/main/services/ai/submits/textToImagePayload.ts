@@ -2,6 +2,7 @@
 
 import { normalizeGeminiAspectRatioLabel } from '../../../../shared/ai/geminiImageModelPolicy.ts';
 import { GPT_IMAGE_25_MODELS, isGptImage25 } from '../../../../shared/ai/gptImage25Options.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import {
   filledTextsOf,
   firstPresent,
@@ -9,8 +10,7 @@ import {
   listOf,
   recordOf,
   textOf,
-} from '../../../../shared/ai/looseValues.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+} from '../../../../shared/records/looseValues.ts';
 import type { JobPayload } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import { isTeamBoard, type TeamFields } from './teamRequest.ts';

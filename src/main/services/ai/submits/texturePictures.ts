@@ -1,8 +1,9 @@
 /** The pictures of a texture request, each held against what the page says of it: a mixed-up one must cost nobody a job. */
-import { finiteNumberOf, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { TextureRequest } from '../../../../shared/channels/ai.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { finiteNumberOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { type Picture, uprightSizeOf } from '../images/pictures.ts';
 import { pictureBytes, withoutDataUrlHead } from '../images/serverReadableAssets.ts';
 

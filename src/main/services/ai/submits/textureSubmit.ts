@@ -2,7 +2,7 @@
  * "texture:submit" makes a material out of a part of a picture, "seamless-texture:submit" one without seams out of a whole
  * picture. The server first says what material it is, then the job is submitted.
  */
-import { filledTextsOf, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import {
   normalizeTextureFeatureVariant,
   TEXTURE_FEATURE_VARIANTS,
@@ -10,6 +10,7 @@ import {
 } from '../../../../shared/ai/textureVariants.ts';
 import type { RefusedSubmit, TextureAnswer, TextureRequest } from '../../../../shared/channels/ai.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { filledTextsOf, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { Picture } from '../images/pictures.ts';
 import { prepareSeamlessRegion, type SeamlessRegionResult } from '../images/seamlessRegion/seamlessRegion.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';

@@ -1,7 +1,7 @@
 import sharp from 'sharp';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import type { TextureRequest } from '../../../../shared/channels/ai.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createTestHost, type HostScript, serverFailure, USER } from './testHost.ts';
 import { createSeamlessTextureSubmit, createTextureSubmit } from './textureSubmit.ts';
 

@@ -1,11 +1,5 @@
 /** "threed:submit": a model of what one picture shows from the front, and up to three further ones from other sides. */
-import {
-  filledTextsOf,
-  finiteNumberOf,
-  type LooseRecord,
-  recordOf,
-  textOf,
-} from '../../../../shared/ai/looseValues.ts';
+
 import type {
   AiSubmitResult,
   RefusedSubmit,
@@ -14,6 +8,13 @@ import type {
   ThreeDView,
 } from '../../../../shared/channels/ai.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import {
+  filledTextsOf,
+  finiteNumberOf,
+  type LooseRecord,
+  recordOf,
+  textOf,
+} from '../../../../shared/records/looseValues.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
 import { failedSubmit, type JobPayload, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';

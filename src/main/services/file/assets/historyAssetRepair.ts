@@ -1,5 +1,5 @@
 /** Brings back the local files that an entry of the generation history shows. */
-import { textOf } from '../../../../shared/ai/looseValues.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
 import { type AssetReference, collectHistoryAssetReferences } from '../../assetLifecycle/assetReferenceCollectors.ts';
 import { repairAssetCache as repairAsset } from './assetHealthRepairService.ts';
 import { type AssetCacheRepairResult, type AssetRepairStatus, repairResult } from './assetRepairResult.ts';

@@ -3,7 +3,6 @@
  * the rows of one account at a time; an account that leaves takes them along.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { textOf } from '../../../../shared/ai/looseValues.ts';
 import type { HistoryStats } from '../../../../shared/channels/history.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { withImpliedMetadata } from '../../../../shared/history/canonicalHistoryMetadata.ts';
@@ -15,6 +14,7 @@ import {
   rowToEntry,
   updatesToHistoryRow,
 } from '../../../../shared/history/historyFields.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { getDb, type LocalDatabase, type SqlRow, type SqlValue } from '../../../db/index.ts';
 import { countRows, insertMissingRows, upsertRows } from '../../../db/rows.ts';

@@ -1,7 +1,8 @@
 /** Early versions kept the history in one JSON file a month. An empty table takes them over, once. */
-import { isRecord, listOf, parsedJson, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
 import { entryToHistoryRow } from '../../../../shared/history/historyFields.ts';
+import { isRecord, listOf, parsedJson, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
 import { countRows, insertMissingRows } from '../../../db/rows.ts';
 import { PATHS } from '../../../utils/appPaths.ts';

@@ -2,8 +2,9 @@
  * The server keeps entries only so long. What it dropped leaves this computer's copy too, but only once the server has
  * said of each entry that it is gone; its clock and its settings alone decide.
  */
-import { isRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import { isRecord } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { type RequestJson, requestJson } from '../../ai/server/paidAiServerClient.ts';

@@ -3,12 +3,12 @@
  * nobody's answer.
  */
 import type { PostgrestFilterBuilder } from '@supabase/supabase-js';
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import type { OwnHistoryRecipe } from '../../../../shared/channels/history.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { buildHistoryDisplayEntry } from '../../../../shared/history/historyDisplayEntry.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { rowToEntry } from '../../../../shared/history/historyFields.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import type { UserScopedDataContext } from '../../../supabase/userDataClient.ts';

@@ -1,8 +1,9 @@
 /** Entries and updates in the form in which the server takes them. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
 import { entryToHistoryRow, HISTORY_COLUMNS, UPDATE_FIELD_MAP } from '../../../../shared/history/historyFields.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { collectHistoryAssetReferences } from '../../assetLifecycle/assetReferenceCollectors.ts';

@@ -1,9 +1,9 @@
 /** Start-and-end videos whose entry has lost its end frame get it back: the server still knows which picture it was. */
 import { z } from 'zod';
-import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isEndRole } from '../../../../shared/history/historyDisplayEntry.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
+import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import { type AccountRequestOptions, createAccountRequest } from '../../file/assets/accountRequest.ts';
 

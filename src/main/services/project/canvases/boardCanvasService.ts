@@ -2,12 +2,13 @@
  * Creates, names, orders and removes the canvases of a board row. They live at the server alone, so nothing happens
  * without it, and whoever may change them is its decision.
  */
-import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import type { BoardCanvasListResult, ProjectCalls } from '../../../../shared/channels/project.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { sha256Hex } from '../../../../shared/records/shapes.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import { canvasNameOf, newBoardCanvasId, normalizeCanvasList, type RandomBytes } from './canvasAnswers.ts';

@@ -1,6 +1,7 @@
 /** What a channel tests before anything else: whether the page speaks for the account that is signed in. */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { ProjectRefusal } from '../../../../shared/channels/projectAnswers.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { authSessionProvider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import { ACCOUNT_CHANGED, refused } from '../projectRefusals.ts';
 

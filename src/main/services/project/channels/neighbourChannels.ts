@@ -3,9 +3,9 @@
  * the session renewed; the area's service does the work.
  */
 import type { Page } from '../../../../desktop/contract.ts';
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import type { Messages } from '../../../../shared/channels/index.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AppChannels } from '../../../bridge/channels.ts';
 import {
   ensureProjectAuthBoundary,

@@ -2,8 +2,9 @@
  * Where the collaboration server is now. It may move away from the API server's address, which is written into every
  * installed program, so the API server is asked.
  */
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { withDeadline } from '../../../../shared/async/deadline.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { httpFetch } from '../../../utils/http.ts';
 import {
   addressOverride,

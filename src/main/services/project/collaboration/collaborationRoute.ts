@@ -1,8 +1,8 @@
 /** Asks the API server for the socket address of one board, when boards are spread over several servers. */
 import { z } from 'zod';
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { httpFetch } from '../../../utils/http.ts';
 import { protocolError } from './inputs.ts';
 import {

@@ -1,7 +1,7 @@
 /** Boards that are edited together, as the program starts them. Nothing of it is loaded before a window opens one. */
 import path from 'node:path';
 import type { Page, Power } from '../../../../desktop/contract.ts';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import type { ProjectNeighbours } from '../projectNeighbours.ts';
 import type {

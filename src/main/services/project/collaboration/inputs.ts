@@ -1,7 +1,6 @@
 /** What a window may send about a shared board. The first field that breaks a rule names the refusal. */
 import { z } from 'zod';
 import type { Page } from '../../../../desktop/contract.ts';
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
 import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
 import type {
   CollaborationAwarenessInput,
@@ -10,6 +9,7 @@ import type {
   CollaborationUpdateInput,
 } from '../../../../shared/channels/boardCollaboration.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
 import { boundedId, presenceShapes } from './presenceShapes.ts';
 

@@ -1,8 +1,9 @@
 /** Whether the result of an AI job stands on a shared board that the server has stored. */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { validateBoardCollaborationDocument } from '../../../../shared/board/collaboration/documentValidation.ts';
 import { isPlainRecord } from '../../../../shared/board/plainValues.ts';
 import { isBoundToBoard } from '../../../../shared/board/recordRules.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { MaterializationIdentity } from './connectionParts.ts';
 import type { ConnectionRecord } from './connectionRecord.ts';
 

@@ -1,7 +1,7 @@
 /** The others on a shared board. What a peer sends is untrusted: a state that breaks a rule is as good as none. */
 import { z } from 'zod';
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
 import type { CollaborationParticipant } from '../../../../shared/channels/boardCollaboration.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
 import { protocolError } from './inputs.ts';
 import { presenceShapes } from './presenceShapes.ts';

@@ -1,6 +1,6 @@
 /** How long a board needed to come back after its connection was lost: one report for each time, with no content in it. */
 import { z } from 'zod';
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
 import type { CloseFacts } from './connectionParts.ts';
 

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import os from 'node:os';
 import path from 'node:path';
 import type { Power } from '../../../../desktop/contract.ts';
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { requestJson } from '../../ai/server/paidAiServerClient.ts';

@@ -1,7 +1,7 @@
 /** What the collaboration server tells a connection beside the document itself. */
 import { z } from 'zod';
-import { parsedJson } from '../../../../shared/ai/looseValues.ts';
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
+import { parsedJson } from '../../../../shared/records/looseValues.ts';
 import { instant } from '../../../../shared/records/shapes.ts';
 import { protocolError } from './inputs.ts';
 

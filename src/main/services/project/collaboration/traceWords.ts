@@ -1,6 +1,7 @@
 /** The words that a record of sockets may hold; whatever else a socket tells is left out. */
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 
 const ERROR_CODES: ReadonlySet<unknown> = new Set([
   'ECONNRESET',

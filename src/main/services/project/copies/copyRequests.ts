@@ -1,5 +1,5 @@
 /** What may be asked of a copy, and what the server's answer must hold before it is believed. */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import type {
@@ -9,6 +9,7 @@ import type {
   CopySkips,
   ProjectCopyResult,
 } from '../../../../shared/channels/project.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import {
   canvasNameOf,
   newBoardCanvasId,

@@ -2,8 +2,9 @@
  * A copy may only show stored objects of its owner. Before a board with other people's pictures is copied, the server
  * copies those inside the object store; not a byte passes this computer.
  */
-import { isRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { runAssetWrite as runAccountAssetWrite } from '../../account/accountWriteLeaseExecution.ts';
 import { type RequestJson, requestJson as requestApiJson } from '../../ai/server/paidAiServerClient.ts';

@@ -3,10 +3,10 @@
  * ready itself, and after certain refusals settles their cause and asks once more for the same copy.
  */
 import { randomUUID } from 'node:crypto';
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import { isUnsharedCollaborationBodyMode } from '../../../../shared/board/boardSharingMode.ts';
 import type { BoardCopyResult, CopyRefusal, ProjectCopyResult } from '../../../../shared/channels/project.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import type { RandomBytes } from '../canvases/canvasAnswers.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';

@@ -4,12 +4,12 @@
  */
 
 import { z } from 'zod';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import type { BoardDataClient } from '../../../../shared/board/boardDataClient.ts';
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/channels/home.ts';
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
 import { type CodedError, codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isDateKey } from '../../../../shared/records/dateKeys.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { distinctTexts } from '../remote/remoteRows.ts';
 import { listSummaryRow, reviewCountRow, upcomingPlanningRow } from './homeReceipts.ts';

@@ -1,9 +1,10 @@
 /** Single changes: those that the server confirmed, and those made here while it could not be asked. */
-import { firstPresent, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { FolderStats, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
+import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
 import { insertMissingRows, upsertRows } from '../../../db/rows.ts';
 import { DEFAULT_PROJECT_DELETE_FORBIDDEN, TARGET_PROJECT_NOT_FOUND } from '../remote/folderDeletion.ts';

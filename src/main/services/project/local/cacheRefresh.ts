@@ -1,6 +1,7 @@
 /** Takes over what the server answered. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { LocalDatabase } from '../../../db/index.ts';
 import { upsertRows } from '../../../db/rows.ts';
 import { mapInTurns } from '../mapInTurns.ts';

@@ -1,5 +1,5 @@
 /** Folders and board rows in the local database: their columns, and the way from records to rows and back. */
-import { firstPresent, type LooseRecord, parsedJson } from '../../../../shared/ai/looseValues.ts';
+
 import { assertBoardBodyLoadedForWrite, BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/boardBodyLoadState.ts';
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import { boardFolderIdFor, idOrNull, realProjectIdFor } from '../../../../shared/board/boardScopeIds.ts';
@@ -9,6 +9,7 @@ import {
 } from '../../../../shared/board/boardSnapshotSchema.ts';
 import type { BoardRecord } from '../../../../shared/board/records.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import { firstPresent, type LooseRecord, parsedJson } from '../../../../shared/records/looseValues.ts';
 import type { SqlRow, SqlValue } from '../../../db/index.ts';
 import { BOARD_ROW_COLUMNS } from '../remote/projectRemoteBoardColumns.ts';
 import {

@@ -1,8 +1,9 @@
 /** Which boards each user had open as tabs. It never leaves this computer and outlives signing out. */
-import { isRecord, parsedJson, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { OpenTab, ProjectSessionSyncCalls, TabSession } from '../../../../shared/channels/projectSession.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
 import { upsertRows } from '../../../db/rows.ts';
 import { numberOf } from '../remote/projectRowMappers.ts';

@@ -1,11 +1,11 @@
 /** Deletes a folder at the server after its board rows have moved to another one, all in one call. */
 
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import { normalizeServerTimestamp } from '../../../../shared/board/serverTime.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { DEFAULT_PROJECT_NAME } from './projectRowMappers.ts';

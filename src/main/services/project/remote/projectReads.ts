@@ -1,6 +1,5 @@
 /** The account's own folders and board rows, as the hosted back end holds them. */
 
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import {
   applyOwnedBoardShareMetadata,
   type BoardShareStates,
@@ -8,6 +7,7 @@ import {
   UNAVAILABLE_STATUS,
 } from '../../../../shared/board/boardShareMetadata.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { mapInTurns } from '../mapInTurns.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';

@@ -2,7 +2,7 @@
  * Creates a board row together with its first body: the one body that the main process writes. The folder is proved to
  * be the account's own first, and no id is ever used again.
  */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { collectBoardAssetIds } from '../../../../shared/board/boardAssetIdCollector.ts';
 import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
 import { boardToSupabaseRow } from '../../../../shared/board/boardRemoteRow.ts';
@@ -13,6 +13,7 @@ import { createBoardWriteError } from '../../../../shared/board/boardWriteError.
 import type { ReferenceClaimSet } from '../../../../shared/channels/board.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { type AssetReferences, projectNeighbours } from '../projectNeighbours.ts';
 import type { ProjectOperationTimer } from '../projectOperationPerf.ts';

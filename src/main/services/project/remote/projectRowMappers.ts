@@ -1,10 +1,11 @@
 /** Rows as records, and the one form in which folder records become rows, here and at the server. */
-import { firstPresent, isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../../shared/board/boardBodyLoadState.ts';
 import { idOrNull, personalProjectId } from '../../../../shared/board/boardScopeIds.ts';
 import { normalizeBoardSchemaVersion } from '../../../../shared/board/boardSnapshotSchema.ts';
 import type { BoardCanvasEntry, BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import { firstPresent, isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 
 export const DEFAULT_PROJECT_NAME = '__default__';
 

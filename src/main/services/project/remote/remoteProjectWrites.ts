@@ -1,5 +1,5 @@
 /** Changes of the account's own folders and board rows at the server. Bodies are written elsewhere. */
-import { firstPresent, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { firstAnswer } from '../../../../shared/board/boardDataClient.ts';
 import {
   type BoardMutationReceipt,
@@ -10,6 +10,7 @@ import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import { createBoardWriteError } from '../../../../shared/board/boardWriteError.ts';
 import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
 import type { FolderStats } from '../../../../shared/channels/project.ts';
+import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { numberOf } from './projectRowMappers.ts';
 import { writeWhereSupported } from './projectSpaceScope.ts';

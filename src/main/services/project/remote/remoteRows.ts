@@ -1,6 +1,7 @@
 /** Reads of the back end's tables. Rows count as absent only when the server says so itself. */
-import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 
 interface TableAnswer {
   data: unknown;

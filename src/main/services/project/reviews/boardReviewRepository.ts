@@ -4,7 +4,6 @@
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import type {
   BoardReviewSnapshot,
   BoardReviewThread,
@@ -15,6 +14,7 @@ import type {
   ReviewThreadDeletion,
 } from '../../../../shared/channels/boardReview.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { each, refuseRepeated, rule } from '../sharing/shareRules.ts';
 import { MAX_COMMENTS, MAX_THREADS, readReviewThread, reviewRules as rules } from './reviewRules.ts';
 

@@ -1,7 +1,6 @@
 /** Shows those who look through the same review each other's pointers. Access is asked for again all the time. */
 import { REALTIME_LISTEN_TYPES, type RealtimeChannel, type SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
-import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { consumeRate } from '../../../../shared/async/consumeRate.ts';
 import type {
   BoardLiveReviewResult,
@@ -10,6 +9,7 @@ import type {
   LiveReviewStatus,
 } from '../../../../shared/channels/boardLiveReview.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';
 import { type CursorMessage, participantsIn, readCursorMessage } from './liveReviewRules.ts';

@@ -1,8 +1,8 @@
 /** What travels between those who look through a review together. What others send is never trusted beyond its form. */
 import { z } from 'zod';
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
 import type { LiveReviewParticipant } from '../../../../shared/channels/boardLiveReview.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { idRule, rule } from '../sharing/shareRules.ts';
 

@@ -1,7 +1,7 @@
 /** Tells a window that the review of its board is another one. A notice carries nothing of the review itself. */
 
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
 import type { BoardReviewChangedEvent } from '../../../../shared/channels/boardReview.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { getBoardReviewSnapshot } from './boardReviewRepository.ts';
 import { createReviewSubscriptions, type Subscription, type SubscriptionSurroundings } from './reviewSubscriptions.ts';

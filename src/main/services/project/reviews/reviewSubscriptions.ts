@@ -5,9 +5,9 @@
  */
 import type { RealtimeChannel, SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
-import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
 import type { ReviewSubscribeResult } from '../../../../shared/channels/boardReview.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
 import {
   type AccountScope,

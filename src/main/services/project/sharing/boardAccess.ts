@@ -1,9 +1,9 @@
 /** The owner's side of one board: who is in, who was asked, and whether anybody may come in at all. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { isKnownBoardSharingMode, isSharedWithOthersMode } from '../../../../shared/board/boardSharingMode.ts';
 import type { BoardShareAccessReceipt, BoardSharingModeReceipt } from '../../../../shared/channels/boardShare.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';
 import { COUNTED, rowOf } from '../remote/remoteRows.ts';
 import { listOwnedCollaborationMembers } from './boardPeople.ts';

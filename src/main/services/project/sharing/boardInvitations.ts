@@ -1,7 +1,6 @@
 /** From the search for somebody to their answer. The server decides who may ask whom. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import { type LooseRecord, textOf } from '../../../../shared/ai/looseValues.ts';
 import type {
   BoardInviteCandidate,
   BoardInviteReceipt,
@@ -9,6 +8,7 @@ import type {
   BoardShareInboxItem,
 } from '../../../../shared/channels/boardShare.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
 import { each, refuseRepeated, rule, timeRule } from './shareRules.ts';

@@ -5,7 +5,6 @@
 import { createHash } from 'node:crypto';
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import type {
   BoardAccessRevokeReceipt,
   BoardLeaveReceipt,
@@ -13,6 +12,7 @@ import type {
   BoardSelfLeaveSnapshot,
 } from '../../../../shared/channels/boardShare.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { sha256Hex } from '../../../../shared/records/shapes.ts';
 import { remoteFailure } from '../remote/remoteRows.ts';
 import { boardRules as rules } from './boardShareRules.ts';

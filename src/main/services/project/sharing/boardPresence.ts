@@ -1,7 +1,7 @@
 /** Who is in a board at this moment. Only the collaboration service knows, and it is asked when somebody looks. */
 import { z } from 'zod';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import type { BoardPresenceSummary, PresenceFailure } from '../../../../shared/channels/boardShare.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { askCollaborationServer, askingAccount, type RequestSurroundings } from './collaborationRequests.ts';
 import { trimmedText } from './shareRules.ts';

@@ -1,9 +1,9 @@
 /** Who the people on a board are, and what they may delete. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import type { BoardCollaborationProfile } from '../../../../shared/channels/boardShare.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
 import { refuseRepeated, rule } from './shareRules.ts';

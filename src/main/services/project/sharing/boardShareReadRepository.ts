@@ -4,7 +4,6 @@
  */
 
 import { z } from 'zod';
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import {
   SHARED_BOARD_ACCESS_MODE,
   SHARED_PROJECT_ID,
@@ -13,6 +12,7 @@ import {
 import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { startBoardCanvasRead, withBoardCanvasBody } from '../remote/boardCanvasBodyRead.ts';

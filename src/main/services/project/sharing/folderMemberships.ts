@@ -1,7 +1,6 @@
 /** Invitations to a folder and what becomes of them. Every change names the membership as its window saw it. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import type {
   ProjectInviteReceipt,
   ProjectInviteResponseReceipt,
@@ -10,6 +9,7 @@ import type {
   ProjectRoleReceipt,
 } from '../../../../shared/channels/projectShare.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { folderRules as rules } from './folderShareRules.ts';
 import { each, rule } from './shareRules.ts';
 

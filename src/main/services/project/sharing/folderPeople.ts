@@ -1,7 +1,6 @@
 /** Who shares a folder, who could, and which folders others want to share. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import type {
   ProjectShareCandidate,
@@ -10,6 +9,7 @@ import type {
   ProjectShareProfile,
 } from '../../../../shared/channels/projectShare.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';
 import { folderLabel, folderTime, folderRules as rules } from './folderShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';

@@ -4,9 +4,9 @@
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
-import { type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
 import type { BoardInvitesChangedEvent, RealtimeSubscribeResult } from '../../../../shared/channels/boardShare.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import {

@@ -3,11 +3,11 @@
  * is; a window that lost an answer asks again with the same operation id.
  */
 import { z } from 'zod';
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import type {
   BoardShareOperationFailure,
   BoardSharePreparationReceipt,
 } from '../../../../shared/channels/boardShare.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { readableTime, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { askCollaborationServer, askingAccount, type RequestSurroundings } from './collaborationRequests.ts';
 

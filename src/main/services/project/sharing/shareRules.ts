@@ -4,8 +4,8 @@
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import { isRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import { type CodedError, codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid, instant, wholeNumber } from '../../../../shared/records/shapes.ts';
 
 type Area = 'board_share' | 'project_share' | 'board_review';

@@ -3,13 +3,13 @@
  * was refused, and what nobody knows: after that only the board's sharing state tells.
  */
 import { z } from 'zod';
-import { isRecord, type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import type {
   SoloEligibilityAnswer,
   SoloFailure,
   SoloMigrationAnswer,
   SoloSettleAnswer,
 } from '../../../../shared/channels/boardShare.ts';
+import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';
 import {
   askCollaborationServer,

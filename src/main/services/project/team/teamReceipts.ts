@@ -1,7 +1,7 @@
 /** The rows in which the server tells of team boards. One column more or less, and the whole answer is refused. */
 import { z } from 'zod';
-import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
 import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
+import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { readableTime, sha256Hex } from '../../../../shared/records/shapes.ts';
 
 const idWith = (prefix: string, longest: number) =>

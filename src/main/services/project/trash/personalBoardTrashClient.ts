@@ -1,5 +1,5 @@
 /** The trash of the account's own boards, on the API server. What it confirms is told to this computer's copy as well. */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import type {
   EmptyReceipt,
   RestoreReceipt,
@@ -9,6 +9,7 @@ import type {
   TrashSuccess,
 } from '../../../../shared/channels/personalBoardTrash.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { projectLocalCacheRepository as localCache } from '../local/projectLocalCacheRepository.ts';
 import { createTrashRequests, type TrashOptions } from './trashRequests.ts';
 

@@ -1,5 +1,5 @@
 /** The trash of a team organisation's boards. Nothing of them is kept here, and the page reads refusals itself. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import type {
   EmptyReceipt,
   RestoreReceipt,
@@ -8,6 +8,7 @@ import type {
   TrashReceipt,
   TrashSuccess,
 } from '../../../../shared/channels/personalBoardTrash.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createTrashRequests, type TrashOptions } from './trashRequests.ts';
 
 const ORGANIZATION_ID = /^org_[A-Za-z0-9_-]{1,120}$/;

@@ -1,6 +1,5 @@
 /** What both trashes share: requests bound to one account, and emptying in steps that the server can finish in time. */
 
-import { isRecord, type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
 import type {
   EmptyReceipt,
   TrashAnswer,
@@ -8,6 +7,7 @@ import type {
   TrashSuccess,
 } from '../../../../shared/channels/personalBoardTrash.ts';
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { type RequestJson, requestJson } from '../../ai/server/paidAiServerClient.ts';

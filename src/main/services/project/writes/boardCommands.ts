@@ -1,10 +1,11 @@
 /** Changes and removes board rows: at the server first, then in this computer's copy what the server confirmed. */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { buildConfirmedBoardMetadataCacheInput } from '../../../../shared/board/boardMetadataCas.ts';
 import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { BOARD_NOT_FOUND } from '../local/cacheChanges.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';

@@ -1,10 +1,11 @@
 /** Creates a board row with its first body. It has no offline form: a row that the server does not hold could be lost. */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import { idOrNull, workspaceIdOf } from '../../../../shared/board/boardScopeIds.ts';
 import type { BoardCalls, BoardCreation } from '../../../../shared/channels/board.ts';
 import type { FolderStats } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { projectNeighbours } from '../projectNeighbours.ts';
 import { type ProjectOperationTimer, timeProjectOperation } from '../projectOperationPerf.ts';

@@ -2,11 +2,12 @@
  * How the commands end. A failed write never falls back to this computer's copy, and a failed step after a confirmed
  * write never makes it a failure.
  */
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { BoardWriteError } from '../../../../shared/board/boardWriteError.ts';
 import type { StaleBoardFacts } from '../../../../shared/channels/project.ts';
 import type { ProjectRefusal, ProjectSuccess, ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import type { ProjectParts } from '../projectParts.ts';
 import { refused } from '../projectRefusals.ts';

@@ -1,9 +1,10 @@
 /** Changes, counts and deletes folders: at the server first, then in this computer's copy what the server confirmed. */
-import type { LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
 import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { PROJECT_NOT_FOUND } from '../local/cacheChanges.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';

@@ -1,9 +1,10 @@
 /** Enters an empty folder in the server's catalogue, the account's default folder included. */
-import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/ai/looseValues.ts';
+
 import { personalProjectId } from '../../../../shared/board/boardScopeIds.ts';
 import type { ProjectCalls, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectOperationTimer, timeProjectOperation } from '../projectOperationPerf.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';

@@ -1,7 +1,8 @@
 /** Takes over, once, the projects that older versions kept in the page. */
-import { isRecord, type LooseRecord } from '../../../../shared/ai/looseValues.ts';
+
 import type { ProjectCalls } from '../../../../shared/channels/project.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import { ACCOUNT_CHANGED } from '../projectRefusals.ts';
 import { importedBoardsOf, upsertImportedProjectRows } from '../remote/importedProjects.ts';

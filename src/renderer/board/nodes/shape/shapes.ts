@@ -1,7 +1,8 @@
 /** The outlines that shapes can have, drawn into the size of their node. */
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Point, Size } from '../../../../shared/board/model.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 
 export const SHAPES = ['rectangle', 'rounded', 'ellipse', 'triangle', 'diamond', 'line', 'arrow'] as const;
 export type ShapeKind = (typeof SHAPES)[number];

@@ -1,6 +1,7 @@
 /** The first lines of a page, as its card shows them. */
-import { isRecord, listOf, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { isRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
 
 export interface ExcerptLine {

@@ -13,7 +13,7 @@ import {
   useExtensionState,
 } from '@blocknote/react';
 import { useTranslation } from 'react-i18next';
-import { recordOf } from '../../../../shared/ai/looseValues.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { groupOf, joinPictures, neighbourOf, separatePictures } from './pictures/sideBySide.ts';
 

@@ -2,10 +2,11 @@
  * Unsaved words of a page, kept on this computer until the server has them. A draft counts for the account and the
  * revision that it was made from.
  */
-import { type LooseRecord, recordOf } from '../../../../shared/ai/looseValues.ts';
+
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { sanitizePageContent, stringifyPageContent } from '../../../../shared/pages/pageContentSanitizer.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { currentExpectedUserId } from '../../../bridge/index.ts';
 
 export interface PageDraft {

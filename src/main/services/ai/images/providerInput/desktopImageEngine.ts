@@ -1,6 +1,5 @@
 /** Carries out the plans for provider inputs on pixels. Its pictures stay bytes from the first step to the last. */
 import type { PaddingTarget } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
-import type { LooseRecord } from '../../../../../shared/ai/looseValues.ts';
 import type {
   ProviderImageEngine,
   ProviderPicture,
@@ -19,6 +18,7 @@ import {
   type StandardAspectPadResizePlan,
 } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { messageOf } from '../../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
 import { imageWork } from '../../../file/assets/imageLibrary.ts';
 import { cutPicture, openPicture, placePicture, resizePicture, uprightPicture } from '../pictures.ts';
 import { pictureBytes } from '../serverReadableAssets.ts';

@@ -9,7 +9,6 @@ import {
   isGeminiRequestPolicy,
   shouldPadWithSource,
 } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
-import { type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
 import type { ProviderInputBundle } from '../../../../../shared/ai/providerImagePreparation.ts';
 import {
   type ImageRect,
@@ -18,6 +17,7 @@ import {
   STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND,
 } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { ImageEditContext } from '../imageEditContext.ts';
 import { placePicture, uprightPicture, uprightSizeOf } from '../pictures.ts';
 import { pictureBytes } from '../serverReadableAssets.ts';

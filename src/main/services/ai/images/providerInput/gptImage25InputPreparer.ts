@@ -3,9 +3,9 @@
  * drawn on, so that the provider sees them where the user drew them.
  */
 import { shouldPadWithSource } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
-import { recordOf } from '../../../../../shared/ai/looseValues.ts';
 import type { ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { imageWork } from '../../../file/assets/imageLibrary.ts';
 import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
 import { openPicture, type Picture, pngOf } from '../pictures.ts';

@@ -1,6 +1,6 @@
-import { type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
 import type { ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 
 const ASPECT_TOLERANCE = 0.005;
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { LooseRecord } from '../../../../../shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
 import { plainPicture } from '../../../file/assets/testPictures.ts';
 import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
 import { buildPadding, prepareMaterialVisualizerInputs } from './materialVisualizerInputPreparer.ts';

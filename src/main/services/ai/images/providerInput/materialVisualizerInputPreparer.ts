@@ -2,9 +2,10 @@
  * Checks the pictures of a material visualiser request against the region that the window chose, and places them on the
  * square canvas that the provider takes. The server undoes the border by the record that goes along.
  */
-import { type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+
 import type { ImageRect, ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { imageWork, loadImageLibrary } from '../../../file/assets/imageLibrary.ts';
 import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
 import { openPicture, type Picture, placePicture, pngOf, resizePicture } from '../pictures.ts';

@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { describe, expect, it } from 'vitest';
-import type { LooseRecord } from '../../../../../shared/ai/looseValues.ts';
+import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
 import { plainPicture } from '../../../file/assets/testPictures.ts';
 import { handleDetailEditPrepareProviderInput } from './providerInputs.ts';
 

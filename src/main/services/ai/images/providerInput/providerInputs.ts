@@ -1,7 +1,8 @@
 /** What an image edit needs done to its pictures before they are stored, by feature and model. */
-import { recordOf } from '../../../../../shared/ai/looseValues.ts';
+
 import { prepareDetailEditProviderImages } from '../../../../../shared/ai/providerImagePreparation.ts';
 import type { ProviderInputRequest } from '../../../../../shared/channels/ai.ts';
+import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { dataUrlOf } from '../../../file/assets/assetFolder.ts';
 import type { ImageEditContext } from '../imageEditContext.ts';
 import { desktopImageEngine } from './desktopImageEngine.ts';

@@ -1,7 +1,8 @@
 /** Where in a picture the material lies that a texture is made from, as the server found it. */
-import { finiteNumberOf, type LooseRecord } from '../../../../../shared/ai/looseValues.ts';
+
 import type { ImageRect, ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import type { Point } from '../../../../../shared/board/model.ts';
+import { finiteNumberOf, type LooseRecord } from '../../../../../shared/records/looseValues.ts';
 
 /** From 0 to 1000 on both axes: top, left, bottom, right. */
 export type RegionBox = [number, number, number, number];

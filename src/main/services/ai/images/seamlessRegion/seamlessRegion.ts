@@ -3,8 +3,8 @@
  * out. A picture that this cannot help goes on as it is, with the reason.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { LooseRecord } from '../../../../../shared/ai/looseValues.ts';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
 import { imageWork, loadImageLibrary } from '../../../file/assets/imageLibrary.ts';
 import type { Picture } from '../pictures.ts';
 import {

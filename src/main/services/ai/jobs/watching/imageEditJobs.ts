@@ -6,7 +6,13 @@ import {
   type ImageEditFeature,
   normalizeImageEditFeature,
 } from '../../../../../shared/ai/imageEditFeaturePolicy.ts';
-import { firstPresent, firstText, isRecord, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+import {
+  firstPresent,
+  firstText,
+  isRecord,
+  type LooseRecord,
+  recordOf,
+} from '../../../../../shared/records/looseValues.ts';
 import { conceptToImageRecipe, imageToStyleRecipe } from './imageEditRecipes.ts';
 import { type CompletedJob, completedJob, type JobKind, requireSameTeamJob } from './jobKind.ts';
 

@@ -1,7 +1,13 @@
 /** What a result on a board remembers of its request, so that the tool opens again as it was. */
 import { isGptImage25 } from '../../../../../shared/ai/gptImage25Options.ts';
-import { firstPresent, firstText, isRecord, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
 import type { JobResultFields } from '../../../../../shared/channels/job.ts';
+import {
+  firstPresent,
+  firstText,
+  isRecord,
+  type LooseRecord,
+  recordOf,
+} from '../../../../../shared/records/looseValues.ts';
 
 interface Request {
   requestPolicy: unknown;

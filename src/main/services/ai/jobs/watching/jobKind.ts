@@ -2,6 +2,8 @@
  * What the watcher must know of one kind of job. All kinds are followed alike; they differ in what they remember of the
  * request, in what they tell of the result, and in the words and numbers that users see meanwhile.
  */
+
+import { codedError } from '../../../../../shared/errors/codedError.ts';
 import {
   firstPresent,
   firstText,
@@ -9,8 +11,7 @@ import {
   type LooseRecord,
   recordOf,
   textOf,
-} from '../../../../../shared/ai/looseValues.ts';
-import { codedError } from '../../../../../shared/errors/codedError.ts';
+} from '../../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import type { JobEventDetails } from '../jobLifecycle.ts';
 

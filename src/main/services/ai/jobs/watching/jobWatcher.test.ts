@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { LooseRecord } from '../../../../../shared/ai/looseValues.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
 import { createTestJobs, USER } from '../testJobs.ts';
 import { imageEditJobs } from './imageEditJobs.ts';
 import type { JobKind } from './jobKind.ts';

@@ -2,10 +2,11 @@
  * Follows accepted jobs on the server until they end. Every status that is read becomes the job's row on this computer
  * and an event for all windows. A watch lives in memory: after a restart the job list takes up the jobs that still run.
  */
-import { firstText, type LooseRecord, recordOf, textOf } from '../../../../../shared/ai/looseValues.ts';
+
 import { ACTIVE_SERVER_STATUSES, TERMINAL_SERVER_STATUSES } from '../../../../../shared/ai/serverJobStatus.ts';
 import type { JobStatusWord } from '../../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
+import { firstText, type LooseRecord, recordOf, textOf } from '../../../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { getJobStatus, getTeamTextToImageJobStatus } from '../../server/aiServerRoutes.ts';
 import { isConfigured } from '../../server/paidAiServerClient.ts';

@@ -1,6 +1,12 @@
 /** Background removal, magic erase and upscale: one picture in, one picture out. */
 import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
-import { firstPresent, firstText, isRecord, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+import {
+  firstPresent,
+  firstText,
+  isRecord,
+  type LooseRecord,
+  recordOf,
+} from '../../../../../shared/records/looseValues.ts';
 import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
 
 const PROGRESS = { charged: 25, provider_waiting: 60, result_ingesting: 85 };

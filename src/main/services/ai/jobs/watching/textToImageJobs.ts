@@ -1,5 +1,5 @@
 import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
-import { firstText, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
+import { firstText, type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { completedJob, firstRecord, type JobKind, requireSameTeamJob } from './jobKind.ts';
 
 interface TextToImageFacts {

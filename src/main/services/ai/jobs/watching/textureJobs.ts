@@ -1,4 +1,7 @@
 /** A texture out of a part of a picture, or the whole picture as a seamless one. */
+
+import { TEXTURE_FEATURE_VARIANTS, type TextureFeatureVariant } from '../../../../../shared/ai/textureVariants.ts';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
 import {
   compactTextOf,
   firstPresent,
@@ -6,9 +9,7 @@ import {
   isRecord,
   type LooseRecord,
   recordOf,
-} from '../../../../../shared/ai/looseValues.ts';
-import { TEXTURE_FEATURE_VARIANTS, type TextureFeatureVariant } from '../../../../../shared/ai/textureVariants.ts';
-import { codedError } from '../../../../../shared/errors/codedError.ts';
+} from '../../../../../shared/records/looseValues.ts';
 import { completedJob, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
 
 const { get_texture: GET_TEXTURE, seamless_texture: SEAMLESS } = TEXTURE_FEATURE_VARIANTS;

@@ -1,6 +1,6 @@
 import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
-import { firstText, type LooseRecord, recordOf } from '../../../../../shared/ai/looseValues.ts';
 import type { JobResultFields } from '../../../../../shared/channels/job.ts';
+import { firstText, type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleWhenWhole } from './jobKind.ts';
 
 interface ThreeDFacts {

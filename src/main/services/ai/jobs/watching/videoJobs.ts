@@ -1,5 +1,5 @@
 import { getVideoModelLabel } from '../../../../../shared/ai/generationOptionLabelPolicy.ts';
-import { firstText, type LooseRecord, listOf, recordOf, textOf } from '../../../../../shared/ai/looseValues.ts';
+import { firstText, type LooseRecord, listOf, recordOf, textOf } from '../../../../../shared/records/looseValues.ts';
 import { completedJob, firstRecord, type JobKind } from './jobKind.ts';
 
 interface VideoFacts {

@@ -2,7 +2,7 @@
  * Looks of single table cells. A grid has a list for each row, with an entry for each of its own cells; it is kept as
  * text in a prop of the table.
  */
-import { listOf } from '../../../../../shared/ai/looseValues.ts';
+import { listOf } from '../../../../../shared/records/looseValues.ts';
 
 export const CELL_BORDERS_PROP = 'cellBorders';
 

@@ -1,6 +1,5 @@
 /** Spacing of paragraphs and looks of table cells stand in props; they reach the page as rules for its blocks. */
 
-import { recordOf } from '../../../../../shared/ai/looseValues.ts';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import {
   cellFormatStyleText,
@@ -8,6 +7,7 @@ import {
   parseCellFormats,
 } from '../../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_SPACING_PROP, pageSpacingStyleText } from '../../../../../shared/pages/pageSpacingContract.ts';
+import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
 
 export function layoutStylesOf(blocks: readonly PageBlock[], isEditor: boolean): string {

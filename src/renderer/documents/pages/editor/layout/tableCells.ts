@@ -1,11 +1,12 @@
 /** The cells that are selected, and looks that go with their cells when a table changes its form. */
-import { listOf, recordOf } from '../../../../../shared/ai/looseValues.ts';
+
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import {
   PAGE_CELL_FORMAT_PROP,
   parseCellFormats,
   serializeCellFormats,
 } from '../../../../../shared/pages/pageCellFormats.ts';
+import { listOf, recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import {
   CELL_BORDERS_PROP,
