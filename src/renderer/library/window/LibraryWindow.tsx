@@ -45,6 +45,10 @@ function Library() {
   const folders = useStore(places, (state) => state.folders);
   const folder = folders.find(({ id }) => id === place);
 
+  const windowTitle = t('title');
+  useEffect(() => {
+    document.title = windowTitle;
+  }, [windowTitle]);
   useMissingFiles();
   useMainEvent('library:data-changed', reading.ask);
   useMainEvent('library:select-tab', () => setPlace(PROJECTS));
@@ -74,7 +78,7 @@ function Library() {
   return (
     <div className={styles.window}>
       <header className={styles.bar}>
-        <h1>{t('title')}</h1>
+        <h1>{windowTitle}</h1>
         <div className={styles.search}>
           <SearchField label={t('search')} value={search} onChange={setSearch} />
         </div>
