@@ -83,4 +83,12 @@ test('a picture whose program died, whose answer was lost or whose board was clo
       }),
     PATIENCE,
   );
+
+  // Whoever deletes the waiting picture still finds the result in the history, and no job stays open.
+  await generate(again, '지워질 서재');
+  const card = again.locator('.react-flow__node').filter({ hasText: '지워질 서재' });
+  await card.click({ position: { x: 20, y: 150 }, force: true });
+  await again.keyboard.press('Delete');
+  await vi.waitFor(async () => expect(await standing()).toMatchObject({ history: 4, openJobs: 0 }), PATIENCE);
+  expect((await standing()).pictures).toHaveLength(3);
 });
