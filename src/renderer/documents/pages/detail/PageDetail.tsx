@@ -31,16 +31,20 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
     loadEditor().catch(() => {});
     return pages.detail.watch();
   }, []);
-  useEffect(
-    () =>
-      windowClose.holdWork({
-        freeze() {},
-        thaw() {},
-        // What cannot be sent stands on this computer.
-        drain: async () => void (await pages.store.getState().detailFlushHandler?.()),
-      }),
-    [],
-  );
+  useEffect(() => {
+    let isClosing = false;
+    return windowClose.holdWork({
+      freeze() {
+        isClosing = true;
+      },
+      thaw() {
+        isClosing = false;
+        pages.detail.resumeEditing();
+      },
+      // What cannot be sent stands on this computer.
+      drain: () => (isClosing ? pages.detail.pauseEditing() : flushPage()),
+    });
+  }, []);
 
   if (error) {
     const isGone = error === 'page_not_found';
@@ -82,6 +86,10 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
       </article>
     </>
   );
+}
+
+async function flushPage(): Promise<void> {
+  await pages.store.getState().detailFlushHandler?.();
 }
 
 function Loading() {

@@ -287,9 +287,23 @@ export function createPageDetail({
     return save(open);
   }
 
+  let isPaused = false;
+
   return {
     edit,
     flush,
+    /** For a window that closes: others, and this computer after a new start, need not wait for the lease to run out. */
+    async pauseEditing(): Promise<void> {
+      await flush();
+      if (!open?.isEditing) return;
+      isPaused = true;
+      await stopEditing(open);
+    },
+    /** The window stays after all. */
+    resumeEditing(): void {
+      if (isPaused) void edit();
+      isPaused = false;
+    },
     finishEditing,
     endExplicitEdit,
     blocks: () => open?.blocks ?? [],

@@ -141,6 +141,12 @@ test('editing ends by itself after a long time without a change, and a page that
   expect(server.holder).toBe(null);
   expect(state()).toMatchObject({ editLeaseStatus: 'view-only', idleCloseNotice: 'p' });
   await detail.edit();
+  detail.change(text('quit'));
+  await detail.pauseEditing();
+  expect([server.page.content, server.holder]).toEqual([text('quit'), null]);
+  detail.resumeEditing();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(state().editLeaseStatus).toBe('editing');
   detail.change(text('bye'));
   detail.closePage();
   await vi.advanceTimersByTimeAsync(10);

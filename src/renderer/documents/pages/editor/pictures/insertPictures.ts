@@ -16,15 +16,28 @@ export function choosePictureFor(editor: PageEditorCore): void {
 
 export async function insertPictures(editor: PageEditorCore, files: readonly File[]): Promise<void> {
   let { block } = editor.getTextCursorPosition();
+  const start = block;
   for (const file of files) {
     const url = await savePicture(file);
     if (!url || !editor.getBlock(block.id)) continue;
-    const isEmpty = block.type === 'paragraph' && Array.isArray(block.content) && block.content.length === 0;
     const [placed] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], block, 'after');
-    if (isEmpty) editor.removeBlocks([block]);
     if (placed) block = placed;
   }
+  if (block !== start) goOnBelow(editor, start, block);
 }
+
+/** The next words stand below the pictures; an empty line from before them has had its use. */
+function goOnBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock): void {
+  editor.transact(() => {
+    const next = editor.getNextBlock(last) ?? editor.insertBlocks([{ type: 'paragraph' }], last, 'after')[0];
+    if (next) editor.setTextCursorPosition(next, 'start');
+    const line = editor.getBlock(start.id);
+    const isEmpty = line?.type === 'paragraph' && Array.isArray(line.content) && line.content.length === 0;
+    if (isEmpty) editor.removeBlocks([line]);
+  });
+}
+
+type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
 
 /** Null when it could not be saved, which its person has then been told. */
 export async function savePicture(file: File): Promise<string | null> {
