@@ -1,13 +1,15 @@
 /** Every check of the project: types, lint and format side by side, then the tests. */
 import { spawn } from 'node:child_process';
+import { chmod, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildProgram, root } from './build.ts';
 
 const chosen = process.argv.slice(2);
 
-function run(tool: string, args: string[]): Promise<number> {
+function run(tool: string, args: string[], env = process.env): Promise<number> {
   return new Promise((done) => {
-    const child = spawn(join(root, 'node_modules', '.bin', tool), args, { cwd: root, stdio: 'inherit' });
+    const child = spawn(join(root, 'node_modules', '.bin', tool), args, { cwd: root, env, stdio: 'inherit' });
     child.on('error', () => done(1));
     child.on('close', (code) => done(code ?? 1));
   });
@@ -24,5 +26,10 @@ const checks = await Promise.all([
     },
   ),
 ]);
-const tests = await run('vitest', ['run', ...chosen]);
+// Programs and browsers that a test kills leave files behind. Some of them run as another user.
+const scratch = await mkdtemp(join(tmpdir(), 'tests-'));
+await chmod(scratch, 0o1777);
+const tests = await run('vitest', ['run', ...chosen], { ...process.env, TMPDIR: scratch });
 process.exitCode = Math.max(tests, ...checks);
+// What a dying process still writes there is no fault of the program.
+await rm(scratch, { recursive: true, force: true, maxRetries: 10 }).catch(console.warn);
