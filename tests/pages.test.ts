@@ -61,7 +61,9 @@ test('a page is written from a board, survives a kill, and is taken over by a se
 
   // The server takes the last words, but nobody hears of it; then the program is gone.
   await cloud.fault({ path: '/rest/v1/rpc/rpc_page_mutate_locked', effect: 'drop-answer', times: 1 });
-  await words(page).getByText('천장고').click();
+  await words(page)
+    .getByText('천장고')
+    .click({ position: { x: 20, y: 10 } }); // The picture's tools stand over its middle.
   await page.keyboard.press('End');
   await page.keyboard.type(', 커튼 박스 새로');
   await page.getByText('저장 대기').waitFor();
