@@ -20,5 +20,5 @@ export async function readModel(assetId: string, boardId: string, invoke: Invoke
   const path = await modelPath(assetId, boardId, invoke);
   const read = await invoke('read-local-file', path);
   if (!read.success) throw codedError(read.error);
-  return { bytes: Uint8Array.from(read.buffer), path };
+  return { bytes: new Uint8Array(read.buffer), path };
 }
