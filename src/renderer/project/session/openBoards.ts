@@ -30,12 +30,11 @@ import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../sharing
 import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
-import { askServer, type BoardQuestion } from './askServer.ts';
+import { askServer } from './askServer.ts';
+import { createBoardReading } from './boardReading.ts';
 import { type BoardSession, createBoardSession } from './boardSession.ts';
 import { untilHandsOff } from './handsOff.ts';
-import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
-
-const SERVER_PATIENCE_MS = 2_000;
+import { canvasesOf, contentOf, planOpening } from './opening.ts';
 
 export type OpenAnswer =
   { ok: true; session: BoardSession } | { ok: false; reason: 'gone' | 'unreachable' | 'account-changed' };
@@ -72,6 +71,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   /** Rises with every board that is opened. */
   const opened = createStore<number>(() => 0);
   let epoch = 0;
+  const reading = createBoardReading({
+    ...{ rows, kept, invoke },
+    onLateAnswer: (boardId) => void held.get(boardId)?.session.followRow(),
+  });
 
   const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
   const isOnlyHere = (boardId: string) => placeOf(boardId)?.board.isOnlyHere === true;
@@ -95,9 +98,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const { userId } = scope;
     const place = placeOf(boardId);
     const { ownership } = resolveBoardAuthority(place ?? {});
-    const [lastOpen] = wantedCanvas ? [] : await keptCanvases(boardId);
+    const [lastOpen] = wantedCanvas ? [] : await reading.keptCanvases(boardId);
     const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
-    const answer = await askPatiently(boardId, { scope, canvasId: wanted, ownership });
+    const answer = await reading.askPatiently(boardId, { scope, canvasId: wanted, ownership });
     const canvasId =
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
@@ -297,61 +300,6 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
   }
 
-  /**
-   * A line that is down is noticed only after many seconds. Where this computer keeps a board that was asked for, it is
-   * shown before that; an answer that comes after all brings it up to date.
-   */
-  async function askPatiently(boardId: string, question: BoardQuestion): Promise<ServerAnswer> {
-    const asked = askServer(invoke, boardId, question);
-    const { canvasId } = question;
-    const isKept = (await keptCanvases(boardId)).some((mark) => !canvasId || mark.canvasId === canvasId);
-    if (!isKept) return asked;
-    let isLate = false;
-    const patience = new Promise<ServerAnswer>((resolve) => {
-      setTimeout(() => {
-        isLate = true;
-        resolve({ kind: 'unreachable' });
-      }, SERVER_PATIENCE_MS);
-    });
-    void asked.then((answer) => {
-      if (!isLate || answer.kind !== 'board' || !isAccountScopeCurrent(question.scope)) return;
-      rows.hearOf(boardId, answer.board.revision);
-      noteCanvases(boardId, canvasesOf(answer.board));
-      void held.get(boardId)?.session.followRow();
-    });
-    return Promise.race([asked, patience]);
-  }
-
-  /** The boards of a project that can be opened without the server, the one that was worked on last first. */
-  async function keptCanvases(boardId: string): Promise<KeptBodyMark[]> {
-    const { userId } = captureAccountScope();
-    const marks = userId ? await kept.marks(userId).catch(() => []) : [];
-    return marks.filter((mark) => mark.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
-  }
-
-  /**
-   * Brings the list of a project's boards up to date. Without the server it names those that this computer keeps; false
-   * when there are none.
-   */
-  async function readCanvases(boardId: string): Promise<boolean> {
-    const { ownership } = resolveBoardAuthority(placeOf(boardId) ?? {});
-    const answer = await askPatiently(boardId, { scope: captureAccountScope(), ownership });
-    if (answer.kind === 'board') {
-      noteCanvases(boardId, canvasesOf(answer.board));
-      return true;
-    }
-    if (canvasLists.getState()[boardId]) return true;
-    const marks = await keptCanvases(boardId);
-    const entries = marks.map(({ canvasId, canvasName, name }, position) => ({
-      id: canvasId,
-      name: canvasName || name,
-      position,
-      backupOfCanvasId: null,
-    }));
-    if (entries.length > 0) noteCanvases(boardId, entries);
-    return entries.length > 0;
-  }
-
   /** The account has left, or the row is deleted: nothing more is saved. */
   function drop(boardId: string): void {
     const open = held.get(boardId);
@@ -377,7 +325,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     saveOwed: (mark: KeptBodyMark) => turns.run(mark.boardId, () => saveOwed(mark)),
     get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,
     all: (): BoardSession[] => [...held.values()].map(({ session }) => session),
-    readCanvases,
+    readCanvases: (boardId: string): Promise<boolean> =>
+      reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership),
     drop,
   };
 }

@@ -1,0 +1,75 @@
+/**
+ * Asks the server for a board, but not for longer than a person would wait where this computer keeps the board itself: a
+ * line that is down is noticed only after many seconds.
+ */
+import type { BoardAuthority } from '../../../shared/board/boardAuthority.ts';
+import { captureAccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import type { BoardRows } from '../saving/boardRows.ts';
+import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
+import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
+import { askServer, type BoardQuestion } from './askServer.ts';
+import { canvasesOf, type ServerAnswer } from './opening.ts';
+
+const SERVER_PATIENCE_MS = 2_000;
+
+interface BoardReadingOptions {
+  rows: BoardRows;
+  kept: KeptBodies;
+  invoke: InvokeMain;
+  /** An answer came after all; what is open has to be brought up to date. */
+  onLateAnswer: (boardId: string) => void;
+}
+
+export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardReadingOptions) {
+  async function askPatiently(boardId: string, question: BoardQuestion): Promise<ServerAnswer> {
+    const asked = askServer(invoke, boardId, question);
+    const { canvasId } = question;
+    const isKept = (await keptCanvases(boardId)).some((mark) => !canvasId || mark.canvasId === canvasId);
+    if (!isKept) return asked;
+    let isLate = false;
+    const patience = new Promise<ServerAnswer>((resolve) => {
+      setTimeout(() => {
+        isLate = true;
+        resolve({ kind: 'unreachable' });
+      }, SERVER_PATIENCE_MS);
+    });
+    void asked.then((answer) => {
+      if (!isLate || answer.kind !== 'board' || !isAccountScopeCurrent(question.scope)) return;
+      rows.hearOf(boardId, answer.board.revision);
+      noteCanvases(boardId, canvasesOf(answer.board));
+      onLateAnswer(boardId);
+    });
+    return Promise.race([asked, patience]);
+  }
+
+  /** The boards of a project that can be opened without the server, the one that was worked on last first. */
+  async function keptCanvases(boardId: string): Promise<KeptBodyMark[]> {
+    const { userId } = captureAccountScope();
+    const marks = userId ? await kept.marks(userId).catch(() => []) : [];
+    return marks.filter((mark) => mark.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
+  }
+
+  /**
+   * Brings the list of a project's boards up to date. Without the server it names those that this computer keeps; false
+   * when there are none.
+   */
+  async function readCanvases(boardId: string, ownership: BoardAuthority['ownership']): Promise<boolean> {
+    const answer = await askPatiently(boardId, { scope: captureAccountScope(), ownership });
+    if (answer.kind === 'board') {
+      noteCanvases(boardId, canvasesOf(answer.board));
+      return true;
+    }
+    if (canvasLists.getState()[boardId]) return true;
+    const marks = await keptCanvases(boardId);
+    const entries = marks.map(({ canvasId, canvasName, name }, position) => ({
+      id: canvasId,
+      name: canvasName || name,
+      position,
+      backupOfCanvasId: null,
+    }));
+    if (entries.length > 0) noteCanvases(boardId, entries);
+    return entries.length > 0;
+  }
+
+  return { askPatiently, keptCanvases, readCanvases };
+}
