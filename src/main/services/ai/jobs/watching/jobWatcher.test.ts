@@ -155,9 +155,11 @@ it('takes nothing of another team board for the result of a job', async () => {
   for (const kind of [textToImageJobs, imageEditJobs, bgRemoveJobs] as JobKind[]) {
     jobs.answers.splice(0, 2, other, mine);
     jobs.events.length = 0;
-    watcherOf(kind).watch({ ...request, ...TEAM }, { ...mine, status: 'running' });
+    watcherOf(kind).watch({ ...request, ...TEAM, sourceAssetId: 'photo' }, { ...mine, status: 'running' });
     await vi.advanceTimersByTimeAsync(10_000);
     outcomes.push([kind.name, ...jobs.events.slice(1).map(([name]) => name)]);
   }
   expect(outcomes).toEqual([['text-to-image'], ['gemini-image', 'job:failed'], ['bg-remove', 'job:completed']]);
+  const cutOut = { fgAssetId: 'asset', maskAssetId: 'asset', bgAssetId: 'photo' };
+  expect(jobs.events.at(-1)?.[1]).toMatchObject(cutOut);
 });

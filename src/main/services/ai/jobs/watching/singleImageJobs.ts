@@ -37,6 +37,10 @@ export const bgRemoveJobs: JobKind<{ dimensions: LooseRecord | null }> = {
       // Only this form has a transparent ground.
       resultMime: 'image/png',
       mimeType: 'image/png',
+      // The cut-out is its own mask, over the picture that it was taken from.
+      fgAssetId: firstText(status.resultAssetId),
+      maskAssetId: firstText(status.resultAssetId),
+      bgAssetId: job.sourceAssetId,
       ...(job.team && {
         modelId: 'bria-background-remove',
         sourceDimensions: firstRecord(status.dimensions) ?? job.dimensions,
@@ -119,7 +123,10 @@ export const magicEraseJobs: JobKind<MagicEraseFacts> = {
       `The ${MAGIC_ERASE} job needs server verification before continuing.`,
     failed: `${MAGIC_ERASE} failed.`,
   }),
-  meta: ({ maskAssetId }) => ({ maskAssetId }),
+  meta: ({ sourceAssetId, originalSourceAssetId, maskAssetId }) => ({
+    sourceAssetId: originalSourceAssetId ?? sourceAssetId,
+    maskAssetId,
+  }),
 };
 
 interface UpscaleFacts {
