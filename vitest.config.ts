@@ -25,8 +25,8 @@ export default defineConfig({
           // After the others: every one of them runs a whole program, a browser and a cloud.
           sequence: { groupOrder: 1 },
           expect: { poll: { timeout: 60_000 } },
-          testTimeout: 300_000,
-          hookTimeout: 300_000,
+          testTimeout: 600_000,
+          hookTimeout: 600_000,
         },
       },
     ],

@@ -97,7 +97,7 @@ test('an account from its first mail to its end', async () => {
   await says('계정을 삭제했어요.');
   await page.getByLabel('이메일').waitFor();
   expect(await program.invoke('auth:get-session')).toMatchObject({ session: null, reauthRequired: null });
-}, 300_000);
+});
 
 test('a board keeps what was drawn while nobody was signed in, and saves it afterwards', async () => {
   program = await startProgram();
@@ -129,4 +129,4 @@ test('a board keeps what was drawn while nobody was signed in, and saves it afte
   await dialog.locator('button[type=submit]').click();
   await vi.waitFor(async () => expect(await reachedServer('meanwhile')).toBe(true), wait);
   expect(await page.getByText('meanwhile').count()).toBeGreaterThan(0);
-}, 300_000);
+});

@@ -120,4 +120,4 @@ test('a dropped plan outlives a lost answer and a crash, and stands on its board
     PATIENCE,
   );
   expect((await savedNodes()).find(({ type }) => type === picture.type)).toMatchObject(picture);
-}, 300_000);
+});

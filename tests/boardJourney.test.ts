@@ -154,7 +154,7 @@ test('boards stand as they were left, after a restart and on a second computer',
   await elsewhere.getByRole('link', { name: '새 프로젝트', exact: true }).click();
   await elsewhere.getByRole('link', { name: '보드 2' }).click();
   await expectBoards(elsewhere, plan, copy);
-}, 300_000);
+});
 
 /** The window shows the second board. */
 async function expectBoards(page: Page, plan: unknown[], copy: unknown[]): Promise<void> {

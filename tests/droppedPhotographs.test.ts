@@ -128,7 +128,7 @@ test('photographs that were seen on the board outlive a dead network and a crash
   await elsewhere.getByRole('link', { name: 'New project', exact: true }).click();
   await elsewhere.getByRole('link', { name: 'Board 1' }).click();
   await vi.waitFor(async () => expect(await picturesOn(elsewhere)).toBe(PHOTOGRAPHS), PATIENCE);
-}, 300_000);
+});
 
 test('each strange file ends upright on the board or is told of, and none keeps the others out', async () => {
   const program = await start();
@@ -167,7 +167,7 @@ test('each strange file ends upright on the board or is told of, and none keeps 
     'image/jpeg 40x80',
   ]);
   expect(await page.title()).not.toContain('taken over');
-}, 300_000);
+});
 
 /** A few bytes that unfold to gigabytes. */
 function emptyPng(side: number): Buffer {

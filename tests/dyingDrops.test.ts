@@ -108,4 +108,4 @@ test('photographs that were dropped right before a crash are on the other comput
     const bytes = Buffer.from('dataUrl' in loaded ? (loaded.dataUrl.split(',')[1] ?? '') : '', 'base64');
     expect(createHash('sha256').update(bytes).digest('hex')).toBe(assetId);
   }
-}, 600_000);
+});

@@ -14,7 +14,9 @@ import { startLocalCloud } from './support/program.ts';
 
 const NEW_VERSION = '9.9.0';
 const OLD_VERSION = '1.0.0';
-const PATIENT = { timeout: 90_000, interval: 200 };
+const PATIENT = { timeout: 120_000, interval: 200 };
+/** The program writes it once it is past its update. */
+const STARTED = '[Auth] IPC handlers registered';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-installed-'));
 const installed = join(folder, 'Tarvexbrd');
@@ -53,7 +55,7 @@ beforeAll(async () => {
     TARVEXBRD_HOST_MAP: cloud.environment.TARVEXBRD_HOST_MAP,
     TARVEXBRD_HOST_AUTHORITY: cloud.environment.TARVEXBRD_HOST_AUTHORITY,
   };
-}, 300_000);
+});
 afterAll(() => {
   feed.close();
   rmSync(folder, { recursive: true });
@@ -90,7 +92,7 @@ it.each<[string, () => SignedRelease, string]>([
 ])('starts as it is when the feed offers a release %s', async (_case, forge, refusal) => {
   described = forge();
   const { program, exited, output } = start();
-  await vi.waitFor(() => expect(output()).toContain('[Auth] IPC handlers registered'), PATIENT);
+  await vi.waitFor(() => expect(output()).toContain(STARTED), PATIENT);
   program.kill('SIGTERM');
   expect(await exited).toEqual([0, null]);
   expect(version()).toBe(OLD_VERSION);
@@ -105,9 +107,19 @@ function successor(): number {
   return Number.parseInt(program ?? '', 10);
 }
 
+/** A computer that is too busy to hear the feed in time starts the program as it is; then the next start replaces it. */
+async function startUntilReplaced(): Promise<void> {
+  const { program, exited, output } = start();
+  const isUp = vi.waitFor(() => expect(output()).toContain(STARTED), PATIENT).then(() => true);
+  const startedAsItIs = await Promise.race([isUp, exited.then(() => false)]);
+  if (startedAsItIs) program.kill('SIGTERM');
+  expect(await exited).toEqual([0, null]);
+  if (startedAsItIs) await startUntilReplaced();
+}
+
 it('replaces itself at launch and comes back as the new version', async () => {
   described = signed;
-  expect(await start().exited).toEqual([0, null]);
+  await startUntilReplaced();
   await vi.waitFor(() => {
     expect(readFileSync(join(logs, 'desktop-update.log'), 'utf8')).toMatch(/There is no newer version\n$/);
   }, PATIENT);

@@ -140,4 +140,4 @@ test('what is kept on one board goes on another, for everybody who has it open',
   await second.invoke('auth:signout');
   await second.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 1 });
-}, 300_000);
+});

@@ -111,4 +111,4 @@ test('a page is written from a board, survives a kill, and is taken over by a se
   await other.mouse.dblclick(x + 60, y + 60);
   await words(other).getByText('만들기!').waitFor();
   expect(again.log()).not.toContain('[pages] IPC handler failed');
-}, 300_000);
+});

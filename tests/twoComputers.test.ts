@@ -85,7 +85,7 @@ it('end in the state of the server, with every change that was confirmed and non
   expect(new Set(told.map(({ outcome }) => outcome))).toEqual(
     new Set(['done', 'refused', 'local', 'unknown', undefined]),
   );
-}, 600_000);
+});
 
 async function makeTrouble(signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {

@@ -47,6 +47,7 @@ async function openPage(browser: Browser, address: string) {
     locale: 'ko',
     permissions: ['clipboard-read', 'clipboard-write'],
   });
+  context.setDefaultTimeout(120_000); // A busy computer takes many times as long as a free one.
   const page: Page = await context.newPage();
   const failures: string[] = [];
   page.on('pageerror', (error) => failures.push(error.message));

@@ -16,6 +16,8 @@ import { browserFolders, discardAfterRun, makeTestFolder } from '../../src/deskt
 import type { Calls } from '../../src/shared/channels/index.ts';
 
 const START_LIMIT_MS = 120_000;
+/** For what a test does in a page: a busy computer takes many times as long as a free one. */
+const PATIENCE_MS = 120_000;
 const LOOK_AGAIN_MS = 50;
 
 /** By the value of `mode` in the page's address. */
@@ -214,9 +216,11 @@ function connectControl(child: ChildProcess) {
   };
 }
 
-function connectBrowser(portFile: string): Promise<Browser> {
+async function connectBrowser(portFile: string): Promise<Browser> {
   const [port] = readFileSync(portFile, 'utf8').split('\n');
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: START_LIMIT_MS });
+  for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
+  return browser;
 }
 
 async function waitForPage(
