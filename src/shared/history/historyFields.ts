@@ -40,8 +40,6 @@ export const HISTORY_FIELDS = [
   'updatedAt',
 ] as const satisfies readonly (keyof HistoryEntry)[];
 
-export type HistoryField = (typeof HISTORY_FIELDS)[number];
-
 export const HISTORY_COLUMNS: readonly string[] = HISTORY_FIELDS.map(historyColumnOf);
 
 export const JSON_COLUMNS: ReadonlySet<string> = new Set(['options', 'connected_nodes', 'edges']);

@@ -49,8 +49,6 @@ export interface LocalAssetCacheCleanupOptions {
   now?: () => number;
 }
 
-export type LocalAssetCacheCleanupService = ReturnType<typeof createLocalAssetCacheCleanupService>;
-
 export function createLocalAssetCacheCleanupService({
   assetDir = PATHS.ASSET_DIR,
   files = localFileStorageService,

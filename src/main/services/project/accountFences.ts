@@ -17,8 +17,6 @@ export type AccountOperation<Answer extends object> = (
 /** An answer that brings its own `success` decides it. */
 export type Fenced<Answer extends object> = ({ success: true } & Answer) | ProjectRefusal;
 
-export type AccountFences = ReturnType<typeof createAccountFences>;
-
 export function createAccountFences(account: ProjectAccount) {
   async function run<Answer extends object>(
     context: ProjectUserWriteContext,

@@ -60,8 +60,6 @@ const TAKEN_UP_AT_ONCE = 4;
 const LOOK_ELSEWHERE_MS = 5_000;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 
-export type BoardPictures = ReturnType<typeof createBoardPictures>;
-
 export function createBoardPictures(options: BoardPicturesOptions) {
   const { place, board, saving, keepHere, invoke = invokeMain, onEvent = onMainEvent } = options;
   const { stored = accountAssets, placed = createPlacedPictures(), wait = pause } = options;

@@ -47,8 +47,6 @@ type QuarantineReason = 'malformed' | 'revision-conflict' | 'corrupt';
 
 const EMPTY: OutboxScan = Object.freeze({ records: [], issues: [], entryCount: 0 });
 
-export type OutboxFolder = ReturnType<typeof createOutboxFolder>;
-
 export function createOutboxFolder(storage: LocalFileStorage, place: OutboxPlace, maxEntries: number) {
   const files = createDurableFiles(storage);
   const { baseDir, assetRoot } = resolvePlace(place, storage);

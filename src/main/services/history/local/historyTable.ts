@@ -21,8 +21,6 @@ import { countRows, insertMissingRows, upsertRows } from '../../../db/rows.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { buildHistoryStats } from '../historyStats.ts';
 
-export type LocalHistory = ReturnType<typeof createLocalHistory>;
-
 export interface LocalHistoryOptions {
   openDb?: () => LocalDatabase;
   now?: () => string;

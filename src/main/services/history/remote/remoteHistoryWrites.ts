@@ -27,8 +27,6 @@ export interface RemoteHistoryWritesOptions {
   accounts?: Pick<typeof authSessionProvider, 'captureAccountScope'>;
 }
 
-export type RemoteHistoryWrites = ReturnType<typeof createRemoteHistoryWrites>;
-
 export function createRemoteHistoryWrites({
   mutations = createHistoryMutationServerClient(),
   accounts = authSessionProvider,
