@@ -1,6 +1,7 @@
 /** The pages of stored documents, as pictures. */
 import type { BoardDocumentKind } from '../../../shared/board/boardDocuments.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { createPromiseCache } from '../../bridge/index.ts';
 import type { DocumentFacts } from './documentNode.ts';
 import { openPdf, type PdfPages, pictureOf, renderPage } from './pdfRenderer.ts';
 import { processPPT } from './presentationImport.ts';
@@ -18,21 +19,26 @@ export function hasPages(kind: BoardDocumentKind): boolean {
   return kind !== 'dwg';
 }
 
-/** A presentation takes seconds to become a PDF: the last ones are kept as such. */
-const converted = new Map<string, Blob>();
-const MOST_CONVERTED = 4;
+/** A presentation takes seconds to become a PDF: whoever asks meanwhile waits along, and the last ones are kept. */
+const converted = createPromiseCache<Blob>({ maxEntries: 4 });
 
 export async function openPages(
   file: File,
   { kind, assetId }: Pick<DocumentFacts, 'kind' | 'assetId'>,
 ): Promise<PdfPages> {
   if (!hasPages(kind)) throw codedError('board_document_extract_unsupported');
-  const pdf = kind === 'pdf' ? file : converted.get(assetId);
-  if (pdf) return openPdf(new Uint8Array(await pdf.arrayBuffer()));
-  const { pdf: pages } = await processPPT(file);
-  converted.set(assetId, new Blob([Uint8Array.from(await pages.getData())]));
-  for (const oldest of [...converted.keys()].slice(0, -MOST_CONVERTED)) converted.delete(oldest);
-  return pages;
+  const pdf = kind === 'pdf' ? file : await converted.resolve(assetId, () => convert(file));
+  if (!pdf) throw codedError('drawing_ppt_conversion_failed');
+  return openPdf(new Uint8Array(await pdf.arrayBuffer()));
+}
+
+async function convert(file: File): Promise<Blob> {
+  const { pdf } = await processPPT(file);
+  try {
+    return new Blob([Uint8Array.from(await pdf.getData())]);
+  } finally {
+    void pdf.loadingTask.destroy();
+  }
 }
 
 export async function firstPageOf(pages: PdfPages): Promise<FirstPage> {

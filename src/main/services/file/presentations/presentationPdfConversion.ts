@@ -23,8 +23,10 @@ const PPT_CONVERSION_TIMEOUT_MS = 5 * 60_000;
 const PPT_CONVERTED_PDF_MAX_BYTES = 512 * 1024 * 1024;
 const OUTPUT_POLL_MS = 100;
 const OUTPUT_STABLE_MS = 1_000;
-/** After the program has ended. One that wrote nothing by then never will. */
+/** After the program has ended, for a file that still grows. */
 const OUTPUT_WAIT_MS = 5_000;
+/** A file that is not even begun by then never comes. */
+const MISSING_WAIT_MS = 1_000;
 const ATTEMPTS = 2;
 const RETRY_DELAY_MS = 300;
 const PDF_END_BYTES = 4_096;
@@ -125,8 +127,9 @@ export async function waitForConvertedPdf(
   pdf: string,
   { deadline, stableMs = OUTPUT_STABLE_MS }: { deadline: number; stableMs?: number },
 ): Promise<void> {
+  const startedAt = Date.now();
   let seen = { size: 0, since: 0 };
-  while (Date.now() <= deadline) {
+  while (Date.now() <= deadline && (seen.size > 0 || Date.now() - startedAt <= MISSING_WAIT_MS)) {
     const status = (await files.exists(pdf)) ? await files.stat(pdf) : null;
     if (status && (!status.isFile() || status.size > PPT_CONVERTED_PDF_MAX_BYTES)) {
       throw codedError('drawing_ppt_converted_pdf_safety_limit_exceeded');
