@@ -2,7 +2,9 @@
  * Brings finished jobs to the boards that wait for them. A result only ever takes the place of its waiting picture, which
  * is stored before its job is asked for: so it stands on the board exactly once, whenever and wherever that is opened.
  */
+
 import { RECEIPT_KIND } from '../../../shared/ai/jobMaterializationReceipt.ts';
+import { pause } from '../../../shared/async/pause.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -34,7 +36,7 @@ const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 
 export function createResults(options: ResultsOptions) {
   const { jobs, measure, depict, onPlaced, invoke = invokeMain } = options;
-  const { wait = (ms) => new Promise<void>((resolve) => setTimeout(resolve, ms)) } = options;
+  const { wait = pause } = options;
   /** Whatever is being done for a job, or could not be done in this window. */
   const busy = new Set<string>();
   /** Their boards are still stored, for example in the trash: brought back, they get their pictures. */

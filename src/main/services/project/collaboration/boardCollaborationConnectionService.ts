@@ -37,6 +37,7 @@ import { done, failed } from './operationAnswers.ts';
 import { hasPendingWork, hasUnconfirmedEdits } from './pendingWork.ts';
 import { createProjectLinks } from './projectLink.ts';
 import { createProviderLifecycle } from './providerLifecycle.ts';
+import { quietly } from './quietly.ts';
 import { createBoardCollaborationConnectionDiagnostics } from './reconnectDiagnostics.ts';
 import { assertAndEncode, relayChanges } from './recordDocument.ts';
 import { createSaveState } from './saveState.ts';
@@ -288,12 +289,8 @@ export function createBoardCollaborationConnectionService({
   }
 
   function observe(record: ConnectionRecord, watch: Parameters<ConnectionParts['observe']>[1]): void {
-    if (record.kind === 'project' || !parts.telemetry) return;
-    try {
-      watch(parts.telemetry);
-    } catch {
-      // Reports never change what a connection does.
-    }
+    const { telemetry } = parts;
+    if (record.kind === 'board' && telemetry) quietly(() => watch(telemetry));
   }
 
   /** Another account, or a sign-in that paused: the window's boards end together. */

@@ -15,6 +15,11 @@ const SAFE_PROVIDER_REASONS: ReadonlySet<unknown> = new Set([
 ]);
 const UNTOLD = 'board_collaboration_authentication_failed';
 
+/** Null for what no socket closes with. */
+export function closeCodeOf(code: unknown): number | null {
+  return typeof code === 'number' && Number.isInteger(code) && code >= 1_000 && code <= 4_999 ? code : null;
+}
+
 export function normalizeProviderReason(value: unknown): string {
   return SAFE_PROVIDER_REASONS.has(value) ? (value as string) : UNTOLD;
 }

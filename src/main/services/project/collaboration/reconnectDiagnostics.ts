@@ -1,5 +1,7 @@
 /** Lines about lost and renewed connections, with nothing in them but known words and numbers. */
 import type { WebSocket } from 'ws';
+import { closeCodeOf } from './closeReasons.ts';
+import { quietly } from './quietly.ts';
 
 const SAFE_RECONNECT_REASONS: ReadonlySet<unknown> = new Set([
   'board_collaboration_authentication_failed',
@@ -111,13 +113,12 @@ export function createBoardCollaborationConnectionDiagnostics({
     failure: (attempt: DiagnosticsAttempt, reason: unknown) => finish('failure', attempt, reason),
     transport({ event, generation, readyState, code, reason, ...rest }: TransportFacts): void {
       if (!LOGGED_EVENTS.has(event)) return;
-      const isCode = Number.isInteger(code) && (code as number) >= 1_000 && (code as number) <= 4_999;
       const line = {
         atMs: wholeTime(now()) ?? 0,
         event,
         generation,
         readyState: readyState ?? null,
-        code: isCode ? code : null,
+        code: closeCodeOf(code),
         reason: normalizeReconnectDiagnosticReason(reason),
         receiveIdleMs: wholeTime(rest.receiveIdleMs ?? null),
         sentCloseFrame: rest.sentCloseFrame ?? null,
@@ -137,12 +138,4 @@ export function normalizeReconnectDiagnosticReason(value: unknown): string {
 
 function wholeTime(ms: number | null): number | null {
   return ms !== null && Number.isFinite(ms) && ms >= 0 ? Math.round(ms) : null;
-}
-
-function quietly(task: () => void): void {
-  try {
-    task();
-  } catch {
-    // Diagnostics never change what the connection does.
-  }
 }

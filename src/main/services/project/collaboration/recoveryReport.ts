@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
+import { closeCodeOf } from './closeReasons.ts';
 import type { CloseFacts } from './connectionParts.ts';
 
 export const OUTBOX_VERSION = 2;
@@ -68,7 +69,7 @@ export const countAttempts = (count: number) => Math.min(count, MOST_ATTEMPTS);
 
 export function closeFields({ code, reason, receivedCloseFrame, receiveIdleMs }: CloseFacts) {
   return {
-    closeCode: Number.isInteger(code) && Number(code) >= 1_000 && Number(code) <= 4_999 ? code : null,
+    closeCode: closeCodeOf(code),
     closeReason: reasonCode(reason),
     closeFrameReceived: typeof receivedCloseFrame === 'boolean' ? receivedCloseFrame : null,
     receiveIdleMs: timeSpan(receiveIdleMs),

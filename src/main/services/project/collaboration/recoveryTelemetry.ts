@@ -25,6 +25,7 @@ import {
   type RecoveryOutcome,
   serverSocketId,
 } from './recoveryReport.ts';
+import { POWER_EVENTS } from './transportTrace.ts';
 
 export const COLLABORATION_RECOVERY_TELEMETRY_ROUTE = '/api/telemetry/collaboration-recovery';
 const SEND_TIMEOUT_MS = 15_000;
@@ -34,7 +35,6 @@ const CLOSE_MATCH_MS = 5_000;
 const LOSSES: readonly string[] = ['connecting', 'reconnecting', 'disconnected'];
 const PENDING_REASON = 'collaboration-connection-pending';
 const TOKEN_REASONS: readonly unknown[] = ['token_changed', 'token_refreshed'];
-const POWER_EVENTS = ['suspend', 'resume', 'lock-screen', 'unlock-screen'] as const;
 
 export interface RecoveryTelemetryOptions extends Partial<RecoveryOutboxOptions> {
   newId?: () => string;

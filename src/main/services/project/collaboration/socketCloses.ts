@@ -4,6 +4,7 @@ import type { ConnectionParts } from './connectionParts.ts';
 import type { ConnectionRecord } from './connectionRecord.ts';
 import { protocolError } from './inputs.ts';
 import { dropReceipts } from './saveState.ts';
+import { closeFramesOf } from './transport.ts';
 
 const OWNERSHIP_TIMEOUT_MS = 60_000;
 const EARLY_WAIT_MS = 15_000;
@@ -135,9 +136,7 @@ function report(parts: ConnectionParts, record: ConnectionRecord, generation: nu
   const idleMs = parts.now() - lastMessageAt;
   const receiveIdleMs = lastMessageAt > 0 && idleMs > 0 ? idleMs : null;
   const socket = websocketProvider?.lastSocket;
-  // The socket library tells these only to those who look.
-  const frames = socket as unknown as { _closeFrameSent?: boolean; _closeFrameReceived?: boolean } | null | undefined;
-  const [sentCloseFrame, receivedCloseFrame] = [frames?._closeFrameSent, frames?._closeFrameReceived];
+  const { sentCloseFrame, receivedCloseFrame } = closeFramesOf(socket);
   if (record.kind === 'board') {
     parts.diagnostics.transport({
       event: 'closed',

@@ -6,6 +6,7 @@
 import { HocuspocusProviderWebsocket, type HocuspocusProviderWebsocketConfiguration } from '@hocuspocus/provider';
 import type { WebSocket } from 'ws';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { quietly } from './quietly.ts';
 
 const RELEASE_PATIENCE_MS = 1_000;
 const [CONNECTING, CLOSED] = [0, 3];
@@ -117,6 +118,12 @@ export class CollaborationTransport extends HocuspocusProviderWebsocket {
   }
 }
 
+/** Whether either side has said goodbye. The socket library tells it only to those who look. */
+export function closeFramesOf(socket: WebSocket | null | undefined) {
+  const frames = socket as unknown as { _closeFrameSent?: boolean; _closeFrameReceived?: boolean } | null | undefined;
+  return { sentCloseFrame: frames?._closeFrameSent, receivedCloseFrame: frames?._closeFrameReceived };
+}
+
 /** A socket that is closed before it was open reports that as an error, which would end the program. */
 export function guardConnectingWebSocketCleanup(socket: WebSocket | null): boolean {
   if (socket?.readyState !== CONNECTING) return false;
@@ -133,12 +140,4 @@ function isInTime(closed: Promise<void>): Promise<boolean> {
       resolve(true);
     });
   });
-}
-
-function quietly(task: () => void): void {
-  try {
-    task();
-  } catch {
-    // Only watchers are called through here.
-  }
 }

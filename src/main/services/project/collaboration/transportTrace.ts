@@ -10,11 +10,12 @@ import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
 import type { ReconnectLine, TransportTrace } from './reconnectDiagnostics.ts';
 import { closeOrigin, errorCode, refusalFacts, routeOf } from './traceWords.ts';
+import { closeFramesOf } from './transport.ts';
 
 const LONGEST_MS = 2 * 60 * 60_000;
 const MAX_BYTES = 512 * 1024;
 const [TICK_MS, STALL_MS, HEARTBEAT_MS] = [1_000, 1_000, 30_000];
-const POWER_EVENTS = ['suspend', 'resume', 'lock-screen', 'unlock-screen'] as const;
+export const POWER_EVENTS = ['suspend', 'resume', 'lock-screen', 'unlock-screen'] as const;
 
 export interface TransportTraceOptions {
   filePath: string;
@@ -190,7 +191,7 @@ export function createBoardCollaborationTransportTrace({
   function factsOf({ socket, number, generation, serverSocket, createdAt, lastAt }: WatchedSocket) {
     const now = clock();
     const since = (atMs: number | null | undefined) => (typeof atMs === 'number' ? Math.round(now - atMs) : null);
-    const frames = socket as unknown as { _closeFrameSent?: boolean; _closeFrameReceived?: boolean };
+    const { sentCloseFrame, receivedCloseFrame } = closeFramesOf(socket);
     return {
       socket: number,
       generation,
@@ -200,8 +201,8 @@ export function createBoardCollaborationTransportTrace({
       dataIdleMs: since(lastAt.message),
       pingIdleMs: since(lastAt.ping),
       pongIdleMs: since(lastAt.pong),
-      sentCloseFrame: frames._closeFrameSent === true,
-      receivedCloseFrame: frames._closeFrameReceived === true,
+      sentCloseFrame: sentCloseFrame === true,
+      receivedCloseFrame: receivedCloseFrame === true,
       lastLagMs: stall?.lagMs ?? null,
       lastLagAgeMs: since(stall?.atMs),
       sinceTickMs: since(tickedAt),
