@@ -24,9 +24,8 @@ import { ModelTools } from '../models/ModelTools.tsx';
 import { isStoredModel } from '../models/openModel.ts';
 import { startRun } from '../run/runs.ts';
 import { readGeneration } from '../run/waitingNode.ts';
-import { readCreateSettings } from '../tools/create.ts';
 import { type AiToolId, aiToolOf } from '../tools/tools.ts';
-import { generateDock, isImageToolSourceNode } from './generateDock.ts';
+import { isImageToolSourceNode, rewordInDock } from './generateDock.ts';
 import { storedSizeOf } from './pictureFacts.ts';
 import { placeBeside } from './places.ts';
 import { openStage } from './stage.ts';
@@ -116,7 +115,7 @@ export function PictureTools({ items }: { items: readonly SceneItem[] }) {
           icon={TextCursorInput}
           label={t('ai.reword')}
           tipSide="top"
-          onClick={() => generateDock.setState({ isOpen: true, settings: readCreateSettings(made.settings) })}
+          onClick={() => rewordInDock(made.settings)}
         />
       )}
       {made && <IconButton icon={Repeat2} label={t('ai.again')} tipSide="top" onClick={again} />}

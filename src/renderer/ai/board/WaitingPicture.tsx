@@ -1,5 +1,5 @@
 /** Stands on the board where a result will be, and says how far it is. */
-import { CircleAlert, CircleHelp, type LucideIcon, RotateCw, Trash2, X } from 'lucide-react';
+import { CircleAlert, CircleHelp, type LucideIcon, RotateCw, TextCursorInput, Trash2, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -13,6 +13,7 @@ import { askAgain, cancelRun, type RunPlace, runAgain } from '../run/runs.ts';
 import type { Waiting } from '../run/waitingNode.ts';
 import { waitingViewOf } from '../run/waitingView.ts';
 import { aiToolOf } from '../tools/tools.ts';
+import { rewordInDock } from './generateDock.ts';
 import styles from './WaitingPicture.module.css';
 
 interface WaitingPictureProps {
@@ -29,6 +30,10 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
   const isListed = useStore(aiJobs.store, (state) => state.isListed);
   const view = waitingViewOf(waiting, job, { userId: currentExpectedUserId(), isListed });
   const remove = () => place.board.edit([{ type: 'nodes.remove', ids: [node.id] }]);
+  const reword = () => {
+    rewordInDock(waiting.generation.settings);
+    remove();
+  };
   const tool = aiToolOf(waiting.generation.tool);
 
   if (view.kind === 'failed' || view.kind === 'unconfirmed') {
@@ -47,6 +52,9 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
               label={t('common:actions.retry')}
               onClick={() => void (isFailed ? runAgain(place, node.id) : askAgain(place, node.id))}
             />
+            {isFailed && waiting.generation.tool === 'create' && (
+              <CardButton icon={TextCursorInput} label={t('reword')} onClick={reword} />
+            )}
             <CardButton icon={Trash2} label={t('remove')} onClick={remove} />
           </div>
         )}

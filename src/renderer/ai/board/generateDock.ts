@@ -1,6 +1,6 @@
 /** What the dock for new pictures holds. It keeps its words while the window is open, for all boards alike. */
 import { createStore } from 'zustand/vanilla';
-import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { type CreateReference, type CreateSettings, readCreateSettings } from '../tools/create.ts';
 
@@ -17,6 +17,11 @@ export const generateDock = createStore<GenerateDockState>(() => ({
 export function changeSettings(changes: Partial<CreateSettings>): void {
   const { settings } = generateDock.getState();
   generateDock.setState({ settings: readCreateSettings({ ...settings, ...changes }) });
+}
+
+/** With the words of an earlier picture, to be changed or sent as they are. */
+export function rewordInDock(settings: PlainRecord): void {
+  generateDock.setState({ isOpen: true, settings: readCreateSettings(settings) });
 }
 
 export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));

@@ -14,6 +14,7 @@ const activity: typeof korean = {
   failed: 'This could not be made',
   refused: 'This could not be started',
   remove: 'Remove',
+  reword: 'Edit words',
   notCancelled: 'It is nearly done and can no longer be cancelled.',
   arrived: 'A new picture has arrived on its board.',
   openBoard: 'Open board',

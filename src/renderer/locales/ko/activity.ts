@@ -12,6 +12,7 @@ const activity = {
   failed: '만들지 못했어요',
   refused: '시작하지 못했어요',
   remove: '지우기',
+  reword: '설명 고치기',
   notCancelled: '이미 마무리하고 있어서 취소할 수 없어요.',
   arrived: '새 이미지가 보드에 도착했어요.',
   openBoard: '보드 열기',
