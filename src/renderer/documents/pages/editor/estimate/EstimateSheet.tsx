@@ -1,5 +1,5 @@
 import { Ellipsis, Plus, Stamp } from 'lucide-react';
-import { type ChangeEvent, type ReactNode, useState } from 'react';
+import { type ChangeEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isEstimateTitleRow, numberEstimateRows } from '../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateKrw, koreanWonWords } from '../../../../../shared/pages/estimateTexts.ts';
@@ -10,7 +10,7 @@ import {
   type EstimateItem,
   type PageEstimateDesign,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { type MenuAnchor, PointMenu } from '../../../../ui/index.ts';
+import { ActionMenu } from '../../../../ui/index.ts';
 import type { EstimateCell, EstimateSheetModel } from './EstimateBlock.tsx';
 import { EstimateFieldPair, Field } from './EstimateFieldInput.tsx';
 import styles from './EstimateSheet.module.css';
@@ -28,8 +28,15 @@ export interface EstimateSheetProps {
 export function EstimateSheet({ design, model, children }: EstimateSheetProps) {
   const { t } = useTranslation('estimate');
   const { data, totals, live } = model;
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const { current } = frame;
+    if (!live || !current) return;
+    current.addEventListener('mousedown', keepInPlace);
+    return () => current.removeEventListener('mousedown', keepInPlace);
+  }, [live]);
   return (
-    <div className={`page-estimate ${styles.frame}`} contentEditable={false}>
+    <div ref={frame} className={`page-estimate ${styles.frame}`} contentEditable={false}>
       {children}
       <article className={styles.sheet} data-design={design}>
         <header className={styles.header}>
@@ -77,6 +84,15 @@ export function EstimateSheet({ design, model, children }: EstimateSheetProps) {
       </article>
     </div>
   );
+}
+
+/**
+ * The editor around it would take a press on a button for one on the whole block, and scroll it away from under the
+ * pointer. It lets go of presses that are answered.
+ */
+function keepInPlace(event: MouseEvent): void {
+  const isWriting = event.target instanceof Element && event.target.closest('input, textarea');
+  if (!isWriting) event.preventDefault();
 }
 
 function Line({ label, show = true, children }: { label: string; show?: boolean; children: ReactNode }) {
@@ -158,7 +174,6 @@ const COLUMNS = ['d', 'q', 'u', 'p'] as const;
 
 function Items({ model, design }: { model: EstimateSheetModel; design: PageEstimateDesign }) {
   const { t } = useTranslation('estimate');
-  const [menu, setMenu] = useState<{ row: number; anchor: MenuAnchor } | null>(null);
   const { data, totals, live, change } = model;
   const numbers = numberEstimateRows(data.items);
   const isForm = design === 'form';
@@ -198,18 +213,11 @@ function Items({ model, design }: { model: EstimateSheetModel; design: PageEstim
               <td {...cellProps(item, 'a')}>
                 {formatEstimateKrw(totals.lines[row])}
                 {live && (
-                  <button
-                    type="button"
-                    className={styles.rowMenu}
-                    aria-label={t('row.menu', { number: row + 1 })}
-                    aria-haspopup="menu"
-                    onClick={({ currentTarget }) => {
-                      const { left, bottom } = currentTarget.getBoundingClientRect();
-                      setMenu({ row, anchor: { x: left, y: bottom + 4, returnFocus: currentTarget } });
-                    }}
-                  >
-                    <Ellipsis size={14} strokeWidth={1.6} aria-hidden />
-                  </button>
+                  <ActionMenu groups={() => rowMenuGroups(model, row)}>
+                    <button type="button" className={styles.rowMenu} aria-label={t('row.menu', { number: row + 1 })}>
+                      <Ellipsis size={14} strokeWidth={1.6} aria-hidden />
+                    </button>
+                  </ActionMenu>
                 )}
               </td>
             </tr>
@@ -235,11 +243,6 @@ function Items({ model, design }: { model: EstimateSheetModel; design: PageEstim
           {t('row.add')}
         </button>
       )}
-      <PointMenu
-        anchor={menu?.anchor ?? null}
-        groups={() => (menu ? rowMenuGroups(model, menu.row) : [])}
-        onClose={() => setMenu(null)}
-      />
     </>
   );
 }
