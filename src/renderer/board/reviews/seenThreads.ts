@@ -1,24 +1,14 @@
 /** How far each thread of a board was read on this computer. */
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { type Memory, recall, remember } from '../../bridge/remembered.ts';
 
 export type SeenThreads = ReturnType<typeof createSeenThreads>;
 
-export function createSeenThreads(
-  { userId, boardId }: { userId: string; boardId: string },
-  storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
-) {
+export function createSeenThreads({ userId, boardId }: { userId: string; boardId: string }, memory?: Memory) {
   const key = `tarvexbrd-review-seen:${userId}:${boardId}`;
+  const read = () => recordOf(recall(key, memory));
   let seen = read();
-
-  function read(): Record<string, string> {
-    try {
-      const kept: unknown = JSON.parse(storage.getItem(key) ?? '{}');
-      return kept && typeof kept === 'object' ? { ...kept } : {};
-    } catch {
-      // Then everything is new once more.
-      return {};
-    }
-  }
 
   /** Only what others write is news. */
   function latestOf({ comments }: BoardReviewThread): string {
@@ -35,16 +25,12 @@ export function createSeenThreads(
     unreadIn: (threads: readonly BoardReviewThread[]): ReadonlySet<string> =>
       new Set(
         threads
-          .filter((thread) => thread.status === 'open' && latestOf(thread) > (seen[thread.id] ?? ''))
+          .filter((thread) => thread.status === 'open' && latestOf(thread) > textOf(seen[thread.id]))
           .map(({ id }) => id),
       ),
     note(thread: BoardReviewThread): void {
       seen = { ...read(), [thread.id]: latestOf(thread) };
-      try {
-        storage.setItem(key, JSON.stringify(seen));
-      } catch {
-        // A full storage forgets it with the window.
-      }
+      remember(key, seen, memory);
     },
   };
 }

@@ -45,7 +45,7 @@ function createComputer() {
         saveImage: () => Promise.reject(new Error('no pages')),
         readFile: () => Promise.reject(new Error('no pages')),
         pathOf: ({ name }) => (name === FILE.name ? '/plans/Plan.dwg' : ''),
-        waiting: createWaitingDocuments('u', () => storage),
+        waiting: createWaitingDocuments('u', storage),
       });
       uploads.followUp();
       const shown = () => board.store.getState().content.nodes;

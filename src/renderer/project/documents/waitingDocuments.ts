@@ -3,6 +3,8 @@
  * files themselves stay where the user has them.
  */
 import { z } from 'zod';
+import { listOf } from '../../../shared/records/looseValues.ts';
+import { type Memory, recall, remember } from '../../bridge/remembered.ts';
 
 export type WaitingDocument = z.output<typeof waitingDocument>;
 
@@ -28,25 +30,9 @@ const waitingDocument = z.strictObject({
   y: z.number(),
 });
 
-export function createWaitingDocuments(
-  userId: string,
-  storage: () => Pick<Storage, 'getItem' | 'setItem'> = () => localStorage,
-): WaitingDocuments {
-  function read(): WaitingDocument[] {
-    try {
-      const stored = z.array(z.unknown()).parse(JSON.parse(storage().getItem(KEY) ?? '[]'));
-      return stored.flatMap((entry) => waitingDocument.safeParse(entry).data ?? []);
-    } catch {
-      return []; // The user still has the files.
-    }
-  }
-  function write(documents: readonly WaitingDocument[]): void {
-    try {
-      storage().setItem(KEY, JSON.stringify(documents.slice(-MOST)));
-    } catch {
-      // As above.
-    }
-  }
+export function createWaitingDocuments(userId: string, memory?: Memory): WaitingDocuments {
+  const read = () => listOf(recall(KEY, memory)).flatMap((entry) => waitingDocument.safeParse(entry).data ?? []);
+  const write = (documents: readonly WaitingDocument[]) => remember(KEY, documents.slice(-MOST), memory);
   return {
     of: (canvasId) => read().filter((document) => document.userId === userId && document.canvasId === canvasId),
     note: (document) => write([...read().filter(({ nodeId }) => nodeId !== document.nodeId), document]),

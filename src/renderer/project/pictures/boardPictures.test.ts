@@ -25,10 +25,10 @@ function createComputer() {
   const refusals: string[] = [];
   const calls: string[] = [];
   const stored = new Map<string, string>();
-  const placed = createPlacedPictures(() => ({
+  const placed = createPlacedPictures({
     getItem: (key) => stored.get(key) ?? null,
     setItem: (key, value) => void stored.set(key, value),
-  }));
+  });
   let tell: (result: AssetLocalFirstResult) => void = () => {};
   const onEvent = ((_channel: string, listener: (event: object, result: AssetLocalFirstResult) => void) => {
     tell = (result) => listener({}, result);

@@ -7,7 +7,10 @@ import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import { createOpenBoards } from './openBoards.ts';
 
-beforeEach(forgetCanvases);
+beforeEach(() => {
+  forgetCanvases();
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
+});
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
