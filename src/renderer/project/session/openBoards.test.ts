@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { pause } from '../../../shared/async/pause.ts';
+import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { createLocalCopies } from '../actions/localCopies.ts';
-import { textBoard } from '../saving/testRow.ts';
+import { labelsOf, textBoard } from '../saving/testRow.ts';
 import { canvasLists, forgetCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
@@ -53,6 +55,22 @@ it('without a connection the boards that this computer keeps are listed, and the
   await vi.advanceTimersByTimeAsync(2_000);
   const opened = await opening;
   expect(opened.ok && [opened.session.canvasId, opened.session.projectName()]).toEqual(['Bath', 'House']);
+});
+
+it('a board that is still opening when the late answer comes shows what the server has', async () => {
+  const { openBoards, answers, kept } = await setUp();
+  const canvasId = primaryBoardCanvasId('b');
+  const [mark] = await kept.marks('u');
+  if (mark) await kept.keep({ ...mark, canvasId, unsaved: false }, textBoard('Older'));
+  const newer = { id: 'b', name: 'House', revision: 5, canvasId, ...textBoard('Newer') };
+  answers['project:get-board-detail'] = () => pause(2_500).then(() => newer);
+  const { read } = kept;
+  kept.read = (key) => pause(1_000).then(() => read(key));
+  vi.useFakeTimers();
+  const opening = openBoards.open('b', canvasId);
+  await vi.advanceTimersByTimeAsync(10_000);
+  const opened = await opening;
+  expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['Newer']);
 });
 
 it('a project opens with the board that was open last on this computer', async () => {

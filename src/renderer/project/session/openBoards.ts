@@ -73,7 +73,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   let epoch = 0;
   const reading = createBoardReading({
     ...{ rows, kept, invoke },
-    onLateAnswer: (boardId) => void held.get(boardId)?.session.followRow(),
+    // In its turn: the board may still be opening.
+    onLateAnswer: (boardId) => void turns.run(boardId, () => void held.get(boardId)?.session.followRow()),
   });
 
   const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
