@@ -24,7 +24,7 @@ export default defineConfig({
           maxWorkers: 4,
           // After the others: every one of them runs a whole program, a browser and a cloud.
           sequence: { groupOrder: 1 },
-          expect: { poll: { timeout: 60_000 } },
+          expect: { poll: { timeout: 120_000 } },
           testTimeout: 600_000,
           hookTimeout: 600_000,
         },

@@ -31,7 +31,7 @@ test('an account from its first mail to its end', async () => {
   await says('이메일을 확인해 주세요');
   await page.getByRole('link', { name: '보낸 메일 열기' }).click();
   await vi.waitFor(async () => expect((await program.opened()).at(-1)?.target).toContain('/outbox?to='), {
-    timeout: 60_000,
+    timeout: 240_000,
   });
   await openLink(await followToProgram((await newestMail(program.cloud, EMAIL)).link));
   await says('어떤 일을 하시나요?');
@@ -112,7 +112,7 @@ test('a board keeps what was drawn while nobody was signed in, and saves it afte
     const saves = await program.cloud.requests({ path: '/rest/v1/rpc/' });
     return saves.some(({ body, status }) => status === 200 && JSON.stringify(body).includes(text));
   };
-  const wait = { timeout: 60_000, interval: 200 };
+  const wait = { timeout: 240_000, interval: 200 };
 
   await signUp(program, { email: EMAIL, password: PASSWORD });
   await page

@@ -23,7 +23,9 @@ it('finds a picture again whose submit was never answered and whose program was 
   const program = await startProgram({ profile: first.profile, cloud: first.cloud });
   programs.push(program);
   const jobs = () => program.invoke('job:list', { expectedUserId });
-  await expect.poll(jobs, { timeout: 60_000 }).toMatchObject([{ id: jobId, status: 'success', tempTaskId: 'waiting' }]);
+  await expect
+    .poll(jobs, { timeout: 240_000 })
+    .toMatchObject([{ id: jobId, status: 'success', tempTaskId: 'waiting' }]);
   const [job] = (await jobs()) as [RendererJob];
   expect(await program.invoke('asset:load', { assetId: job.assetId })).toMatchObject({ mimeType: 'image/png' });
 

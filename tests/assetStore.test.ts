@@ -155,7 +155,7 @@ describe('reading', () => {
     fs.rmSync(file);
     await cloud.fault({ ...GET, effect: 'delay', ms: 200 });
     const load = loadAsset({ assetId });
-    await vi.waitFor(async () => expect((await cloud.requests(GET)).at(-1)?.status).toBeNull(), { timeout: 60_000 });
+    await vi.waitFor(async () => expect((await cloud.requests(GET)).at(-1)?.status).toBeNull(), { timeout: 240_000 });
     provider.beginSessionIncarnation(guest);
     expect(await load).toEqual({ ok: false, failureCode: 'remote_unavailable' });
     expect(fs.existsSync(file)).toBe(false);

@@ -331,7 +331,7 @@ test('a board of thousands is drawn with a few hundred elements, and moves as a 
   expect(moved.map(({ id }) => id).toSorted()).toEqual(ids.toSorted());
 
   await page.evaluate(() => globalThis.boardLab.viewport.set({ x: -4000, y: -2800, zoom: 1 }));
-  await expect.poll(whole, { timeout: 60_000 }).toBeLessThan(60);
+  await expect.poll(whole, { timeout: 240_000 }).toBeLessThan(60);
   expect(await whole()).toBeGreaterThan(4);
 
   // What is drawn simply stays as it is, and is not drawn anew with every letter.

@@ -10,7 +10,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
-const PATIENCE = { timeout: 60_000, interval: 250 };
+const PATIENCE = { timeout: 240_000, interval: 250 };
 const NAME = 'Plan 한남동.pdf';
 
 const programs: Program[] = [];

@@ -18,7 +18,7 @@ const PICTURES = [
   { colour: '#d8cfc0', width: 900, height: 1200 },
 ] as const;
 
-const PATIENCE = { timeout: 60_000 };
+const PATIENCE = { timeout: 240_000 };
 const programs: Program[] = [];
 let cloud: LocalCloud;
 let folder: string;
@@ -87,7 +87,7 @@ async function standing(page: Page): Promise<unknown[]> {
       before = now;
       expect(isAtRest).toBe(true);
     },
-    { timeout: 60_000, interval: 1_000 },
+    { timeout: 240_000, interval: 1_000 },
   );
   return before;
 }

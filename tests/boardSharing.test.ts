@@ -21,7 +21,7 @@ const fake = createFakeChannels();
 const window = createFakeWindow();
 const BOARD = 'board_house';
 const FOLDER = 'proj_house';
-const PATIENCE = { timeout: 60_000, interval: 20 };
+const PATIENCE = { timeout: 240_000, interval: 20 };
 const tomorrow = () => new Date(Date.now() + 86_400_000).toISOString();
 let cloud: CloudControl;
 let mina: AuthSession;

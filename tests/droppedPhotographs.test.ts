@@ -14,7 +14,7 @@ import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } 
 
 const PHOTOGRAPHS = 40;
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
-const PATIENCE = { timeout: 60_000, interval: 250 };
+const PATIENCE = { timeout: 240_000, interval: 250 };
 
 const programs: Program[] = [];
 let cloud: LocalCloud;

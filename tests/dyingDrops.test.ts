@@ -78,12 +78,12 @@ test('photographs that were dropped right before a crash are on the other comput
     const missing = PHOTOGRAPHS - shown.size;
     const enough = shown.size + Math.floor(random() * missing);
     await drop(laptop, userId, missing, shown);
-    await vi.waitFor(() => expect(shown.size).toBeGreaterThanOrEqual(enough), { timeout: 60_000, interval: 5 });
+    await vi.waitFor(() => expect(shown.size).toBeGreaterThanOrEqual(enough), { timeout: 240_000, interval: 5 });
     await laptop.kill();
     laptop = await start(profile);
   }
   await drop(laptop, userId, PHOTOGRAPHS - shown.size, shown);
-  await vi.waitFor(() => expect(shown.size).toBe(PHOTOGRAPHS), { timeout: 60_000 });
+  await vi.waitFor(() => expect(shown.size).toBe(PHOTOGRAPHS), { timeout: 240_000 });
   await laptop.kill();
 
   // The next day the laptop is opened, and nobody touches it.

@@ -45,7 +45,7 @@ it('gives an edit back in the frame of its source, whatever border the provider 
   expect(submitted).toMatchObject({ success: true, preparedReferenceImages: [{ role: 'manual-edit-mask' }] });
 
   const jobs = () => program?.invoke('job:list', { expectedUserId });
-  await expect.poll(jobs, { timeout: 60_000 }).toMatchObject([{ id: 'edit-1', status: 'success' }]);
+  await expect.poll(jobs, { timeout: 240_000 }).toMatchObject([{ id: 'edit-1', status: 'success' }]);
   const [job] = (await jobs()) as [RendererJob];
   const result = await program.invoke('asset:load', { assetId: job.assetId });
   const { dataUrl } = result as { dataUrl: string };

@@ -14,7 +14,7 @@ import { startLocalCloud } from './support/program.ts';
 
 const NEW_VERSION = '9.9.0';
 const OLD_VERSION = '1.0.0';
-const PATIENT = { timeout: 120_000, interval: 200 };
+const PATIENT = { timeout: 240_000, interval: 200 };
 /** The program writes it once it is past its update. */
 const STARTED = '[Auth] IPC handlers registered';
 

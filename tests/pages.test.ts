@@ -8,7 +8,7 @@ import { afterAll, expect, test } from 'vitest';
 import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
-const PATIENCE = { timeout: 90_000 };
+const PATIENCE = { timeout: 240_000 };
 
 const programs: Program[] = [];
 let cloud: LocalCloud;

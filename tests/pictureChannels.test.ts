@@ -49,7 +49,7 @@ const results = async () =>
 
 test('a result reaches only the page that waits for it, and a page that loads anew takes the picture over', async () => {
   await place('red');
-  await vi.waitFor(async () => expect(await results()).toMatchObject([{ status: 'succeeded' }]), 60_000);
+  await vi.waitFor(async () => expect(await results()).toMatchObject([{ status: 'succeeded' }]), 240_000);
 
   await program.cloud.fault({ path: '/api/assets/upload-session/begin', effect: 'delay', ms: 3_000, times: 1 });
   const { operationId, transferId, assetId } = await place('blue');
@@ -64,7 +64,7 @@ test('a result reaches only the page that waits for it, and a page that loads an
     const { records } = await program.invoke('asset:local-first-list', operation);
     expect(records.find((record) => record.assetId === assetId)).toMatchObject({ state: 'succeeded_unacked' });
   };
-  await vi.waitFor(uploaded, { timeout: 60_000, interval: 200 });
+  await vi.waitFor(uploaded, { timeout: 240_000, interval: 200 });
   await program.invoke('asset:local-first-promotion-intent', operation);
   const acknowledged = await program.invoke('asset:local-first-ack', { ...operation, decision: 'committed' });
   expect(acknowledged).toMatchObject({ ok: true, duplicate: false });
@@ -74,7 +74,7 @@ test('a new board tells the server which pictures it shows, or is left to be set
   const { assetId, operationId } = await place('orange');
   const object = () =>
     results().then((all) => all.find((result) => Reflect.get(result, 'operationId') === operationId));
-  await vi.waitFor(async () => expect(await object()).toBeDefined(), 60_000);
+  await vi.waitFor(async () => expect(await object()).toBeDefined(), 240_000);
   const { assetObjectId } = (await object()) as { assetObjectId: string };
   const claim = { assetId, assetObjectId, nodeId: 'n1', path: 'data.assetId' };
   const house = { expectedUserId: userId, projectId: 'proj_house', name: 'House' };

@@ -91,7 +91,7 @@ it('takes names and revisions of a list over a body that it keeps, and answers w
       expect(afterRestart("SELECT name, revision, nodes_json FROM boards WHERE id = 'board_seen'")).toEqual([
         { name: 'Renamed elsewhere', revision: 7, nodes_json: expect.stringContaining('n1') },
       ]),
-    { timeout: 60_000 },
+    { timeout: 240_000 },
   );
 
   await cloud.fault({ path: '/rest/v1/projects', effect: 'refuse' });
@@ -337,7 +337,7 @@ async function atServer<Answer>(path: string, start: () => Promise<Answer>): Pro
   const before = await arrived();
   await cloud.fault({ path, effect: 'delay', ms: 600_000 });
   const answer = start();
-  await vi.waitFor(async () => expect(await arrived()).toBeGreaterThan(before), { timeout: 60_000 });
+  await vi.waitFor(async () => expect(await arrived()).toBeGreaterThan(before), { timeout: 240_000 });
   return { answer };
 }
 

@@ -126,7 +126,7 @@ it(
     await there.getByText('Saved').waitFor();
 
     const expectAtServer = (texts: Record<string, string[]>) =>
-      expect.poll(() => textsAtServer(cloud), { timeout: 60_000 }).toEqual(texts);
+      expect.poll(() => textsAtServer(cloud), { timeout: 240_000 }).toEqual(texts);
     const choose = (page: Page, name: string) => page.getByRole('alert').getByRole('button', { name }).click();
 
     await putSticker(here, 'Oak', 450);

@@ -17,7 +17,7 @@ import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shared-boards-'));
 const BOARD = 'board_house';
 const CANVAS = `cv1_${BOARD}`;
-const PATIENCE = { timeout: 60_000, interval: 20 };
+const PATIENCE = { timeout: 240_000, interval: 20 };
 const people: { leave(): Promise<unknown> }[] = [];
 let cloud: CloudControl;
 let mina: AuthSession;

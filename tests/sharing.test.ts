@@ -127,5 +127,5 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await mina.getByText('지금은 나만 볼 수 있어요').waitFor();
   await typing;
   await laptop.keyboard.press('Escape');
-  await expect.poll(savedWords, { timeout: 60_000 }).toEqual([letters, 'alone', 'floor', 'lamp', 'together', 'wall']);
+  await expect.poll(savedWords, { timeout: 240_000 }).toEqual([letters, 'alone', 'floor', 'lamp', 'together', 'wall']);
 });

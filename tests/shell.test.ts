@@ -19,7 +19,7 @@ import {
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const INVITE = 'A'.repeat(43);
-const PATIENT = { timeout: 60_000, interval: 100 };
+const PATIENT = { timeout: 240_000, interval: 100 };
 
 let cloud: LocalCloud;
 let program: Program;

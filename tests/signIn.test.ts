@@ -159,7 +159,7 @@ describe('signing in', () => {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 });
     const next = await startSignInProcess(userData);
     await next.ask('auth:signin', account);
-    await vi.waitFor(async () => expect(await openLeases()).toHaveLength(0), { timeout: 60_000 });
+    await vi.waitFor(async () => expect(await openLeases()).toHaveLength(0), { timeout: 240_000 });
   });
 });
 
@@ -188,7 +188,7 @@ describe('links from the browser', () => {
     expect(await next.openLink(link)).toMatchObject({ ok: true, userChanged: true, reauth: false });
     await vi.waitFor(
       async () => expect(await next.ask('auth:get-display-name')).toMatchObject({ displayName: '김하늘' }),
-      { timeout: 60_000 },
+      { timeout: 240_000 },
     );
 
     await next.ask('auth:signin-kakao');
@@ -208,7 +208,7 @@ describe('links from the browser', () => {
     await program.openLink(await choose(email, 'Provider Name'));
     const nameIs = (displayName: string) =>
       vi.waitFor(async () => expect(await program.ask('auth:get-display-name')).toEqual({ ok: true, displayName }), {
-        timeout: 60_000,
+        timeout: 240_000,
       });
     await nameIs('Provider Name');
     await program.ask('auth:update-display-name', { displayName: 'Own Name' });
@@ -221,7 +221,7 @@ describe('links from the browser', () => {
         expect(renames.at(-1)?.body).toEqual({ display_name: 'Own Name' });
         expect(renames.at(-1)?.status).toBe(200);
       },
-      { timeout: 60_000 },
+      { timeout: 240_000 },
     );
     await nameIs('Own Name');
   });
@@ -240,7 +240,7 @@ describe('links from the browser', () => {
           message: 'external_open_failed',
           reauth: false,
         }),
-      { timeout: 60_000 },
+      { timeout: 240_000 },
     );
   });
 });

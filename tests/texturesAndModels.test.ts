@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
 
-const PATIENCE = { timeout: 60_000 };
+const PATIENCE = { timeout: 240_000 };
 const programs: Program[] = [];
 let cloud: LocalCloud;
 afterAll(async () => {

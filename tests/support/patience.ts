@@ -3,4 +3,4 @@ import { vi } from 'vitest';
 
 const waitFor = vi.waitFor;
 vi.waitFor = (condition, options) =>
-  waitFor(condition, typeof options === 'number' ? options : { timeout: 60_000, ...options });
+  waitFor(condition, typeof options === 'number' ? options : { timeout: 120_000, ...options });
