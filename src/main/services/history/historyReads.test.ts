@@ -9,9 +9,9 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   test = createTestHistory();
 });
-afterEach(() => {
+afterEach(async () => {
   vi.restoreAllMocks();
-  test.remove();
+  await test.remove();
 });
 
 const query = async (filters: object) => (await test.history.query(filters)) as HistoryPageAnswer;

@@ -7,9 +7,9 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   test = createTestHistory();
 });
-afterEach(() => {
+afterEach(async () => {
   vi.restoreAllMocks();
-  test.remove();
+  await test.remove();
 });
 
 const ids = () => test.db.query<{ id: string }>('SELECT id FROM history ORDER BY id').map(({ id }) => id);

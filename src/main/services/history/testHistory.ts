@@ -79,7 +79,10 @@ export function createTestHistory() {
   return {
     ...{ state, db, local, mutations, calls },
     history: createHistoryCoordinator(parts),
-    remove: () => fs.rmSync(folder, { recursive: true }),
+    async remove() {
+      await db.save(); // A write on its way would be in the way.
+      fs.rmSync(folder, { recursive: true });
+    },
   };
 }
 
