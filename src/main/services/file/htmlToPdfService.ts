@@ -1,7 +1,6 @@
 /** Prints documents that the screens compose as one HTML text: into a PDF, or on paper. */
 import type { Page, Render } from '../../../desktop/contract.ts';
 import { pageCall } from '../../../desktop/pageScript.ts';
-import { pause } from '../../../shared/async/pause.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 
@@ -72,13 +71,13 @@ function withInHead(html: string, element: string): string {
   return html.slice(0, position) + element + html.slice(position);
 }
 
-/** Runs in the document itself. */
+/** Runs in the document itself, where nothing of this module is at hand. */
 async function printWhenReady(limitMs: number): Promise<void> {
   const loaded = new Promise((resolve) => addEventListener('load', resolve));
   const ready = loaded
     .then(() => document.fonts.ready)
     .then(() => Promise.all([...document.images].map((image) => image.decode().catch(() => {}))));
-  await Promise.race([ready, pause(limitMs)]);
+  await Promise.race([ready, new Promise((resolve) => setTimeout(resolve, limitMs))]);
   print(); // Returns when the dialog is closed.
   parent.postMessage('printed', '*');
 }
