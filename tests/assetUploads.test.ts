@@ -137,8 +137,10 @@ describe('a run that is killed', () => {
 it('sends one picture once at a time, and several side by side', async () => {
   const { save } = startOn();
   const outcomes = await Promise.allSettled([save('one'), save('one'), save('two'), save('three')]);
-  expect(outcomes.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled', 'fulfilled']);
-  expect(outcomes[1]).toMatchObject({ reason: { code: 'asset_upload_server_already_running' } });
+  // Whichever of the two reads its picture first goes on.
+  const refused = outcomes.flatMap((outcome, index) => (outcome.status === 'rejected' ? [{ ...outcome, index }] : []));
+  expect(refused).toMatchObject([{ reason: { code: 'asset_upload_server_already_running' } }]);
+  expect(refused[0]?.index).toBeLessThan(2);
   expect(await save('one')).toMatchObject({ existingAsset: true, upload: { idempotent: true } });
   await expectStored('one');
 });
