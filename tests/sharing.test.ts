@@ -114,6 +114,8 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await mina.getByRole('switch').press('Space');
   await mina.getByText('공유 중이에요').waitFor();
   await words(laptop, 'alone').waitFor();
+  // From here on the laptop, too, works in the shared document.
+  await laptop.getByRole('list', { name: /함께 보는 사람/ }).waitFor();
   await write(laptop, 'together', 600, 200);
   await words(mina, 'together').waitFor();
 
