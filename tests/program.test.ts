@@ -7,8 +7,7 @@ afterAll(() => program?.kill());
 test('a first start shows the sign-in screen; a new account is still signed in after a restart', async () => {
   program = await startProgram();
   const { userId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
-  const page = await program.page('main');
-  await page.getByText('첫 프로젝트를 시작해 보세요').waitFor();
+  // At once: the window may not know yet who has signed in.
   expect(await program.quit()).toBe(0);
 
   program = await startProgram({ profile: program.profile, cloud: program.cloud });

@@ -40,10 +40,11 @@ export function createWindowClose({
     attempt = requestId;
     store.setState({ closing: true });
     const refusal = await freezeAndDrain();
+    const mainLeaseFence = await closeFence();
     if (attempt !== requestId) return;
     const response: NativeCloseResponse = refusal
       ? { requestId, ready: false, error: refusal }
-      : { requestId, ready: true, mainLeaseFence: closeFence() };
+      : { requestId, ready: true, mainLeaseFence };
     const closes = await invoke('window:native-close-response', response).then(
       (answer) => 'closing' in answer,
       () => false,
@@ -76,15 +77,19 @@ export function createWindowClose({
     store.setState({ closing: false });
   }
 
-  function closeFence(): RendererReadyFence {
+  async function closeFence(): Promise<RendererReadyFence> {
     const { userId, signedIn, generation, sessionIncarnation } = currentAccount();
+    const sessions = registry.identities();
+    // A sign-in reaches the main process first. A page without account and boards holds nothing of another session.
+    const isEmpty = userId === null && sessions.length === 0;
+    const current = isEmpty ? await invoke('auth:get-session').catch(() => null) : null;
     return {
       kind: FENCE_KIND,
-      accountUserId: signedIn ? userId : null,
+      accountUserId: current ? (current.user?.id ?? null) : signedIn ? userId : null,
       accountGeneration: generation,
-      sessionIncarnation,
+      sessionIncarnation: current?.sessionIncarnation ?? sessionIncarnation,
       deadlineAt: now() + FREEZE_HOLD_MS,
-      sessions: registry.identities(),
+      sessions,
     };
   }
 
