@@ -114,16 +114,9 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await mina.getByRole('switch').press('Space');
   await mina.getByText('공유 중이에요').waitFor();
   await words(laptop, 'alone').waitFor();
-  const isWritten = () =>
-    words(laptop, 'together')
-      .waitFor({ timeout: 2_000 })
-      .then(
-        () => true,
-        () => false,
-      );
-  // While the laptop's board moves into the shared document it takes no new text for a moment.
-  do await write(laptop, 'together', 600, 200);
-  while (!(await isWritten()));
+  // From here on the laptop, too, works in the shared document.
+  await laptop.getByRole('list', { name: /함께 보는 사람/ }).waitFor();
+  await write(laptop, 'together', 600, 200);
   await words(mina, 'together').waitFor();
 
   await mina.getByRole('switch').press('Space');

@@ -66,8 +66,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const held = new Map<string, Held>();
   /** Opening and closing of one board, one after the other. */
   const turns = createKeyedQueue();
-  /** Rises when open boards have got other sessions than those that pages hold. */
-  const replaced = createStore<number>(() => 0);
+  /** How often each open board has got another session than the one that its page holds. */
+  const replaced = createStore<Readonly<Record<string, number>>>(() => ({}));
   /** Rises with every board that is opened. */
   const opened = createStore<number>(() => 0);
   let epoch = 0;
@@ -174,7 +174,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
         await openAnew(boardId, canvasId, rowEdits);
         return true;
       });
-      if (isMoved) replaced.setState((count) => count + 1, true);
+      if (isMoved) replaced.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
     }
   }
 

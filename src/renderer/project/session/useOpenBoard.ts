@@ -13,7 +13,7 @@ export type BoardOpening =
 export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; answer: OpenAnswer } | null>(null);
-  const replaced = useStore(openBoards.replaced);
+  const replaced = useStore(openBoards.replaced, (counts) => counts[boardId] ?? 0);
   const key = `${boardId} ${canvasId} ${attempt} ${replaced}`;
 
   useEffect(() => {

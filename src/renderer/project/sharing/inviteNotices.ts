@@ -32,7 +32,8 @@ export function followInvites({
     }));
     if (isOver || id !== subscriptionId) return;
     if (!answer.success) return retries.later();
-    if (retries.hasFailed) onMissed();
+    // Also the first time: what changed before went unheard.
+    onMissed();
     retries.forget();
   }
 

@@ -61,6 +61,8 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   const { projects, tabSessions, rows, kept, changeCount, invoke = invokeMain } = options;
   const { store } = projects;
   const flight = createSingleFlight<SyncResult>();
+  /** Rises whenever somebody asks for the list. */
+  let wishes = 0;
   /** Of the start; the first list says which of its tabs still lead somewhere. */
   let preferredSession: TabSession | null | undefined;
 
@@ -222,13 +224,15 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     return owned;
   }
 
-  /** Whoever joins has changed something since this began, and must see it in the list. */
+  /** Whoever joins knows of a change since this began, and must see it in the list. */
   async function syncUntilCurrent(scope: AccountScope): Promise<SyncResult> {
     if (!scope.userId) return { success: false, skipped: true };
     for (let read = 1; ; read += 1) {
       const asked = changeCount();
+      const wished = wishes;
       const result = await sync(scope, asked);
-      if (asked === changeCount() || read === MOST_READS || !isAccountScopeCurrent(scope)) return result;
+      const isCurrent = asked === changeCount() && wished === wishes;
+      if (isCurrent || read === MOST_READS || !isAccountScopeCurrent(scope)) return result;
     }
   }
 
@@ -236,6 +240,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     /** Several wishes at once are one reading. */
     syncSupabaseProjects(): Promise<SyncResult> {
       const scope = captureAccountScope();
+      wishes += 1;
       return flight.run(scope.userId ?? '', () => syncUntilCurrent(scope));
     },
     applyRemoteEmpty,
