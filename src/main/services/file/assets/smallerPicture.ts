@@ -12,6 +12,8 @@ export interface SmallerPicture {
 /** Beside the work that takes long: somebody waits for these, and each takes a moment. */
 const permits = createPermits(2);
 const WEB_FORMATS: readonly string[] = ['jpeg', 'png', 'webp'];
+/** With several pages they move, and a copy would stand still. */
+const MOVING_FORMATS: readonly string[] = ['gif', 'webp'];
 /** A file that is this light needs no lighter copy. */
 const LIGHT_BYTES = 3 * 1024 * 1024;
 const QUALITY = 85;
@@ -21,7 +23,8 @@ export async function smallerPicture(source: Uint8Array, longestSide: number): P
   try {
     const sharp = await loadImageLibrary();
     const image = sharp(source, { limitInputPixels: INPUT_PIXEL_LIMIT, failOn: 'none' });
-    const { width, height, format: sourceFormat, hasAlpha } = await image.metadata();
+    const { width, height, format: sourceFormat, hasAlpha, pages = 1 } = await image.metadata();
+    if (pages > 1 && MOVING_FORMATS.includes(sourceFormat)) return null;
     const isSmall = Math.max(width, height) <= longestSide && source.length <= LIGHT_BYTES;
     if (isSmall && WEB_FORMATS.includes(sourceFormat)) return null;
     const box = { width: longestSide, height: longestSide, fit: 'inside', withoutEnlargement: true } as const;
