@@ -47,7 +47,7 @@ export async function exportFrames(
     for (const [index, frame] of frames.entries()) {
       tell({ phase: 'images' });
       const scale = Math.min(SHARPNESS, LONGEST_SIDE / Math.max(frame.width, frame.height));
-      await showWhole(canvas, frame, scale);
+      await showWhole(canvas, { frame, scale, before: before.mounted });
       tell({ phase: 'capturing', page: index + 1, total: frames.length });
       pages.push(await exportPage(canvas, { frame, scale, background: options.background }));
     }
@@ -62,14 +62,17 @@ export async function exportFrames(
 }
 
 /** Draws everything on the frame as elements, with pictures as sharp as the page will be. */
-async function showWhole(canvas: BoardCanvasCore, frame: SceneItem, scale: number): Promise<void> {
+async function showWhole(
+  canvas: BoardCanvasCore,
+  { frame, scale, before }: { frame: SceneItem; scale: number; before: ReadonlySet<string> },
+): Promise<void> {
   const deadline = Date.now() + PICTURES_PATIENCE_MS;
   const ids = new Set(itemsOn(canvas, frame).map(({ id }) => id));
   const restZoom = scale / devicePixelRatio;
   do {
     // Whatever changes on the board meanwhile makes the canvas choose anew.
     const { mounted, restZoom: zoom } = canvas.state.getState();
-    if (zoom !== restZoom || !ids.isSubsetOf(mounted)) canvas.state.setState({ restZoom, mounted: mounted.union(ids) });
+    if (zoom !== restZoom || !ids.isSubsetOf(mounted)) canvas.state.setState({ restZoom, mounted: before.union(ids) });
     await pause(LOOK_AGAIN_MS);
     if (!hasPendingPictures(ids)) return;
   } while (Date.now() < deadline);

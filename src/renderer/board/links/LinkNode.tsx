@@ -1,4 +1,5 @@
 import { Link2 } from 'lucide-react';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { pictureSizeFor } from '../assets/boardAssets.ts';
 import { useCanvasState } from '../canvas/CanvasContext.ts';
 import { type Brush, drawCovering, drawText } from '../canvas/far/brush.ts';
@@ -58,10 +59,6 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.restore();
   const words = { x: x + 12, y: y + pictureHeight + 12, width: Math.max(1, width - 24), height: 36 };
   drawText(brush, { text: nodeDisplayTitle(item.node), fontSize: 13, colour: colours.ink }, words);
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 export const linkView: NodeView = { View: LinkNode, paint, open: (_canvas, { node }) => void openLink(node) };
