@@ -12,6 +12,7 @@ import { PageDetail } from './detail/PageDetail.tsx';
 import { PageSelectPrompt } from './detail/PageSelectPrompt.tsx';
 import { PageList } from './list/PageList.tsx';
 import styles from './PagesPage.module.css';
+import { leavePage } from './pageCommands.ts';
 import { pages } from './state/index.ts';
 
 /** The pages of one project, and the one that is open. */
@@ -26,7 +27,7 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
   useEffect(() => {
     if (!page) return;
     void pages.detail.openPage(page);
-    return () => pages.detail.closePage();
+    return () => void leavePage();
   }, [page]);
 
   const canEdit = place !== null && !isBoardReadOnly(place.board);

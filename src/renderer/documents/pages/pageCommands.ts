@@ -3,7 +3,7 @@ import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { openPage, openPageFromHere } from '../../app/pages/navigation.ts';
-import { invokeMain } from '../../bridge/index.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { pages } from './state/index.ts';
@@ -18,6 +18,14 @@ export async function createPage(boardId: string, canvas: string | null = null):
     store.setState({ pendingOpenPage: page.id });
     openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
   });
+}
+
+/** What could not be sent does not leave the screen without a word. */
+export async function leavePage(): Promise<void> {
+  const account = captureAccountScope();
+  const { success } = await detail.closePage();
+  if (!success && isAccountScopeCurrent(account))
+    addToast({ type: 'warning', message: i18n.t('pages:leftUnsaved'), replaceKey: 'page-left' });
 }
 
 export const renamePage = (pageId: string, title: string) => attempt(() => lists.renamePage(pageId, title));

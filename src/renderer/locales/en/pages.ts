@@ -23,6 +23,7 @@ const pages: typeof korean = {
   removeDetail: 'You can restore it from the deleted pages for 30 days.',
   changeFailed: 'That could not be changed',
   changeFailedDetail: 'Check the internet connection and try again.',
+  leftUnsaved: 'The page is not saved yet. What you wrote stays on this computer until you open it again.',
   savePdf: 'Save as PDF',
   pdfSaved: 'The PDF is saved.',
   print: 'Print',

@@ -21,6 +21,7 @@ const pages = {
   removeDetail: '30일 동안 지운 페이지에서 되돌릴 수 있어요.',
   changeFailed: '바꾸지 못했어요',
   changeFailedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
+  leftUnsaved: '페이지가 아직 저장되지 않았어요. 쓴 내용은 페이지를 다시 열 때까지 이 컴퓨터에 남아 있어요.',
   savePdf: 'PDF로 저장',
   pdfSaved: 'PDF를 저장했어요.',
   print: '인쇄',

@@ -22,7 +22,7 @@ export interface PageDetailProps {
 
 export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) {
   const { t } = useTranslation(['pages', 'common']);
-  const { detailLoading, error, contentReloadToken, editLeaseStatus } = useStore(pages.store);
+  const { detailLoading, detailError, contentReloadToken, editLeaseStatus } = useStore(pages.store);
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
   const [isReady, setReady] = useState(false);
   const surface = useRef<HTMLElement>(null);
@@ -46,8 +46,8 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
     });
   }, []);
 
-  if (error) {
-    const isGone = error === 'page_not_found';
+  if (detailError) {
+    const isGone = detailError === 'page_not_found';
     return (
       <Message
         role="alert"

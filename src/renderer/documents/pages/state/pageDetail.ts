@@ -6,11 +6,10 @@ import type { Calls } from '../../../../shared/channels/index.ts';
 import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
-import { sanitizePageContent, stringifyPageContent } from '../../../../shared/pages/pageContentSanitizer.ts';
 import { isPageRevisionConflict, PAGE_REVISION_CONFLICT_CODE } from '../../../../shared/pages/pageSaveConflict.ts';
 import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../../bridge/index.ts';
 import { createGatheredRun } from '../../../project/saving/gatheredRun.ts';
-import type { PageDrafts } from './pageDrafts.ts';
+import { contentFingerprint, type PageDrafts } from './pageDrafts.ts';
 import type { PageLists, PagePorts } from './pageLists.ts';
 import { CLOSED_DETAIL, type PagesState } from './pagesState.ts';
 
@@ -30,7 +29,7 @@ interface OpenPage {
   blocks: readonly PageBlock[];
   isDirty: boolean;
   isEditing: boolean;
-  /** Sent without an answer. */
+  /** Fingerprints of what was sent without an answer. */
   unanswered: Set<string>;
   changedAt: number;
   saving: Promise<SaveOutcome> | null;
@@ -41,6 +40,8 @@ type SaveOutcome = { success: true } | { success: false; error: string };
 
 const LOST = 'page_edit_lease_lost';
 const LOCKED = 'page_edit_locked';
+/** Sending again does not help. */
+const FINAL_REFUSALS = [LOCKED, 'page_not_found', 'page_edit_forbidden'];
 
 export function createPageDetail({
   store,
@@ -53,7 +54,7 @@ export function createPageDetail({
   /** Pages that are still being saved after somebody has left them. */
   const closings = new Map<string, Promise<unknown>>();
   const gatheredSave = createGatheredRun(() => open && void save(open), SAVE_TIMES);
-  const gatheredDraft = createGatheredRun(() => open && keepDraft(open), DRAFT_TIMES);
+  const gatheredDraft = createGatheredRun(() => open?.isDirty && keepDraft(open), DRAFT_TIMES);
 
   function show(page: OpenPage, state: Partial<PagesState>): void {
     if (open === page) store.setState(state);
@@ -66,41 +67,45 @@ export function createPageDetail({
   // Reading
 
   async function load(page: OpenPage): Promise<void> {
+    const { revision } = page;
     const answer = await invoke('pages:get', { pageId: page.id }).catch(failureOf);
     if (open !== page) return;
+    // An own save has overtaken this answer.
+    if (page.saving || page.revision !== revision) return showLoaded(page);
     if (!answer.success || !answer.page) {
-      const error = answer.success ? 'page_not_found' : answer.error;
-      return store.setState({ detailLoading: false, error });
+      const detailError = answer.success ? 'page_not_found' : answer.error;
+      return store.setState({ detailLoading: false, detailError });
     }
-    lists.adopt(answer.page);
-    if (page.isDirty) await goOnWith(page, answer.page);
-    else take(page, answer.page);
-  }
-
-  /** Own words that were not sent while somebody else could have written. */
-  async function goOnWith(page: OpenPage, record: PageRecord): Promise<void> {
-    const isOwn = record.revision === page.revision || page.unanswered.has(stringifyPageContent(record.content));
-    store.setState({ detailLoading: false, error: null });
-    if (!isOwn) return store.setState({ contentSaveStatus: 'conflict', contentSaveError: PAGE_REVISION_CONFLICT_CODE });
-    page.revision = record.revision;
-    store.setState(({ contentReloadToken }) => ({ contentReloadToken: contentReloadToken + 1 }));
-    await save(page);
-  }
-
-  function take(page: OpenPage, record: PageRecord): void {
-    const draft = page.isEditing ? drafts.readLocalPageDraft(record) : null;
-    page.revision = record.revision;
-    page.blocks = draft ?? record.content;
-    page.isDirty = draft !== null;
-    page.unanswered.clear();
+    const record = answer.page;
+    lists.adopt(record);
+    if (!page.isDirty) take(page, record);
+    const isOwn = record.revision === page.revision || page.unanswered.has(contentFingerprint(record.content));
+    showLoaded(page);
     store.setState(({ contentReloadToken }) => ({
-      detailLoading: false,
-      error: null,
       contentReloadToken: contentReloadToken + 1,
-      contentSaveStatus: draft ? 'saving' : 'idle',
-      contentSaveError: null,
+      contentSaveStatus: isOwn ? 'idle' : 'conflict',
+      contentSaveError: isOwn ? null : PAGE_REVISION_CONFLICT_CODE,
     }));
-    if (draft) void save(page);
+    if (!isOwn) return;
+    page.revision = record.revision;
+    if (page.isDirty) void save(page);
+  }
+
+  /** The keys are let in only now: what was typed before would take the place of a draft that nobody has read. */
+  function showLoaded(page: OpenPage): void {
+    store.setState({ detailLoading: false, detailError: null });
+    if (page.isEditing) store.setState({ editLeaseStatus: 'editing', editLeaseHolder: null, editingPageId: page.id });
+  }
+
+  /** Whoever may write goes on with the words that this computer still holds. */
+  function take(page: OpenPage, record: PageRecord): void {
+    const kept = page.isEditing ? drafts.readLocalPageDraft(record) : null;
+    const draft = kept && contentFingerprint(kept.blocks) !== contentFingerprint(record.content) ? kept : null;
+    if (kept && !draft) drafts.remove(page.id);
+    page.revision = draft?.baseRevision ?? record.revision;
+    page.blocks = draft?.blocks ?? record.content;
+    page.unanswered = new Set(draft?.unanswered);
+    page.isDirty = draft !== null;
   }
 
   // The right to write
@@ -112,7 +117,6 @@ export function createPageDetail({
       if (open !== page) return void (await leases.letGo(page.id));
       page.isEditing = true;
       page.changedAt = Date.now();
-      store.setState({ editLeaseStatus: 'editing', editLeaseHolder: null, editingPageId: page.id });
     } catch (error) {
       const code = codeOf(error) ?? messageOf(error);
       if (code === LOCKED) await showHolder(page);
@@ -128,14 +132,19 @@ export function createPageDetail({
     show(page, { editLeaseStatus: 'locked', editLeaseHolder, editingPageId: null });
   }
 
-  /** After a sleep or a long time without a connection the lease has run out. It comes back unless somebody took it. */
-  async function regainLease(page: OpenPage): Promise<boolean> {
+  /**
+   * After a sleep or a long time without a connection the lease has run out. It comes back unless somebody took it.
+   * Answers why it did not.
+   */
+  async function regainLease(page: OpenPage): Promise<string | null> {
+    if (!page.isEditing) return LOCKED;
     const lease = await invoke('pages:acquire-edit', { pageId: page.id }).catch(failureOf);
-    if ('granted' in lease && lease.granted) return true;
-    if (!('locked' in lease && lease.locked)) return false;
+    if ('granted' in lease && lease.granted) return null;
+    if (!('locked' in lease && lease.locked)) return lease.error ?? LOST;
+    show(page, { editLeaseStatus: 'acquiring' });
     await stopEditing(page);
     await showHolder(page);
-    return false;
+    return LOCKED;
   }
 
   async function stopEditing(page: OpenPage): Promise<unknown> {
@@ -152,8 +161,8 @@ export function createPageDetail({
         return show(page, { idleCloseNotice: page.id });
       }
       const renewed = await invoke('pages:renew-edit', { pageId: page.id }).catch(failureOf);
-      const isBack = renewed.error === LOST && open === page && (await regainLease(page));
-      if (isBack && !page.isDirty) await load(page);
+      const isBack = renewed.error === LOST && open === page && (await regainLease(page)) === null;
+      if (isBack && !page.isDirty && !page.saving) await load(page);
     } else if (editLeaseStatus === 'locked') {
       const status = await invoke('pages:edit-status', { pageId: page.id }).catch(failureOf);
       if (open !== page || !status.success || ('locked' in status && status.locked)) return;
@@ -175,7 +184,7 @@ export function createPageDetail({
 
   async function edit(): Promise<void> {
     const page = open;
-    if (!page || page.isEditing) return;
+    if (!page || page.isEditing || store.getState().editLeaseStatus === 'acquiring') return;
     await takeLease(page);
     // What others wrote before the lease was ours.
     if (page.isEditing && open === page) await load(page);
@@ -224,9 +233,8 @@ export function createPageDetail({
       if (!isAccountScopeCurrent(page.account)) return { success: false, error: 'account_changed' };
       show(page, { contentSaveStatus: 'saving', contentSaveError: null, saving: true });
       const { blocks: content, revision, id: pageId } = page;
-      const sent = stringifyPageContent(sanitizePageContent(content).blocks);
       page.isDirty = false;
-      page.unanswered.add(sent);
+      page.unanswered.add(contentFingerprint(content));
       keepDraft(page);
       const answer = await invoke('pages:update-content', { pageId, content, revision }).catch(failureOf);
       if (answer.success) {
@@ -240,6 +248,7 @@ export function createPageDetail({
       page.isDirty = true;
       // The server took the save back, which is a revision of its own.
       if (answer.page) page.revision = answer.page.revision;
+      keepDraft(page);
       if (await canGoOn(page, answer.error)) continue;
       show(page, { saving: false });
       return { success: false, error: answer.error };
@@ -249,13 +258,9 @@ export function createPageDetail({
   }
 
   /** Whether a refused save can be sent again at once. */
-  async function canGoOn(page: OpenPage, error: string): Promise<boolean> {
-    if (error === LOST) {
-      if (await regainLease(page)) return true;
-      if (page.isEditing) waitAndRetry(page, error);
-      else show(page, { contentSaveStatus: 'conflict', contentSaveError: LOCKED });
-      return false;
-    }
+  async function canGoOn(page: OpenPage, refusal: string): Promise<boolean> {
+    const error = refusal === LOST ? await regainLease(page) : refusal;
+    if (error === null) return true;
     if (isPageRevisionConflict(error)) {
       const answer = await invoke('pages:get', { pageId: page.id }).catch(failureOf);
       if (!answer.success) {
@@ -263,12 +268,12 @@ export function createPageDetail({
         return false;
       }
       const standing = answer.page;
-      if (standing && page.unanswered.has(stringifyPageContent(standing.content))) {
+      if (standing && page.unanswered.has(contentFingerprint(standing.content))) {
         page.revision = standing.revision;
         return true;
       }
     }
-    if (isPageRevisionConflict(error) || error === 'page_not_found' || error === 'page_edit_forbidden')
+    if (isPageRevisionConflict(error) || FINAL_REFUSALS.includes(error))
       show(page, { contentSaveStatus: 'conflict', contentSaveError: error });
     else waitAndRetry(page, error);
     return false;
@@ -287,17 +292,32 @@ export function createPageDetail({
     return save(open);
   }
 
+  /** Saving goes on; what cannot be sent now is sent when the page is opened again. */
+  async function closePage(): Promise<SaveOutcome> {
+    const page = open;
+    if (!page) return { success: true };
+    const closing = flush().finally(async () => {
+      clearTimeout(page.retry);
+      await stopEditing(page);
+      if (closings.get(page.id) === closing) closings.delete(page.id);
+    });
+    closings.set(page.id, closing);
+    open = null;
+    store.setState(CLOSED_DETAIL);
+    return closing;
+  }
+
   let isPaused = false;
 
   return {
     edit,
     flush,
+    closePage,
     /** For a window that closes: others, and this computer after a new start, need not wait for the lease to run out. */
     async pauseEditing(): Promise<void> {
+      isPaused = open?.isEditing === true;
       await flush();
-      if (!open?.isEditing) return;
-      isPaused = true;
-      await stopEditing(open);
+      if (isPaused && open) await stopEditing(open);
     },
     /** The window stays after all. */
     resumeEditing(): void {
@@ -314,6 +334,7 @@ export function createPageDetail({
     },
 
     async openPage(pageId: string): Promise<void> {
+      void closePage();
       const page: OpenPage = {
         id: pageId,
         account: captureAccountScope(),
@@ -333,20 +354,6 @@ export function createPageDetail({
       if (open === page) await load(page);
     },
 
-    /** Saving goes on; what cannot be sent now is sent when the page is opened again. */
-    closePage(): void {
-      const page = open;
-      if (!page) return;
-      const closing = flush().finally(async () => {
-        clearTimeout(page.retry);
-        await stopEditing(page);
-        if (closings.get(page.id) === closing) closings.delete(page.id);
-      });
-      closings.set(page.id, closing);
-      open = null;
-      store.setState(CLOSED_DETAIL);
-    },
-
     /** Somebody wrote. */
     change(blocks: readonly PageBlock[]): void {
       if (!open?.isEditing) return;
@@ -363,7 +370,7 @@ export function createPageDetail({
     /** Ends a conflict; "copy" keeps both versions and answers the page that holds the own one. */
     async resolveConflict(choice: 'mine' | 'theirs' | 'copy', copyTitle = ''): Promise<PageRecord | null> {
       const page = open;
-      const boardId = store.getState().activeBoardId;
+      const boardId = store.getState().activeBoardId ?? '';
       if (!page) return null;
       if (choice === 'mine') {
         const standing = await invoke('pages:get', { pageId: page.id });
@@ -372,7 +379,7 @@ export function createPageDetail({
         await save(page);
         return null;
       }
-      const copy = choice === 'copy' && boardId ? await lists.createPage(boardId, copyTitle, page.blocks) : null;
+      const copy = choice === 'copy' ? await lists.createPage(boardId, copyTitle, page.blocks) : null;
       page.isDirty = false;
       drafts.remove(page.id);
       await load(page);

@@ -1,20 +1,25 @@
 /**
- * Unsaved words of a page, kept on this computer until the server has them. A draft counts for the account and the
- * revision that it was made from.
+ * Unsaved words of a page, kept on this computer until the server has them. A draft counts for the account that wrote
+ * it, and names the revision that it was made from.
  */
 
+import { textFingerprint } from '../../../../shared/board/fingerprint.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { sanitizePageContent, stringifyPageContent } from '../../../../shared/pages/pageContentSanitizer.ts';
-import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { currentExpectedUserId } from '../../../bridge/index.ts';
 
 export interface PageDraft {
   pageId: string;
   baseRevision: number;
   blocks: readonly PageBlock[];
-  /** Contents that were sent without an answer: the server may hold any of them as the next revision. */
+  /** Fingerprints of what was sent without an answer: the server may hold any of it as the next revision. */
   unanswered: readonly string[];
+}
+
+export function contentFingerprint(blocks: readonly PageBlock[]): string {
+  return textFingerprint(stringifyPageContent(sanitizePageContent(blocks).blocks));
 }
 
 export type PageDrafts = ReturnType<typeof createPageDrafts>;
@@ -38,16 +43,17 @@ export function createPageDrafts({
   }
 
   return {
-    readLocalPageDraft(page: Pick<PageRecord, 'id' | 'revision' | 'content'>): readonly PageBlock[] | null {
+    /** Also one that a later revision has overtaken: its words stand nowhere else. */
+    readLocalPageDraft(page: Pick<PageRecord, 'id'>): PageDraft | null {
       const draft = stored(page.id);
       if (!draft || draft.accountUserId !== userId() || draft.pageId !== page.id) return null;
-      const isOfRevision = Number(draft.baseRevision) === page.revision;
-      const isOfLostAnswer =
-        Number(draft.baseRevision) + 1 === page.revision &&
-        Array.isArray(draft.unanswered) &&
-        draft.unanswered.includes(stringifyPageContent(page.content));
-      if (!Array.isArray(draft.blocks) || !(isOfRevision || isOfLostAnswer)) return null;
-      return sanitizePageContent(draft.blocks).blocks;
+      if (!Array.isArray(draft.blocks)) return null;
+      return {
+        pageId: page.id,
+        baseRevision: Number(draft.baseRevision) || 0,
+        blocks: sanitizePageContent(draft.blocks).blocks,
+        unanswered: listOf(draft.unanswered).map(String),
+      };
     },
     /** False when this computer has no room for it. */
     write(draft: PageDraft): boolean {
@@ -64,7 +70,7 @@ export function createPageDrafts({
       try {
         if (key) storage().removeItem(key);
       } catch {
-        // What stays behind counts for no later revision.
+        // What stays behind is saved, or asked about, when the page is opened again.
       }
     },
   };

@@ -14,8 +14,16 @@ const text = (words: string): PageBlock[] => [
 /** A server with one page, which windows of two people open. */
 function createServer() {
   const page = { id: 'p', boardId: 'b', title: 'T', revision: 1, content: text('old'), contentLoaded: true };
-  const server = { page, holder: null as string | null, next: 'answer' as 'answer' | 'lose-answer' | 'lose-request' };
   const stored = new Map<string, string>();
+  const server = {
+    page,
+    stored,
+    holder: null as string | null,
+    next: 'answer' as 'answer' | 'lose-answer' | 'lose-request',
+    isOffline: false,
+    isForbidden: false,
+    delayMs: 0,
+  };
 
   function answer(channel: string, sent: { content?: PageBlock[]; revision?: number }, me: string): object {
     const locked = server.holder !== null && server.holder !== me;
@@ -24,6 +32,7 @@ function createServer() {
     if (channel === 'pages:edit-status')
       return { success: true, locked, heldByCurrentUser: server.holder?.[0] === me[0], holderProfile: profile };
     if (channel === 'pages:acquire-edit') {
+      if (server.isForbidden) return { success: false, error: 'page_edit_forbidden' };
       if (!locked) server.holder = me;
       return { success: true, granted: !locked, locked, error: null };
     }
@@ -42,7 +51,8 @@ function createServer() {
       if (!isRunning) return new Promise(() => {});
       const { next } = server;
       server.next = 'answer';
-      if (next === 'lose-request') throw new Error('offline');
+      if (server.delayMs) await new Promise((resolve) => setTimeout(resolve, server.delayMs));
+      if (next === 'lose-request' || server.isOffline) throw new Error('offline');
       const answered = answer(channel, sent, me);
       if (next === 'lose-answer') throw new Error('offline');
       return answered;
@@ -131,6 +141,81 @@ test('words that were written while somebody else took over are kept, and never 
   expect(server.page.content).toEqual(text('mine'));
 });
 
+test.each(['mine', 'theirs'] as const)(
+  'words that somebody overtook are asked about at every opening, until "%s" is chosen',
+  async (choice) => {
+    const server = createServer();
+    const { detail, state } = server.openWindow('a1');
+    await detail.openPage('p');
+    server.isOffline = true;
+    detail.change(text('mine'));
+    expect(await detail.closePage()).toMatchObject({ success: false });
+    Object.assign(server, { isOffline: false, holder: null });
+    Object.assign(server.page, { content: text('theirs'), revision: 2 });
+
+    for (let opening = 0; opening < 2; opening += 1) {
+      await detail.closePage();
+      await detail.openPage('p');
+      expect([state().contentSaveStatus, detail.blocks()]).toEqual(['conflict', text('mine')]);
+      expect(server.page.content).toEqual(text('theirs'));
+    }
+    await detail.resolveConflict(choice);
+    await detail.openPage('p');
+    expect([state().contentSaveStatus, detail.blocks(), server.stored.size]).toEqual(['idle', text(choice), 0]);
+  },
+);
+
+test('a draft does not grow with every try, and none is left of words that are saved', async () => {
+  const server = createServer();
+  const { detail } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.isOffline = true;
+  for (let count = 0; count < 20; count += 1) {
+    detail.change(text(`${'long '.repeat(2_000)}${count}`));
+    await vi.advanceTimersByTimeAsync(1_000);
+  }
+  expect([...server.stored.values()].join().length).toBeLessThan(15_000);
+
+  Object.assign(server, { isOffline: false, delayMs: 10 });
+  void detail.flush();
+  detail.change(text('typed while it saves'));
+  await vi.advanceTimersByTimeAsync(500);
+  expect([server.page.content, server.stored.size]).toEqual([text('typed while it saves'), 0]);
+});
+
+test('whoever may no longer write is told so, not left waiting for a connection', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  Object.assign(server, { holder: null, isForbidden: true });
+  detail.change(text('late'));
+  await detail.flush();
+  expect(state()).toMatchObject({ contentSaveStatus: 'conflict', contentSaveError: 'page_edit_forbidden' });
+});
+
+test('a window that stays while its last words are on their way goes on writing', async () => {
+  const server = createServer();
+  const { detail } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.delayMs = 100;
+  detail.change(text('one'));
+  void detail.pauseEditing();
+  detail.resumeEditing();
+  await vi.advanceTimersByTimeAsync(500);
+  detail.change(text('two'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(server.page.content).toEqual(text('two'));
+});
+
+test('a list that cannot be read leaves the open page alone', async () => {
+  const server = createServer();
+  const { detail, lists, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.next = 'lose-request';
+  await lists.loadPages('b');
+  expect(state()).toMatchObject({ error: 'offline', detailError: null });
+});
+
 test('editing ends by itself after a long time without a change, and a page that is left is free', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
@@ -148,8 +233,7 @@ test('editing ends by itself after a long time without a change, and a page that
   await vi.advanceTimersByTimeAsync(10);
   expect(state().editLeaseStatus).toBe('editing');
   detail.change(text('bye'));
-  detail.closePage();
-  await vi.advanceTimersByTimeAsync(10);
+  await detail.closePage();
   expect([server.page.content, server.holder, state().selectedPageId]).toEqual([text('bye'), null, null]);
 });
 

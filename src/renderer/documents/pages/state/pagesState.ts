@@ -34,8 +34,10 @@ export interface PagesState {
   idleCloseNotice: string | null;
   /** Sends what the open page has not sent yet. */
   detailFlushHandler: (() => Promise<unknown>) | null;
-  /** Why the list, or the open page, could not be read. */
+  /** Why a list could not be read. */
   error: string | null;
+  /** Why the open page could not be read. */
+  detailError: string | null;
   /** Rises whenever the open page has to be shown anew. */
   contentReloadToken: number;
 }
@@ -58,6 +60,7 @@ const RESET: Omit<PagesState, 'contentReloadToken'> = {
   idleCloseNotice: null,
   detailFlushHandler: null,
   error: null,
+  detailError: null,
 };
 
 /** Of an open page alone. */
@@ -73,7 +76,7 @@ export const CLOSED_DETAIL = {
   editLeaseHolder: null,
   idleCloseNotice: null,
   detailFlushHandler: null,
-  error: null,
+  detailError: null,
 } as const satisfies Partial<PagesState>;
 
 export type PagesStore = ReturnType<typeof createPagesState>;
