@@ -17,7 +17,6 @@ import {
 import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../shared/board/table/tableCommands.ts';
 import { cellIndex, EMPTY_CELL, type TableModel, type TableSelection } from '../../../shared/board/table/tableModel.ts';
-import { sumOfCells } from '../../../shared/board/table/tableSums.ts';
 import { IconButton } from '../../ui/index.ts';
 import { ColourButton, FontSizeField } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
@@ -75,7 +74,6 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const { row, column, endRow, endColumn } = selection;
   const cell = table.cells[cellIndex(table, row, column)] ?? EMPTY_CELL;
-  const sum = sumOfCells(table, selection);
   const isRange = endRow > row || endColumn > column;
   const isMerged = table.merges.some((merge) => merge.row === row && merge.column === column);
   const change = (payload: Partial<typeof cell>) => onChange({ action: 'change-cells', payload });
@@ -117,11 +115,6 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
         none={t('style.noColour')}
         onPick={(backgroundColor) => change({ backgroundColor })}
       />
-      {sum && (
-        <output className={styles.sum}>
-          {t('table.sum')} <b>{`${sum.before}${sum.total.toLocaleString()}${sum.behind}`}</b>
-        </output>
-      )}
       <span className={styles.line} />
       {buttons.map(([icon, label, command]) => (
         <IconButton key={label} icon={icon} label={label} tipSide="top" onClick={() => onChange(command)} />

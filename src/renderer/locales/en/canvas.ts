@@ -143,7 +143,6 @@ const canvas: typeof korean = {
   table: {
     newer: 'This table was made by a newer version. Update the program to see it.',
     cellText: 'Text of the cell',
-    sum: 'Sum',
     addRow: 'Add a row',
     addColumn: 'Add a column',
     insertRow: 'Add a row below',

@@ -18,7 +18,6 @@ import {
   type TableModel,
   visibleTableCells,
 } from './tableModel.ts';
-import { sumOfCells } from './tableSums.ts';
 import { tablePart, tableToHtml, tableToText, textToLines } from './tableTransfer.ts';
 
 const merge = { row: 0, column: 0, rowSpan: 2, columnSpan: 2 };
@@ -146,16 +145,6 @@ it('brings cells to a spreadsheet and back, with their breaks, tabs and quotes',
   const part = tablePart(labelled(3, 3, [merge]), { row: 0, column: 0, endRow: 1, endColumn: 2 });
   expect([textsOf(part), part.merges]).toEqual([['00', '02', '12'], [merge]]);
   expect(tableToHtml(part)).toContain('<td rowspan="2" colspan="2" style=');
-});
-
-it.each([
-  [['수량', '32 m²', '14 m²', '6.5 m²'], { total: 52.5, before: '', behind: ' m²' }],
-  [['₩1,200,000', '₩ 800,000', '', ''], { total: 2_000_000, before: '₩', behind: '' }],
-  [['0.1', '0.2', '-1', '3 EA'], { total: 2.3, before: '', behind: '' }],
-  [['A101', '2026-12-26', '7', ''], null],
-])('adds up %j', (texts, sum) => {
-  const table = normalizeTable({ rows: 2, columns: 2, cells: texts.map((text) => ({ text })) });
-  expect(sumOfCells(table, { row: 0, column: 0, endRow: 1, endColumn: 1 })).toEqual(sum);
 });
 
 it('touches no table that a newer release made', () => {
