@@ -20,7 +20,7 @@ const BROWSERS = [
 const DEBIAN_PACKAGES = {
   browser: ['chromium'],
   fonts: ['fonts-noto-cjk'],
-  display: ['xvfb', 'openbox'],
+  display: ['xvfb', 'openbox', 'xdotool'],
   dialogs: ['zenity'],
 };
 
@@ -64,7 +64,7 @@ function installSystemPackages(forTests) {
     ...(BROWSERS.some((name) => name && found(name)) ? [] : DEBIAN_PACKAGES.browser),
     ...(hasKoreanFont() ? [] : DEBIAN_PACKAGES.fonts),
     ...(found('zenity') ? [] : DEBIAN_PACKAGES.dialogs),
-    ...(forTests && !(found('Xvfb') && found('openbox')) ? DEBIAN_PACKAGES.display : []),
+    ...(forTests && !['Xvfb', 'openbox', 'xdotool'].every(found) ? DEBIAN_PACKAGES.display : []),
   ];
   if (missing.length === 0) return;
   if (process.getuid?.() !== 0 || !found('apt-get')) {

@@ -1,11 +1,13 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import type { Readable } from 'node:stream';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { eventually, startTestDesktop } from '../testDesktop.ts';
+import { isPrintDialog } from './printDialog.ts';
 
-const DISPLAY_PROGRAMS = ['/usr/bin/Xvfb', '/usr/bin/openbox'];
+const DISPLAY_PROGRAMS = ['/usr/bin/Xvfb', '/usr/bin/openbox', '/usr/bin/xdotool'];
 const hasDisplay = DISPLAY_PROGRAMS.every((program) => existsSync(program));
 
 /** A screen that nobody looks at, with a window manager, because windows behave by its rules. */
@@ -74,14 +76,19 @@ test.runIf(hasDisplay)('a hidden window lives unseen, in its full size, until it
   expect(window.visible).toBe(true);
 });
 
-test.runIf(hasDisplay && existsSync('/usr/bin/xdotool'))('a closed print dialog has printed nothing', async () => {
+test.runIf(hasDisplay)('a closed print dialog has printed nothing', async () => {
   const window = await desktop.open('index.html', { width: 1000, height: 700 });
-  const printed = window.page.print();
-  await eventually(async () => {
+  const showsDialog = async () => {
     const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
-    expect(targetInfos.some(({ title }) => title === 'chrome://print')).toBe(true);
+    return targetInfos.some(({ url }) => isPrintDialog(url));
+  };
+  const printed = window.page.print();
+  await eventually(async () => expect(await showsDialog()).toBe(true));
+  // The dialog is there some time before it takes keys.
+  await eventually(async () => {
+    await promisify(execFile)('xdotool', ['key', 'Escape'], { env: { ...process.env, DISPLAY: screen.display } });
+    expect(await showsDialog()).toBe(false);
   });
-  spawn('xdotool', ['key', 'Escape'], { env: { ...process.env, DISPLAY: screen.display } });
   expect(await printed).toBe(false);
 });
 
