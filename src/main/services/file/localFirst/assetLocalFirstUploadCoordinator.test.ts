@@ -79,7 +79,18 @@ function startRun() {
   const idle = () => vi.waitFor(() => expect(coordinator.inspect().remote.active).toBe(0), SLOW_DISK);
   const acknowledge = (answer: { operationId: string; transferId: string }, decision: 'committed' | 'rejected') =>
     coordinator.acknowledge({ ...answer, decision }, window);
-  return { outbox, coordinator, window, results, start, requestFor, list, told, idle, acknowledge };
+  const { pass } = createUnfinishedUploads({
+    outbox,
+    coordinator,
+    sessions: {
+      ...accounts,
+      isCurrentSessionUsable: () => true,
+      captureAccountScope: () => ({ ...scope }),
+      getSessionIncarnation: () => 1,
+    },
+    finishInterrupted: vi.fn().mockResolvedValue({}),
+  });
+  return { outbox, coordinator, window, results, start, requestFor, list, told, idle, acknowledge, pass };
 }
 
 it('shows a picture at once, uploads it, and forgets it once the board has it', async () => {
@@ -189,21 +200,10 @@ describe('after a restart', () => {
   it('every upload goes on without its window, also after an outage, and a late retry joins it', async () => {
     const answers = await crashDuring('one', 'two', 'three', 'four', 'five', 'six', 'seven');
     const run = startRun();
-    const unfinished = createUnfinishedUploads({
-      outbox: run.outbox,
-      coordinator: run.coordinator,
-      sessions: {
-        ...accounts,
-        isCurrentSessionUsable: () => true,
-        captureAccountScope: () => ({ ...scope }),
-        getSessionIncarnation: () => 1,
-      },
-      finishInterrupted: vi.fn().mockResolvedValue({}),
-    });
     server.faults.push(null, 'lost');
-    await unfinished.pass();
+    await run.pass();
     expect(server.uploads).toHaveLength(2);
-    await unfinished.pass();
+    await run.pass();
     expect(server.objects.size).toBe(7);
     expect(new Set((await run.list()).records.map(({ state }) => state))).toEqual(new Set(['succeeded_unacked']));
     expect(run.coordinator.inspect().pending).toBe(0);
@@ -212,15 +212,47 @@ describe('after a restart', () => {
     expect(joined).toMatchObject({ terminal: { status: 'succeeded' } });
     await run.told(1);
     expect(run.results[0]).toMatchObject({ status: 'succeeded', recovered: true });
-    await unfinished.pass();
+    await run.pass();
     expect(server.uploads).toHaveLength(8);
   });
 
-  it('an upload whose earlier attempt the server gave up begins anew', async () => {
+  it('a refused upload is tried ever more rarely, and never given up', async () => {
+    await crashDuring('one');
+    const run = startRun();
+    server.faults.push(...Array(8).fill('refused'));
+    const triedIn: number[] = [];
+    for (let pass = 1; pass <= 200; pass += 1) {
+      await run.pass();
+      if (server.uploads.length > triedIn.length) triedIn.push(pass);
+    }
+    expect(triedIn).toEqual([1, 2, 4, 8, 16, 32, 64, 124, 184]);
+    expect((await run.list()).records).toMatchObject([{ state: 'succeeded_unacked' }]);
+  });
+
+  it('an upload that never gets an answer does not hold up the others', async () => {
+    await crashDuring('one', 'two');
+    const { uploadRemote } = server;
+    let unanswered: string | undefined;
+    server.uploadRemote = (upload) => {
+      unanswered ??= upload.hash;
+      if (upload.hash === unanswered) server.faults.push('lost');
+      return uploadRemote(upload);
+    };
+    const run = startRun();
+    await run.pass();
+    await run.pass();
+    expect(server.objects.size).toBe(1);
+  });
+
+  it.each([
+    ['had run out', 'asset_upload_server_recovery_completed_without_result'],
+    ['is granted again although it has run out', 'asset_upload_server_lease_expired'],
+    ['runs out on the way', 'account_write_lease_expired'],
+    ['was handed back right before the crash', 'account_write_lease_already_released'],
+  ])('an upload whose lease %s begins anew', async (_case, code) => {
     const [answer] = await crashDuring('one');
     const { uploadRemote } = server;
-    const ended = codedError('asset_upload_server_recovery_completed_without_result');
-    server.uploadRemote = vi.fn().mockRejectedValueOnce(ended).mockImplementation(uploadRemote);
+    server.uploadRemote = vi.fn().mockRejectedValueOnce(codedError(code)).mockImplementation(uploadRemote);
     const run = startRun();
     await run.coordinator.resume(run.requestFor(answer!), run.window);
     await run.told(1);

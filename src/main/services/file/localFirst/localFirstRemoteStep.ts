@@ -30,8 +30,16 @@ export interface RemoteStepParts extends SettlementParts {
 export const REMOTE_CONCURRENCY_LIMIT = 5;
 const NO_TIMINGS: LocalFirstTimings = { queueAdmission: 0, executeRelease: 0, leaseSession: 0, r2Put: 0, finalize: 0 };
 const ACCOUNT_CHANGED_CODES = ['asset_write_account_changed', 'asset_upload_server_account_changed'];
-/** An earlier attempt under these ids has ended on the server, without the picture. */
-const ENDED_WITHOUT_RESULT = 'asset_upload_server_recovery_completed_without_result';
+/**
+ * The lease of these ids has ended without the picture, which says nothing against the picture. An upload that goes on
+ * after a crash or a closed lid has only what is left of its lease, and that may be a second.
+ */
+const LEASE_ENDED_CODES = [
+  'asset_upload_server_recovery_completed_without_result',
+  'asset_upload_server_lease_expired',
+  'account_write_lease_expired',
+  'account_write_lease_already_released',
+];
 
 export type RemoteStep = ReturnType<typeof createRemoteStep>;
 
@@ -92,7 +100,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
     try {
       return await attempt();
     } catch (error) {
-      if (codeOf(error) !== ENDED_WITHOUT_RESULT || transfer.isRemoved) throw error;
+      if (!LEASE_ENDED_CODES.includes(codeOf(error) ?? '') || transfer.isRemoved) throw error;
       await beginAnew(transfer);
       return attempt();
     }

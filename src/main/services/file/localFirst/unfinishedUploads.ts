@@ -11,11 +11,14 @@ import {
 import { finishInterruptedUploads } from '../assets/interruptedUploads.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import type { AssetLocalFirstUploadCoordinator } from './assetLocalFirstUploadCoordinator.ts';
+import { isUnfinished } from './localFirstOutboxRecord.ts';
 
 /** The start and the windows that open their boards go first. */
 const FIRST_PASS_DELAY_MS = 5_000;
 /** With nothing left to do a pass reads one small folder. */
 const PASS_INTERVAL_MS = 60_000;
+/** An hour. What the server refuses now it may take later, as when the account has room again. */
+const MOST_PASSES_BETWEEN_TRIES = 60;
 
 export interface UnfinishedUploadsOptions {
   outbox: Pick<AssetLocalFirstOutbox, 'list'>;
@@ -33,8 +36,9 @@ export function createUnfinishedUploads({
   sessions = authSessionProvider,
   finishInterrupted = finishInterruptedUploads,
 }: UnfinishedUploadsOptions) {
-  /** The server refused them. It may have been for the lease or the address that ran out meanwhile, so once more. */
-  const refused = new Set<string>();
+  /** By operation. Every refusal doubles the wait for the next try. */
+  const refused = new Map<string, { times: number; nextPass: number }>();
+  let passes = 0;
   let lastIncarnation = 0;
   let isRunning = false;
 
@@ -42,6 +46,7 @@ export function createUnfinishedUploads({
     const scope = sessions.captureAccountScope();
     if (isRunning || !scope.userId || !sessions.isCurrentSessionUsable()) return;
     isRunning = true;
+    passes += 1;
     try {
       await continueUploads(scope, scope.userId);
     } catch (error) {
@@ -60,14 +65,18 @@ export function createUnfinishedUploads({
       const ownWrites = new Set(records.map(({ writeId }) => writeId));
       await finishInterrupted(scope, { isResumedElsewhere: (writeId) => ownWrites.has(writeId) });
     }
-    for (const record of records) {
-      if (refused.has(record.operationId)) continue;
+    // The one tried last goes last: an upload that ends every pass must not keep the others waiting behind it.
+    const waiting = records.filter(isUnfinished).sort((a, b) => Date.parse(a.updatedAt) - Date.parse(b.updatedAt));
+    for (const record of waiting) {
+      const { times, nextPass } = refused.get(record.operationId) ?? { times: 0, nextPass: 0 };
+      if (passes < nextPass) continue;
       if (!sessions.isAccountScopeCurrent(scope)) return;
       const outcome = await coordinator.continueUpload(record, scope);
       if (outcome?.state !== 'failed') continue;
       // Without a network none of the others would get through.
       if (outcome.errorCode === 'asset_local_first_remote_uncertain') return;
-      refused.add(record.operationId);
+      const wait = Math.min(2 ** times, MOST_PASSES_BETWEEN_TRIES);
+      refused.set(record.operationId, { times: times + 1, nextPass: passes + wait });
     }
   }
 
