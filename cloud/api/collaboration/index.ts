@@ -1,7 +1,7 @@
 /** Where boards are edited together, who is there, and how a board comes there. */
 import { z } from 'zod';
 import { toBoardContent } from '../../../src/shared/board/storedForm.ts';
-import type { ApiAnswer, Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
+import type { ApiAnswer, AroundProcedure, Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { openRooms, type Rooms } from './rooms.ts';
 import { type NewestBody, readReceipt, seedDocuments } from './storedDocuments.ts';
@@ -31,6 +31,12 @@ function roomsOf(cloud: Cloud): Rooms {
   rooms.set(cloud, open);
   return open;
 }
+
+/** A copy is made of the row, which is written only in pauses while people work on it. */
+const settleSource: AroundProcedure = async ({ input }, run, cloud) => {
+  await roomsOf(cloud).settle(String(input.p_source_board_id));
+  return run();
+};
 
 export const family: RouteFamily = {
   name: 'collaboration',
@@ -81,6 +87,8 @@ export const family: RouteFamily = {
     },
   },
   aroundProcedures: {
+    rpc_project_duplicate: settleSource,
+    rpc_board_canvas_copy: settleSource,
     /** A row that goes private counts again itself, so it must hold everything first. */
     async set_board_sharing_mode({ user, input }, run, cloud) {
       const { p_board_id: id, p_mode: wanted } = input;

@@ -1,27 +1,35 @@
 /**
  * The collaboration server: one document for each board that is open somewhere, shared by everybody who may see it. It
  * holds every change to the contract, mends what only the meeting of several edits has broken, and tells each window
- * what is stored.
+ * what is stored. An edit stands in the database's log before it is acknowledged or passed on.
  */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { setTimeout } from 'node:timers/promises';
 import { type Connection, type Document, Hocuspocus } from '@hocuspocus/server';
 import { type WebSocket, WebSocketServer } from 'ws';
+import * as Y from 'yjs';
 import { createKeyedQueue } from '../../../src/shared/async/keyedQueue.ts';
-import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
-import { mendMergedDocument } from '../../../src/shared/board/collaboration/mending.ts';
+import { createDocumentTrial, type DocumentTrial } from '../../../src/shared/board/collaboration/documentTrial.ts';
 import { isUuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
-import { createChangeCheck } from './changeCheck.ts';
-import { type Access, ENDINGS, type Ending, endingOf, type Place, readAccess, readPlace } from './places.ts';
-import { readReceipt, readState, type StateReceipt, seedDocuments, storeDocument } from './storedDocuments.ts';
+import { type Access, ENDINGS, type Ending, endingOf, type Place, placeName, readAccess, readPlace } from './places.ts';
+import {
+  logUpdate,
+  namesBehind,
+  readDocument,
+  readReceipt,
+  readState,
+  type StateReceipt,
+  seedDocuments,
+  storeDocument,
+} from './storedDocuments.ts';
 
 const MAX_PRESENCE_BYTES = 4_096;
 /** Rights and lists change in the database; whoever is connected hears of it within this time. */
 const REVIEW_INTERVAL_MS = 2_000;
-/** A large board takes the database a moment, so it is stored in pauses; windows keep their edits for longer than this. */
+/** A large board takes the database a moment, so it is stored in pauses. */
 const [PAUSE_MS, STORE_WITHIN_MS] = [400, 5_000];
 const EMPTY_STATE_BYTES = 2;
 const LEAVE_WITHIN_MS = 10_000;
@@ -49,7 +57,9 @@ export function openRooms(cloud: Cloud) {
   const { database } = cloud;
   const sockets = new WebSocketServer({ noServer: true });
   const receipts = new Map<string, StateReceipt>();
-  const checks = new WeakMap<Document, ReturnType<typeof createChangeCheck>>();
+  const trials = new WeakMap<Document, DocumentTrial>();
+  /** By document: storing it empties its log, so no edit may be half taken meanwhile. */
+  const turns = createKeyedQueue();
   /** Nobody comes into a row while it is being emptied. */
   const doors = createKeyedQueue();
 
@@ -61,7 +71,8 @@ export function openRooms(cloud: Cloud) {
     async onAuthenticate({ token, documentName, connectionConfig }) {
       const user = await cloud.verifyToken(token);
       const place = readPlace(documentName);
-      if (!user) throw refusal('collaboration-access-denied');
+      // A token that has run out says nothing about the rights, and its program comes back with a new one.
+      if (!user) throw refusal();
       if (!place) throw refusal('collaboration-update-required');
       const access = await doors.run(place.boardId, () => readAccess(database, place.boardId, user.id));
       const ending = endingOf(access, place);
@@ -74,29 +85,20 @@ export function openRooms(cloud: Cloud) {
     async onLoadDocument({ documentName }) {
       const place = readPlace(documentName);
       if (!place) return;
-      // A board that came to an open row has nothing but its body yet.
-      if (!(await readState(database, place))) await seedDocuments(database, place.boardId);
-      const receipt = await readReceipt(database, place);
-      if (receipt) receipts.set(documentName, receipt);
-      return (await readState(database, place)) ?? undefined;
+      // The server may have stopped before it could store what it had logged.
+      await store(place).catch(reportUnstored);
+      return turns.run(documentName, async () => {
+        // A board that came to an open row has nothing but its body yet.
+        if (!(await readReceipt(database, place))) await seedDocuments(database, place.boardId);
+        const receipt = await readReceipt(database, place);
+        if (receipt) receipts.set(documentName, receipt);
+        return (await readState(database, place)) ?? undefined;
+      });
     },
 
-    async beforeSync({ type, payload, document, connection, context }) {
+    async beforeSync({ type, payload, document, connection }) {
       const isChange = type !== 0 && !connection.readOnly && payload.length > EMPTY_STATE_BYTES;
-      if (!isChange) return;
-      try {
-        const check = checks.get(document) ?? createChangeCheck(document, context.place.boardId);
-        checks.set(document, check);
-        check(payload);
-      } catch (error) {
-        console.warn('[cloud] A change of a shared board was refused:', error);
-        end(context.socket, ENDINGS.protocolInvalid);
-        throw refusal(ENDINGS.protocolInvalid.reason);
-      }
-    },
-
-    async onChange({ document }) {
-      document.transact(() => mendMergedDocument(documentTypes(document)), { source: 'local' });
+      if (isChange) await turns.run(document.name, () => take(document, connection, payload));
     },
 
     async beforeHandleAwareness({ states, document, connection }) {
@@ -117,19 +119,57 @@ export function openRooms(cloud: Cloud) {
       sendReceipt(document.name, connection, 'already_materialized');
     },
 
-    async onStoreDocument({ document, documentName }) {
+    async onStoreDocument({ documentName }) {
       const place = readPlace(documentName);
-      if (!place || !document.share.has('boardMetadata')) return;
-      const receipt = await storeDocument(database, place, document);
-      if (!receipt) return;
-      receipts.set(documentName, receipt);
-      for (const connection of document.getConnections()) sendReceipt(documentName, connection, 'materialized');
+      if (place) await store(place).catch(reportUnstored);
     },
 
     async afterUnloadDocument({ documentName }) {
       receipts.delete(documentName);
     },
   });
+
+  /** Checks an edit, logs it and writes it. One that fails anywhere ends its connection and is not acknowledged. */
+  async function take(document: Document, connection: Connection, update: Uint8Array): Promise<void> {
+    const { place, socket } = connection.context as Seat;
+    const trial = trials.get(document) ?? createDocumentTrial(document);
+    trials.set(document, trial);
+    let ending: Ending = ENDINGS.protocolInvalid;
+    try {
+      const { changed, repair } = trial.check(update, { boardId: place.boardId });
+      if (!changed) return;
+      ending = ENDINGS.reconnect;
+      const mended = repair ? Y.mergeUpdates([update, repair]) : update;
+      await logUpdate(database, place, mended);
+      Y.applyUpdate(document, mended, { source: 'connection', connection });
+    } catch (error) {
+      console.warn('[cloud] A change of a shared board was not taken:', error);
+      trial.forget();
+      end(socket, ending);
+      throw refusal(ending.reason);
+    }
+  }
+
+  /** Brings the stored state and the body in the row up to the log, whether somebody has the document open or not. */
+  function store(place: Place): Promise<void> {
+    const name = placeName(place);
+    return turns.run(name, async () => {
+      if (!(await namesBehind(database, place.boardId)).includes(name)) return;
+      const open = server.documents.get(name);
+      const receipt = await storeDocument(database, place, open ?? (await readDocument(database, place)));
+      if (!receipt || !open) return;
+      receipts.set(name, receipt);
+      for (const connection of open.getConnections()) sendReceipt(name, connection, 'materialized');
+    });
+  }
+
+  /** Resolves when the row holds every edit that has been acknowledged, and fails when one can't be stored. */
+  async function settle(boardId: string): Promise<void> {
+    for (const name of await namesBehind(database, boardId)) {
+      const place = readPlace(name);
+      if (place) await store(place);
+    }
+  }
 
   /** One window holds one connection: the last one has to be gone before the next one may speak. */
   function takeSeat(document: Document, seat: Seat, sessionId: string): boolean {
@@ -220,11 +260,7 @@ export function openRooms(cloud: Cloud) {
         place.boardId === boardId && sessionId ? [{ userId, sessionId }] : [],
       );
     },
-    /** Writes out what is still in memory of a row. */
-    async settle(boardId: string): Promise<void> {
-      server.flushPendingStores();
-      await Promise.all(documentsOf(boardId).map((document) => document.saveMutex.waitForUnlock()));
-    },
+    settle,
     /**
      * Sends everybody out of a row, and does the work once all that they did there is stored. Their programs come back by
      * themselves, and find what the work has left of their rights.
@@ -232,21 +268,28 @@ export function openRooms(cloud: Cloud) {
     whileEmpty<Answer>(boardId: string, work: () => Promise<Answer>): Promise<Answer> {
       return doors.run(boardId, async () => {
         for (const { socket } of documentsOf(boardId).flatMap(seatsOf)) socket.terminate();
-        // The last one to leave has the document stored and given up; one that can't be stored stays.
+        // The last one to leave has the document given up.
         const patience = AbortSignal.timeout(LEAVE_WITHIN_MS);
         while (documentsOf(boardId).length) await setTimeout(10, undefined, { signal: patience });
+        await settle(boardId);
         return work();
       });
     },
     async close(): Promise<void> {
       clearInterval(timer);
       await reviewing;
+      for (const socket of sockets.clients) socket.terminate();
+      await turns.idle();
       server.flushPendingStores();
       await Promise.all([...server.documents.values()].map((document) => document.saveMutex.waitForUnlock()));
-      for (const socket of sockets.clients) socket.terminate();
       sockets.close();
     },
   };
+}
+
+/** Its edits are safe in the log, and come with the next time that it is stored. */
+function reportUnstored(error: unknown): void {
+  console.error('[cloud] A shared board could not be stored:', error);
 }
 
 function end(socket: WebSocket, { code, reason }: Ending): void {

@@ -1,4 +1,4 @@
-/** Documents as the database keeps them, each with the plain body that it holds. */
+/** Documents as the database keeps them, each with the plain body that it holds and a log of the edits since. */
 import { randomUUID } from 'node:crypto';
 import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
@@ -19,12 +19,35 @@ export interface StateReceipt {
   boardUpdatedAt: string;
 }
 
+/** With the edits that were logged since it was stored. */
 export async function readState(database: Queries, place: Place): Promise<Uint8Array | null> {
-  const [row] = await database.sql<{ state: Uint8Array }>(
-    'select state from board_collaboration_documents where name = $1',
+  const rows = await database.sql<{ bytes: Uint8Array }>(
+    `select state as bytes from board_collaboration_documents where name = $1
+     union all select bytes from api.collaboration_updates where name = $1`,
     [placeName(place)],
   );
-  return row?.state ?? null;
+  return rows.length ? Y.mergeUpdates(rows.map(({ bytes }) => bytes)) : null;
+}
+
+export async function readDocument(database: Queries, place: Place): Promise<Y.Doc> {
+  const document = new Y.Doc();
+  const state = await readState(database, place);
+  if (state) Y.applyUpdate(document, state);
+  return document;
+}
+
+export async function logUpdate(database: Queries, place: Place, update: Uint8Array): Promise<void> {
+  await database.sql('insert into api.collaboration_updates (name, bytes) values ($1, $2)', [placeName(place), update]);
+}
+
+/** The names of a row's documents whose stored body lacks logged edits. */
+export async function namesBehind(database: Queries, boardId: string): Promise<string[]> {
+  const rows = await database.sql<{ name: string }>(
+    `select name from board_collaboration_documents d
+     where board_id = $1 and exists (select from api.collaboration_updates where name = d.name)`,
+    [boardId],
+  );
+  return rows.map(({ name }) => name);
 }
 
 export async function readReceipt(database: Queries, place: Place): Promise<StateReceipt | null> {
@@ -74,12 +97,12 @@ export async function seedDocuments(database: Queries, boardId: string, newest?:
   const planning = newest?.content.planning ?? toBoardContent({ planning: row.planning_json }).planning;
   for (const canvas of canvases) {
     const place = { boardId, canvasId: canvas.id };
-    if (await readState(database, place)) continue;
+    if (await readReceipt(database, place)) continue;
     const content = newest?.canvasId === canvas.id ? newest.content : contentOf(canvas);
     await storeNew(database, place, { ...bindToBoard(content, boardId), planning });
   }
   const project = { boardId, canvasId: null };
-  if (!(await readState(database, project))) await storeNew(database, project, toBoardContent({ planning }));
+  if (!(await readReceipt(database, project))) await storeNew(database, project, toBoardContent({ planning }));
 }
 
 async function storeNew(database: Queries, place: Place, content: BoardContent): Promise<void> {

@@ -10,7 +10,7 @@ language sql stable security definer set search_path = public as $$
 $$;
 
 -- Keeps the state of a document together with the body that it holds, in one step. A canvas that was deleted meanwhile
--- keeps nothing, and a row that went private has a newer body of its own.
+-- keeps nothing, and a row that went private has a newer body of its own. The state holds all that was logged.
 create function internal.store_collaboration_document(p_name text, p_board_id text, p_canvas_id text, p_document_id text,
   p_state bytea, p_body json) returns jsonb
 language plpgsql security definer set search_path = public as $$
@@ -27,6 +27,7 @@ begin
   on conflict (name) do update set document_id = excluded.document_id, state = excluded.state, updated_at = now(),
     state_revision = d.state_revision + 1, materialized_state_revision = d.state_revision + 1
   returning * into v_document;
+  delete from api.collaboration_updates where name = p_name;
   if p_canvas_id is not null then
     perform internal.write_canvas_body(p_canvas_id, json_populate_record(null::internal.board_record, p_body));
   end if;

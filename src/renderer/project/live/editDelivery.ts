@@ -14,7 +14,7 @@ import { createMilestone } from '../saving/milestone.ts';
 import type { UnsentEdit, UnsentEdits } from './unsentEdits.ts';
 
 const PUSH_TIMES = { delayMs: 30, longestMs: 100 };
-/** What a server has acknowledged it may still hold in memory only. An edit that is sent again changes nothing. */
+/** What a server has acknowledged may not have reached its disk yet. An edit that is sent again changes nothing. */
 const STORED_WITHIN_MS = 15_000;
 
 interface FollowedEdit extends UnsentEdit {

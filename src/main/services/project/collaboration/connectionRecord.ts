@@ -2,6 +2,7 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider';
 import type { Awareness } from 'y-protocols/awareness';
 import * as Y from 'yjs';
+import { createDocumentTrial, type DocumentTrial } from '../../../../shared/board/collaboration/documentTrial.ts';
 import type {
   CollaborationParticipant,
   CollaborationPresence,
@@ -9,7 +10,6 @@ import type {
 } from '../../../../shared/channels/boardCollaboration.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { AttemptOwner } from './connectAttempts.ts';
-import { createDocumentTrial, type DocumentTrial } from './documentTrial.ts';
 import type { Sender } from './inputs.ts';
 import type { BoardCollaborationDurableReceipt } from './serverNotices.ts';
 import type { CollaborationTransport } from './transport.ts';

@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
 import * as Y from 'yjs';
-import { previewBoardCollaborationUpdate } from '../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
-import { documentTypes } from '../../../../shared/board/collaboration/documentLayout.ts';
-import { createBoardCollaborationDocument } from '../../../../shared/board/collaboration/documentWriting.ts';
-import { toBoardContent } from '../../../../shared/board/storedForm.ts';
+import { toBoardContent } from '../storedForm.ts';
+import { previewBoardCollaborationUpdate } from './boardCollaborationDocumentContract.ts';
+import { documentTypes } from './documentLayout.ts';
 import { createDocumentTrial } from './documentTrial.ts';
+import { createBoardCollaborationDocument } from './documentWriting.ts';
 
 const boardId = 'board_a';
 const documentId = 'board_collab_0b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c';

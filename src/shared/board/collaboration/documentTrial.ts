@@ -1,16 +1,16 @@
 /**
  * Tries updates of a shared document before the document takes them. The contract's own preview reads a large board
- * several times over, which the main process would stand still for at every move of a node. Here a second copy stays in
- * step with the document, and only what an update touched is read. Whatever does not pass is left to the contract, which
- * has the last word and the codes.
+ * several times over, which the main process and the server would stand still for at every move of a node. Here a
+ * second copy stays in step with the document, and only what an update touched is read. Whatever does not pass is left
+ * to the contract, which has the last word and the codes.
  */
 import * as Y from 'yjs';
-import { keepsOrder } from '../../../../shared/board/changes.ts';
+import { keepsOrder } from '../changes.ts';
 import {
   type CollaborationUpdatePreview,
   previewBoardCollaborationUpdate,
-} from '../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
-import { normalizeBoundedId } from '../../../../shared/board/collaboration/contractError.ts';
+} from './boardCollaborationDocumentContract.ts';
+import { contractError, normalizeBoundedId } from './contractError.ts';
 import {
   BOARD_COLLABORATION_MAX_RECORDS,
   BOARD_COLLABORATION_MAX_STATE_BYTES,
@@ -18,16 +18,11 @@ import {
   type DocumentTypes,
   documentTypes,
   orderedRecordIds,
-} from '../../../../shared/board/collaboration/documentLayout.ts';
-import { type DocumentChanges, watchDocument } from '../../../../shared/board/collaboration/documentReading.ts';
-import {
-  assertStoredValue,
-  type DocumentExpectation,
-  readSharedRecord,
-} from '../../../../shared/board/collaboration/documentValidation.ts';
-import { mendMergedDocument } from '../../../../shared/board/collaboration/mending.ts';
-import { watchSelection } from '../../../../shared/board/collaboration/selectionRules.ts';
-import { protocolError } from './inputs.ts';
+} from './documentLayout.ts';
+import { type DocumentChanges, watchDocument } from './documentReading.ts';
+import { assertStoredValue, type DocumentExpectation, readSharedRecord } from './documentValidation.ts';
+import { mendMergedDocument } from './mending.ts';
+import { watchSelection } from './selectionRules.ts';
 
 export type TrialOutcome = Pick<CollaborationUpdatePreview, 'changed' | 'repair'>;
 
@@ -36,6 +31,8 @@ export interface DocumentTrial {
   prepare(): void;
   /** Throws the contract's code for an update that the document may not take. */
   check(update: Uint8Array, expected: DocumentExpectation): TrialOutcome;
+  /** For when the document does not take an update after all that has passed. */
+  forget(): void;
 }
 
 /** Fields that tie records to each other: once they change, edits of several people may need mending. */
@@ -54,6 +51,7 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
   document.on('destroy', drop);
 
   return {
+    forget: drop,
     prepare() {
       copy ??= copyOf(document);
     },
@@ -65,7 +63,7 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
       if (outcome && !isIncomplete) return outcome;
       drop();
       // The document would hold it back for ever, and its author would believe it to be there.
-      if (isIncomplete) throw protocolError('board_collaboration_update_invalid');
+      if (isIncomplete) throw contractError('board_collaboration_update_invalid');
       const preview = previewBoardCollaborationUpdate(document, update, expected, { mend: true });
       preview.document.destroy();
       return preview;
