@@ -62,7 +62,7 @@ test('somebody is invited, works along, and leaves; the project is private again
   await button(mina, '공유').waitFor();
   await write(mina, 'floor', 500, 300);
 
-  await cloud.fault({ path: '/api/collaboration/share/prepare', effect: 'delay', ms: 1_000, times: 2 });
+  await cloud.fault({ path: '/api/collaboration/share/prepare', effect: 'delay', ms: 240_000 });
   await button(mina, '공유').click();
   await mina.getByRole('combobox').fill('jun@');
   await mina.getByRole('option', { name: /박준/ }).waitFor();
@@ -70,8 +70,16 @@ test('somebody is invited, works along, and leaves; the project is private again
   await mina.getByRole('progressbar').waitFor();
   await mina.keyboard.press('Escape');
   await mina.keyboard.press('Escape');
-  // While the board moves into its shared document.
-  await write(mina, 'wall', 700, 300);
+  // The board moves into its shared document in the middle of a word.
+  await mina.keyboard.press('t');
+  await mina.mouse.click(700, 300);
+  await mina.keyboard.type('wa');
+  await cloud.clearFaults();
+  // She is asked once the move is done.
+  await button(jun, /받은 초대 1개/).waitFor();
+  await mina.keyboard.type('ll');
+  await mina.keyboard.press('Escape');
+  await mina.keyboard.press('Escape');
 
   await button(jun, /받은 초대 1개/).click();
   await button(jun, '참여하기').click();
@@ -110,13 +118,17 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await program.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
   await laptop.getByRole('link', { name: '새 프로젝트' }).first().click();
   await laptop.getByRole('link', { name: '보드 1' }).click();
+  await words(laptop, 'alone').waitFor();
+  // The tool stays in the hand while the board moves.
+  await laptop.keyboard.press('t');
   await button(mina, '공유').click();
   await mina.getByRole('switch').press('Space');
   await mina.getByText('공유 중이에요').waitFor();
-  await words(laptop, 'alone').waitFor();
-  // From here on the laptop, too, works in the shared document.
   await laptop.getByRole('list', { name: /함께 보는 사람/ }).waitFor();
-  await write(laptop, 'together', 600, 200);
+  await laptop.mouse.click(600, 200);
+  await laptop.keyboard.type('together');
+  await laptop.keyboard.press('Escape');
+  await laptop.keyboard.press('Escape');
   await words(mina, 'together').waitFor();
 
   await mina.getByRole('switch').press('Space');
@@ -130,4 +142,16 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await typing;
   await laptop.keyboard.press('Escape');
   await expect.poll(savedWords, { timeout: 240_000 }).toEqual([letters, 'alone', 'floor', 'lamp', 'together', 'wall']);
+});
+
+test('whoever shares a folder can leave it, with its projects', async () => {
+  await cloud.sql(`select internal.write_sharing_mode(id, 'shared') from boards`);
+  await cloud.sql(`insert into project_memberships (project_id, member_user_id, source_invite_id, state_version)
+    select b.project_id, u.id, gen_random_uuid(), 3 from boards b, auth.users u where u.email = 'jun@example.com'`);
+  await jun.getByRole('link', { name: '새 프로젝트' }).first().click({ button: 'right' });
+  await jun.getByRole('menuitem', { name: '공유' }).click();
+  await button(jun, '폴더 전체에서 나가기').click();
+  await button(jun, '나가기').click();
+  await jun.getByText('첫 프로젝트를 시작해 보세요').waitFor();
+  expect(await cloud.sql('select status from project_memberships')).toEqual([{ status: 'revoked' }]);
 });

@@ -43,7 +43,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   let access: 'read-write' | 'read-only' = readOnly ? 'read-only' : 'read-write';
   let frozen = false;
   const store: StoreApi<BoardView> = createStore(view);
-  const release = backEnd.subscribe(refresh);
+  let release = backEnd.subscribe(refresh);
 
   function view(): BoardView {
     const { content, canUndo, canRedo } = backEnd;
@@ -87,6 +87,13 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     },
     undo: () => travel(() => backEnd.undo()),
     redo: () => travel(() => backEnd.redo()),
+    /** Whoever is at work on the board goes on; the steps of undo are those of the new back end. */
+    setBackEnd(next: BoardBackEnd): void {
+      release();
+      backEnd = next;
+      release = next.subscribe(refresh);
+      refresh();
+    },
     setAccess(next: typeof access): void {
       access = next;
       refresh();

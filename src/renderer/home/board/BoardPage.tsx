@@ -61,9 +61,10 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
 
 function ShownBoard({ session }: { session: BoardSession }) {
   const { board, assets, canvasId: viewId, people } = session;
-  const presence = useMemo(() => people && createOwnPresence(people), [people]);
+  // People come and go with the sharing; the canvas stays, with its tool and what is being written on it.
+  const presence = useMemo(() => createOwnPresence({ show: (shown) => session.people?.show(shown) }), [session]);
   const canvas = useMemo(
-    () => createCanvas({ board, assets, viewId, ...(presence && { publishDrag: presence.drag }) }),
+    () => createCanvas({ board, assets, viewId, publishDrag: presence.drag }),
     [board, assets, viewId, presence],
   );
   const review = useBoardReview(session.boardId);
@@ -77,7 +78,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
       <div className={styles.canvas}>
         <BoardBar session={session} review={review} />
         <BoardScreen canvas={canvas}>
-          {people && presence && <PeopleLayer people={people} presence={presence} />}
+          {people && <PeopleLayer people={people} presence={presence} />}
           {review && <ReviewOnBoard session={session} review={review} />}
           <WaitingNotes canvas={canvas} session={session} />
           <GenerateDock />

@@ -29,6 +29,7 @@ const KEEP_TIMES = { delayMs: 2_000, longestMs: 30_000 };
 /** What several people do at once is shown together. */
 const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
 const RECONNECT_DELAYS_MS = [500, 2_000, 5_000, 10_000, 30_000] as const;
+const PENDING_REASON = 'collaboration-connection-pending';
 /** After this the board opens as this computer knows it, and the connection follows. */
 const OPENING_PATIENCE_MS = 3_000;
 /** For the last edits of a board that is being left. */
@@ -93,7 +94,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   });
 
   /** Fails with the code of a connection that could not be made and that nothing here can stand in for. */
-  async function open(): Promise<void> {
+  async function open({ needsServer = false } = {}): Promise<void> {
     await Promise.allSettled(leaving);
     const [kept, pending] = await Promise.all([unsent.readDocument(), unsent.pending()]).catch(
       () => [null, []] as const,
@@ -103,9 +104,9 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     if (kept && pending.length) openKept();
     const connecting = connect();
     const patience = pause(OPENING_PATIENCE_MS).then(() => 'offline');
-    const failure = await (kept ? Promise.race([connecting, patience]) : connecting);
-    if (binding && !isFinal(failure)) return;
-    if (failure && (!kept || isFinal(failure))) throw codedError(failure);
+    const standsIn = kept !== null && !needsServer;
+    const failure = await (standsIn ? Promise.race([connecting, patience]) : connecting);
+    if (failure && (!standsIn || isFinal(failure))) throw codedError(failure);
     openKept();
 
     function openKept(): void {
@@ -226,6 +227,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
         break;
       case 'status':
         if (event.status === 'closed') end(event.reason ?? 'closed');
+        // The main process has given up waiting for its turn, and tries nothing more by itself.
+        else if (event.status === 'disconnected' && event.reason === PENDING_REASON) reconnectSoon(event.reason);
         else publish({ status: event.status, reason: event.reason ?? null });
     }
   }

@@ -1,5 +1,6 @@
 /** How safe a shared board is, in the words that every open board has for it. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import type { BoardCollaborationController } from './boardCollaborationController.ts';
 import { type BoardCollaborationState, isFinal } from './liveState.ts';
@@ -22,6 +23,7 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
     async resolveConflict() {},
     async followRow() {},
     unsavedEdits: controller.unsavedEdits,
+    takeEdits: (edits: RowEdits) => mergeRowEdits(controller.binding, edits),
     forgetEdits: controller.forgetEdits,
     close() {
       unsubscribe();

@@ -1,7 +1,7 @@
 /** One board that is open in this window, with everything that keeps its edits safe. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
-import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardBackEnd, BoardContent } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HeldWork } from '../../app/closing/index.ts';
@@ -10,7 +10,7 @@ import type { BoardPeople } from '../../board/people/people.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { createBoardDocumentUploads } from '../documents/boardDocumentUploads.ts';
-import { accountAssets, createAccountAssets } from '../pictures/accountAssets.ts';
+import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { createBoardPictures, type PictureProgress } from '../pictures/boardPictures.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
 import type { Opening } from './opening.ts';
@@ -37,13 +37,11 @@ export interface BoardSession {
   saveNow(): Promise<void>;
   /** The row was read again: its body may be another one, or may be saved at last. */
   followRow(): Promise<void>;
-  /** What the server has not taken yet; null when it has everything. */
-  unsavedEdits(): RowEdits | null;
-  /** They are kept in another way by now. */
-  forgetEdits(): Promise<void>;
   readonly work: HeldWork;
-  /** The others, on a board that is edited together. */
+  /** The others, for as long as the board is edited together. */
   readonly people: BoardPeople | null;
+  /** The board goes on with another keeper, who is handed what the last one had not stored. Nobody's work is cut off. */
+  moveTo(next: BoardKeeper): Promise<void>;
   /** What is not saved by now stays on this computer. */
   end(): void;
 }
@@ -57,16 +55,22 @@ export interface WorkBody {
   save(): Promise<void>;
   resolveConflict: BoardSession['resolveConflict'];
   followRow(): Promise<void>;
+  /** What the server has not taken yet; null when it has everything. */
   unsavedEdits(): RowEdits | null;
-  forgetEdits?(): Promise<void>;
+  takeEdits(edits: RowEdits): void;
+  /** They are kept in another way by now. */
+  forgetEdits(): Promise<void>;
   close(): void;
 }
 
-export interface WorkSessionOptions extends Pick<PrivateBodyOptions, 'place' | 'row'> {
+/** What stands behind a board that is worked on: its row, or a document that several people edit. */
+export interface BoardKeeper {
   body: WorkBody;
   backEnd: BoardBackEnd;
-  stored?: typeof accountAssets;
-  people?: BoardPeople;
+  stored: StoredAssets;
+  people: BoardPeople | null;
+  /** Tells now, and again with every change. Answers how to end that. */
+  followAccess?(tell: OpenBoard['setAccess']): () => void;
 }
 
 /** A line that is down must not hold the window; what is kept here is saved at the next start. */
@@ -80,23 +84,79 @@ export function createBoardSession(
 ): BoardSession {
   return opening.kind === 'view'
     ? createViewSession(saving, opening)
-    : createEditSession({ ...saving, opened: opening.body });
+    : createWorkSession(saving, createRowKeeper({ ...saving, opened: opening.body }));
 }
 
-function createEditSession(options: Omit<PrivateBodyOptions, 'onForeignContent'>): BoardSession {
-  const { boardId } = options.place;
+export function createRowKeeper(options: Omit<PrivateBodyOptions, 'onForeignContent'>): BoardKeeper {
+  const { place, opened, kept } = options;
   const body = createPrivateBody({ ...options, onForeignContent: (content) => backEnd.adopt(content) });
-  const backEnd = createMemoryBackEnd({ boardId, body: options.opened.content, keep: body.change });
-  const session = createWorkSession({ ...options, body, backEnd });
-  if (options.opened.unsaved) void body.save();
-  return session;
+  const backEnd = createMemoryBackEnd({ boardId: place.boardId, body: opened.content, keep: body.change });
+  if (opened.unsaved) void body.save();
+  return {
+    body: {
+      ...body,
+      takeEdits(edits) {
+        backEnd.adopt(withRowEdits(backEnd.content, edits));
+        body.change(backEnd.content);
+      },
+      async forgetEdits() {
+        if (body.unsavedEdits()) await kept.drop(place);
+      },
+    },
+    backEnd,
+    stored: accountAssets,
+    people: null,
+  };
 }
 
-export function createWorkSession({ place, row, body, backEnd, stored, people }: WorkSessionOptions): BoardSession {
+export function closeKeeper({ body, backEnd }: BoardKeeper): void {
+  body.close();
+  backEnd.dispose();
+}
+
+export function createWorkSession(
+  { place, row }: Pick<PrivateBodyOptions, 'place' | 'row'>,
+  keeper: BoardKeeper,
+): BoardSession {
   const { boardId, canvasId } = place;
-  const board = createOpenBoard({ boardId, backEnd });
+  const board = createOpenBoard({ boardId, backEnd: keeper.backEnd });
+  const saving = createStore<SavingState>(keeper.body.state.getState);
+  let unfollow = followKeeper();
+
+  function followKeeper(): () => void {
+    const { state } = keeper.body;
+    saving.setState(state.getState(), true);
+    const releases = [state.subscribe((next) => saving.setState(next, true)), keeper.followAccess?.(board.setAccess)];
+    return () => {
+      for (const release of releases) release?.();
+    };
+  }
+
+  async function moveTo(next: BoardKeeper): Promise<void> {
+    const last = keeper;
+    // No wait until the board stands on the next one: an edit in between would belong to neither.
+    const edits = last.body.unsavedEdits();
+    try {
+      if (edits) next.body.takeEdits(edits);
+    } catch (error) {
+      closeKeeper(next);
+      throw error;
+    }
+    unfollow();
+    keeper = next;
+    board.setBackEnd(next.backEnd);
+    board.setAccess('read-write');
+    unfollow = followKeeper();
+    try {
+      await last.body.keepHere();
+      if (await keepHere()) await last.body.forgetEdits();
+    } finally {
+      closeKeeper(last);
+    }
+  }
 
   async function keepHere(): Promise<boolean> {
+    const { body } = keeper;
     await body.keepHere();
     return body.isSafeHere();
   }
@@ -104,13 +164,18 @@ export function createWorkSession({ place, row, body, backEnd, stored, people }:
   async function drain(): Promise<void> {
     if (!(await pictures.arrived(ARRIVAL_PATIENCE_MS))) throw codedError('close_image_preparation_pending');
     await keepHere();
-    await Promise.race([body.save(), pause(CLOSING_PATIENCE_MS)]);
-    if (!body.isSafeHere()) throw codedError('close_local_write_failed');
+    await Promise.race([keeper.body.save(), pause(CLOSING_PATIENCE_MS)]);
+    if (!keeper.body.isSafeHere()) throw codedError('close_local_write_failed');
   }
 
-  const pictures = createBoardPictures({ place, board, saving: body.state, keepHere, ...(stored && { stored }) });
+  const stored: StoredAssets = {
+    loadAsset: (assetId, size) => keeper.stored.loadAsset(assetId, size),
+    readFile: (assetId) => keeper.stored.readFile(assetId),
+    discardPreview: (assetId) => keeper.stored.discardPreview?.(assetId),
+  };
+  const pictures = createBoardPictures({ place, board, saving, keepHere, stored });
   const { saveImage } = pictures.assets;
-  const { readFile } = stored ?? accountAssets;
+  const { readFile } = stored;
   const arrivals = createBoardDocumentUploads({ place, board, keepHere, saveImage, readFile });
   arrivals.followUp();
   let isHeld = false;
@@ -134,25 +199,27 @@ export function createWorkSession({ place, row, body, backEnd, stored, people }:
     projectName: () => row().name,
     board,
     assets: { ...pictures.assets, documents: arrivals.documents },
-    saving: body.state,
+    saving,
     pictures: pictures.progress,
     viewOnly: null,
-    resolveConflict: body.resolveConflict,
+    resolveConflict: (choice) => keeper.body.resolveConflict(choice),
     keepHere,
-    saveNow: body.save,
+    saveNow: () => keeper.body.save(),
     async followRow() {
+      const { body } = keeper;
       await (body.state.getState().status === 'waiting' ? body.save() : body.followRow());
     },
-    unsavedEdits: body.unsavedEdits,
-    forgetEdits: async () => body.forgetEdits?.(),
     work,
-    people: people ?? null,
+    get people() {
+      return keeper.people;
+    },
+    moveTo,
     end() {
       pictures.close();
       arrivals.close();
-      body.close();
+      unfollow();
       board.close();
-      backEnd.dispose();
+      closeKeeper(keeper);
     },
   };
 }
@@ -179,10 +246,9 @@ function createViewSession(
     keepHere: async () => true,
     saveNow: nothing,
     followRow: nothing,
-    unsavedEdits: () => null,
-    forgetEdits: nothing,
     work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },
     people: null,
+    moveTo: () => Promise.reject(codedError('board_read_only')),
     end() {
       board.close();
       backEnd.dispose();

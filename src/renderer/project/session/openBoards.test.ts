@@ -1,13 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { pause } from '../../../shared/async/pause.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
+import { node } from '../../../shared/board/testBoards.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { createLocalCopies } from '../actions/localCopies.ts';
-import { labelsOf, textBoard } from '../saving/testRow.ts';
+import { openLiveKeeper } from '../live/liveKeeper.ts';
+import { createTestKeeper, labelsOf, textBoard } from '../saving/testRow.ts';
 import { canvasLists, forgetCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
+import { type BoardKeeper, createRowKeeper } from './boardSession.ts';
 import { createOpenBoards } from './openBoards.ts';
+
+vi.mock('../live/liveKeeper.ts', () => ({ openLiveKeeper: vi.fn() }));
 
 beforeEach(() => {
   forgetCanvases();
@@ -102,4 +108,61 @@ it('a project that only this computer still has opens, and asks what should beco
   await vi.waitFor(() =>
     expect(opened.ok && opened.session.saving.getState()).toEqual({ status: 'deleted-elsewhere' }),
   );
+});
+
+/** A project whose first board holds a sofa, and can be shared and taken back. */
+async function setUpSharing() {
+  const window = await setUp();
+  const canvasId = primaryBoardCanvasId('b');
+  const row = { id: 'b', name: 'House', revision: 4, canvasId, ...textBoard('sofa') };
+  window.answers['project:get-board-detail'] = () => row;
+  const setMode = (collaborationSharingMode: 'private' | 'shared') =>
+    window.projects.patchBoard({ id: 'b', collaborationSharingMetadataStatus: 'confirmed', collaborationSharingMode });
+  return { ...window, canvasId, setMode };
+}
+
+it.each([
+  ['board_collaboration_connect_timed_out', 'unreachable'],
+  ['collaboration-access-denied', 'shared'],
+])('a shared board that is not joined for "%s" opens as "%s"', async (code, outcome) => {
+  const { openBoards, canvasId, setMode } = await setUpSharing();
+  setMode('shared');
+  vi.mocked(openLiveKeeper).mockRejectedValueOnce(codedError(code));
+  const opened = await openBoards.open('b', canvasId);
+  expect(opened.ok ? opened.session.viewOnly : opened.reason).toBe(outcome);
+});
+
+it('a board takes edits all the way into its shared document and back, also past an outage', async () => {
+  const { openBoards, canvasId, setMode, rows, kept } = await setUpSharing();
+  vi.useFakeTimers();
+  await openBoards.open('b', canvasId);
+  const session = openBoards.get('b');
+  const add = (label: string) =>
+    session?.board.edit([{ type: 'nodes.add', nodes: [node(label, { data: { label } })] }]);
+  const shown = () => session && labelsOf(session.board.store.getState().content);
+  const joining = Promise.withResolvers<BoardKeeper>();
+  vi.mocked(openLiveKeeper).mockRejectedValueOnce(codedError('collaboration-unavailable'));
+  vi.mocked(openLiveKeeper).mockReturnValueOnce(joining.promise);
+  setMode('shared');
+  await openBoards.followSharing();
+  add('rug');
+  await vi.advanceTimersByTimeAsync(2_000);
+  add('lamp');
+
+  // A document whose server stores nothing.
+  const document = createRowKeeper({
+    ...{ rows, kept: createTestKeeper(), place: { boardId: 'b', canvasId }, row: () => ({}) },
+    ...{ mayWrite: () => false, isListed: () => true, onHeld() {} },
+    opened: { content: textBoard('sofa'), revision: 4, ancestors: [] },
+  } as never);
+  joining.resolve({ ...document, people: {} as never });
+  await vi.waitFor(() => expect(openBoards.moved.getState()).toEqual({ b: 1 }));
+  add('desk');
+  const all = ['sofa', 'rug', 'lamp', 'desk'];
+  expect([shown(), labelsOf(document.backEnd.content), kept.held.has(canvasId)]).toEqual([all, all, false]);
+
+  setMode('private');
+  await openBoards.followSharing();
+  expect([shown(), session?.people]).toEqual([all, null]);
+  expect(kept.held.get(canvasId)).toMatchObject({ mark: { unsaved: true }, content: { nodes: { length: 4 } } });
 });

@@ -4,13 +4,14 @@
  */
 import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import { createRetries } from '../../../shared/async/retries.ts';
 import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
-import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { toBoardContent } from '../../../shared/board/storedForm.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../app/closing/index.ts';
 import {
   type AccountScope,
@@ -19,7 +20,8 @@ import {
   invokeMain,
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
-import type { LiveSessionOptions } from '../live/liveSession.ts';
+import type { LiveKeeperOptions } from '../live/liveKeeper.ts';
+import { isFinal } from '../live/liveState.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import { printOf } from '../saving/bodyPrints.ts';
 import { saveBody } from '../saving/bodySave.ts';
@@ -32,8 +34,14 @@ import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { askServer } from './askServer.ts';
 import { createBoardReading } from './boardReading.ts';
-import { type BoardSession, createBoardSession } from './boardSession.ts';
-import { untilHandsOff } from './handsOff.ts';
+import {
+  type BoardKeeper,
+  type BoardSession,
+  closeKeeper,
+  createBoardSession,
+  createRowKeeper,
+  createWorkSession,
+} from './boardSession.ts';
 import { canvasesOf, contentOf, planOpening } from './opening.ts';
 
 export type OpenAnswer =
@@ -59,6 +67,11 @@ interface Held {
   unregister(): void;
 }
 
+/** Why there is no keeper: nobody lets the account in, or nobody answers for now. */
+type NoKeeper = 'refused' | 'unreachable';
+
+const MOVE_DELAYS_MS = [2_000, 5_000, 15_000, 60_000] as const;
+
 export type OpenBoards = ReturnType<typeof createOpenBoards>;
 
 export function createOpenBoards(options: OpenBoardsOptions) {
@@ -66,8 +79,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const held = new Map<string, Held>();
   /** Opening and closing of one board, one after the other. */
   const turns = createKeyedQueue();
-  /** How often each open board has got another session than the one that its page holds. */
-  const replaced = createStore<Readonly<Record<string, number>>>(() => ({}));
+  /** How often the body of each open board has moved, for the page that shows it. */
+  const moved = createStore<Readonly<Record<string, number>>>(() => ({}));
+  const moveRetries = createRetries(followSharing, MOVE_DELAYS_MS);
   /** Rises with every board that is opened. */
   const opened = createStore<number>(() => 0);
   let epoch = 0;
@@ -90,11 +104,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     });
   }
 
-  async function openAnew(
-    boardId: string,
-    wantedCanvas: string | null,
-    rowEdits: RowEdits | null = null,
-  ): Promise<OpenAnswer> {
+  async function openAnew(boardId: string, wantedCanvas: string | null): Promise<OpenAnswer> {
     const scope = captureAccountScope();
     const { userId } = scope;
     const place = placeOf(boardId);
@@ -110,13 +120,14 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
     const owed = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
     const joined =
-      isShared && answer.kind !== 'gone'
-        ? await join({ ...saving, rowEdits: rowEdits ?? owed, isOwn: own !== null })
-        : null;
+      isShared && answer.kind !== 'gone' ? await join({ place: saving.place, isOwn: own !== null }, owed) : null;
+    const keeper = typeof joined === 'string' ? null : joined;
     if (!isAccountScopeCurrent(scope)) {
-      joined?.end();
+      if (keeper) closeKeeper(keeper);
       return { ok: false, reason: 'account-changed' };
     }
+    // Only who is refused gets the row to look at: such a board would stay that way when the line is back.
+    if (joined === 'unreachable') return { ok: false, reason: joined };
 
     const isOwn = own !== null && !isShared;
     const plan = planOpening({ answer, kept: keptBody, isOwn, isOnlyHere: isOnlyHere(boardId) });
@@ -125,7 +136,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       projects.patchBoard({ ...answer.board, ...contentOf(plan) });
       noteCanvases(boardId, canvasesOf(answer.board));
     }
-    let session = joined;
+    let session = keeper && createWorkSession(saving, keeper);
     if (!session) {
       if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
       session = createBoardSession(plan, saving);
@@ -141,41 +152,60 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return isCollaborationBodyMode(readBoardSharingMode(placeOf(boardId)?.board));
   }
 
-  /** Null when nobody lets the account in: what the row holds can still be looked at. */
-  async function join(options: LiveSessionOptions): Promise<BoardSession | null> {
+  /** `owed` is what an earlier window still owed the row when that became a shared document. */
+  async function join(options: LiveKeeperOptions, owed: RowEdits | null = null): Promise<BoardKeeper | NoKeeper> {
+    let keeper: BoardKeeper | undefined;
     try {
-      const { openLiveSession } = await import('../live/liveSession.ts');
-      const session = await openLiveSession(options);
-      if (options.rowEdits && (await session.keepHere())) await kept.drop(options.place);
-      return session;
+      const { openLiveKeeper } = await import('../live/liveKeeper.ts');
+      keeper = await openLiveKeeper(options);
+      if (owed) {
+        keeper.body.takeEdits(owed);
+        await keeper.body.keepHere();
+        if (keeper.body.isSafeHere()) await kept.drop(options.place);
+      }
+      return keeper;
     } catch (error) {
       console.warn('[boards] a shared board could not be joined:', messageOf(error));
-      return null;
+      if (keeper) closeKeeper(keeper);
+      return isFinal(codeOf(error)) ? 'refused' : 'unreachable';
     }
   }
 
   /** Boards whose body has moved since they were opened: into a document that several people edit, or back to the row. */
   async function followSharing(): Promise<void> {
-    for (const open of [...held.values()]) {
-      const { session } = open;
-      const { boardId, canvasId, people, viewOnly } = session;
-      if (viewOnly || !(people ? mayReturnToRow(open) : isSharedByNow(boardId))) continue;
-      const isMoved = await turns.run(boardId, async () => {
-        await untilHandsOff();
-        if (held.get(boardId) !== open) return false;
-        session.board.freeze();
-        await session.keepHere();
-        if (people && !(await returnEdits(open))) {
-          session.board.thaw();
-          return false;
-        }
-        const rowEdits = people ? null : session.unsavedEdits();
-        end(open);
-        await openAnew(boardId, canvasId, rowEdits);
-        return true;
-      });
-      if (isMoved) replaced.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
+    const moves = [...held.values()].map((open) => turns.run(open.session.boardId, () => move(open)));
+    if ((await Promise.all(moves)).includes('unreachable')) moveRetries.later();
+    else moveRetries.forget();
+  }
+
+  /** The board is worked on as before while its next keeper is made ready, and when there is none. */
+  async function move(open: Held): Promise<NoKeeper | null> {
+    const { session } = open;
+    const { boardId, people, viewOnly } = session;
+    const isDue = people || viewOnly === 'shared' ? mayReturnToRow(open) : !viewOnly && isSharedByNow(boardId);
+    if (!isDue || held.get(boardId) !== open) return null;
+    // Its page opens it again.
+    if (viewOnly) end(open);
+    else {
+      const next = await nextKeeper(session);
+      if (typeof next === 'string') return next;
+      if (held.get(boardId) !== open) closeKeeper(next);
+      else await session.moveTo(next).catch((error) => console.error('[boards] a move broke off:', messageOf(error)));
+      // Two versions of the row have met in the document.
+      if (session.people) rows.unlatch(boardId);
     }
+    moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
+    return null;
+  }
+
+  async function nextKeeper({ boardId, canvasId, people }: BoardSession): Promise<BoardKeeper | NoKeeper> {
+    const saving = savingOf(captureAccountScope(), canvasId, boardId);
+    if (!people) return join({ place: saving.place, isOwn: true, needsServer: true });
+    const answer = await saving.read();
+    if (answer.kind !== 'body') return answer.kind === 'gone' ? 'refused' : 'unreachable';
+    rows.hearOf(boardId, answer.body.revision);
+    const ancestors = [printOf(boardId, answer.body.content)];
+    return createRowKeeper({ ...saving, opened: { ...answer.body, ancestors, unsaved: false } });
   }
 
   function mayReturnToRow({ session, userId }: Held): boolean {
@@ -186,30 +216,6 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       currentUserId: captureAccountScope().userId,
       gate: decideBoardShareBlocked(place.board),
     });
-  }
-
-  /**
-   * What the document's server never got becomes an edit of the row, and is kept here before the document is let go.
-   * False when that has to wait; the next list tries again.
-   */
-  async function returnEdits({ session }: Held): Promise<boolean> {
-    const edits = session.unsavedEdits();
-    if (!edits) return true;
-    const { boardId, canvasId } = session;
-    const { place, row, read } = savingOf(captureAccountScope(), canvasId, boardId);
-    const answer = await read();
-    if (answer.kind !== 'body') return false;
-    const { content, revision, lifecycleVersion } = answer.body;
-    const ancestors = [printOf(boardId, content)];
-    const mark = { ...place, ...row(), revision, lifecycleVersion, ancestors, unsaved: true, keptAt: Date.now() };
-    try {
-      await kept.keep(mark, withRowEdits(content, edits));
-      await session.forgetEdits();
-    } catch (error) {
-      console.warn('[boards] a board stays with its shared document:', messageOf(error));
-      return false;
-    }
-    return true;
   }
 
   function savingOf(
@@ -317,7 +323,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
 
   return {
     open,
-    replaced,
+    moved,
     opened,
     followSharing,
     close: (boardId: string): Promise<void> => turns.run(boardId, () => saveAndEnd(boardId)),

@@ -13,9 +13,10 @@ export type BoardOpening =
 export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; answer: OpenAnswer } | null>(null);
-  const replaced = useStore(openBoards.replaced, (counts) => counts[boardId] ?? 0);
-  const key = `${boardId} ${canvasId} ${attempt} ${replaced}`;
+  const moved = useStore(openBoards.moved, (counts) => counts[boardId] ?? 0);
+  const key = `${boardId} ${canvasId} ${attempt}`;
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a board that has moved is asked for again, and stays shown meanwhile
   useEffect(() => {
     let isShown = true;
     openBoards
@@ -28,7 +29,7 @@ export function useOpenBoard(boardId: string, canvasId: string | null = null): B
     return () => {
       isShown = false;
     };
-  }, [boardId, canvasId, key]);
+  }, [boardId, canvasId, key, moved]);
 
   const retry = useCallback(() => setAttempt((count) => count + 1), []);
   if (answer?.key !== key) return { status: 'opening' };
