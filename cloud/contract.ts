@@ -184,8 +184,9 @@ export interface Fault extends RequestFilter {
   /**
    * "refuse": nothing is done, the connection breaks. "drop-answer": everything is done, the connection breaks.
    * "delay": done after `ms`, or as soon as the faults are cleared. "status": nothing is done, the answer is `status` with `body`.
+   * "cut": as "refuse", and the sockets that are open already break too.
    */
-  effect: 'refuse' | 'drop-answer' | 'delay' | 'status';
+  effect: 'refuse' | 'cut' | 'drop-answer' | 'delay' | 'status';
   status?: number;
   body?: unknown;
   ms?: number;

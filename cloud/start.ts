@@ -88,7 +88,10 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   const faults = createFaults();
   const operations: Omit<CloudControl, 'environment'> = {
     requests: async (filter) => log.list(filter),
-    fault: async (fault) => faults.add(fault),
+    async fault(fault) {
+      faults.add(fault);
+      if (fault.effect === 'cut') sockets.cut(fault);
+    },
     clearFaults: async () => faults.clear(),
     sql: database.sql,
     stop: () => running.disposeAsync(),

@@ -186,7 +186,7 @@ it('a board that is no longer shared has everything that was done on it, and can
   await as(jun, 'board-share:respond-invite', { inviteId, accept: true });
   const live = await openLiveBoard(jun, BOARD);
   live.edit({ type: 'nodes.add', nodes: [node('last')] });
-  await vi.waitFor(() => expect(live.last('sync')).toMatchObject({ status: 'saving' }), PATIENCE);
+  await vi.waitFor(() => expect(live.last('sync')).toMatchObject({ durableSequence: 1 }), PATIENCE);
   const { sharingStateVersion: expectedStateVersion } = await access();
   const asked = { boardId: BOARD, mode: 'private', expectedStateVersion };
   const closed = await as(mina, 'board-share:set-mode', asked);
@@ -217,6 +217,7 @@ it('whoever shares a folder comes into its shared boards', async () => {
   const cards = await as(jun, 'project-share:list-profiles', { projectId: FOLDER });
   expect(cards).toMatchObject({ status: 'ready', profiles: [{ userId: jun.user.id }, { userId: mina.user.id }] });
   const membership = { projectId: FOLDER, expectedSourceInviteId: requestId, expectedStateVersion: 1 };
+  expect(cards).toMatchObject({ ownMembership: { expectedSourceInviteId: requestId, expectedStateVersion: 1 } });
   const role = { ...membership, targetUserId: jun.user.id, role: 'editor' };
   expect(await as(mina, 'project-share:update-role', role)).toMatchObject({ status: 'unchanged' });
   expect(await as(jun, 'project-share:leave-access', membership)).toMatchObject({ status: 'left', stateVersion: 2 });

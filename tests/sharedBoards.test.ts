@@ -3,15 +3,11 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import * as Y from 'yjs';
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { CloudControl } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
 import type { AuthSession } from '../src/main/supabase/auth/authSessionProvider.ts';
-import { createBoardCollaborationController } from '../src/renderer/project/live/boardCollaborationController.ts';
-import { createLiveBackEnd } from '../src/renderer/project/live/liveBackEnd.ts';
-import type { LiveDocument, UnsentEdit, UnsentEdits } from '../src/renderer/project/live/unsentEdits.ts';
-import { openLiveBoard } from './support/liveBoard.ts';
+import { createDisk, openLiveBoard, openLiveWindow } from './support/liveBoard.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shared-boards-'));
@@ -47,6 +43,7 @@ beforeAll(async () => {
   await share('active');
 });
 afterEach(async () => {
+  await cloud.clearFaults();
   await Promise.all(people.splice(0).map(({ leave }) => leave()));
 });
 afterAll(async () => {
@@ -88,6 +85,21 @@ async function join(session: AuthSession, boardId = BOARD) {
   return person;
 }
 
+async function openWindow(program: Awaited<ReturnType<typeof join>>, id: number, disk = createDisk()) {
+  const window = await openLiveWindow(program, id, disk);
+  people.push({ leave: window.controller.dispose });
+  return window;
+}
+
+/** As a full disk would, until the answer is called. */
+async function refuseWrites(table: string): Promise<() => Promise<void>> {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  await cloud.sql(`alter table ${table} add constraint refused check (false) not valid`);
+  const allow = async () => void (await cloud.sql(`alter table ${table} drop constraint if exists refused`));
+  onTestFinished(() => allow().finally(() => logged.mockRestore()));
+  return allow;
+}
+
 const rowOf = async (canvas = CANVAS) => {
   const [row] = await cloud.sql<{ nodes: { id: string }[] }>(
     'select nodes_json as nodes from board_canvases where id = $1',
@@ -108,7 +120,7 @@ it('two people see each other work, and all of it ends in the row', async () => 
       expect(here.last('sync')).toMatchObject({ status: 'saved', durableSequence: 1, snapshotStatus: 'materialized' }),
     PATIENCE,
   );
-  expect(await rowOf()).toEqual(['lamp', 'sofa']);
+  await vi.waitFor(async () => expect(await rowOf()).toEqual(['lamp', 'sofa']), PATIENCE);
   expect([here.service.hasUnconfirmedCollaborationChanges(), here.service.hasPendingWork()]).toEqual([false, false]);
 
   const presence = { ...there.identity, cursor: { x: 3, y: 4 }, selection: ['sofa'] };
@@ -118,13 +130,61 @@ it('two people see each other work, and all of it ends in the row', async () => 
 });
 
 it('what was done without a connection comes after it, beside what others did meanwhile', async () => {
-  const [here, there] = await Promise.all([join(mina), join(jun)]);
-  await cloud.fault({ path: '/api/collaboration', effect: 'refuse' });
-  here.edit({ type: 'nodes.add', nodes: [node('rug')] });
-  there.edit({ type: 'nodes.add', nodes: [node('vase')] });
+  const windows = await Promise.all([mina, jun].map(async (person) => openWindow(await join(person), 2)));
+  const states = () => windows.map(({ controller }) => controller.state.getState());
+  await cloud.fault({ path: '/api/collaboration', effect: 'cut' });
+  await vi.waitFor(() => expect(states().map(({ status }) => status)).not.toContain('connected'), PATIENCE);
+  for (const [index, window] of windows.entries()) window.add(index ? 'vase' : 'rug');
+  await Promise.all(windows.map(({ controller }) => controller.keepHere()));
+  expect(states()).toMatchObject([{ isUnsaved: true }, { isUnsaved: true }]);
   await cloud.clearFaults();
-  await vi.waitFor(() => expect(here.nodes()).toEqual(there.nodes()), PATIENCE);
-  expect(here.nodes()).toEqual(expect.arrayContaining(['rug@0', 'vase@0']));
+  const both = expect.arrayContaining(['rug', 'vase']);
+  await vi.waitFor(() => expect(windows.map(({ texts }) => texts())).toEqual([both, both]), PATIENCE);
+  await vi.waitFor(() => expect(states()).toMatchObject([{ isUnsaved: false }, { isUnsaved: false }]), PATIENCE);
+  await vi.waitFor(async () => expect(await rowOf()).toEqual(both), PATIENCE);
+});
+
+it('a window connects anew when its program has given up waiting for its turn', async () => {
+  const { controller, hear } = await openWindow(await join(mina), 2);
+  const connectionId = controller.ownSession();
+  hear({ connectionId, type: 'status', status: 'disconnected', reason: 'collaboration-connection-pending' });
+  await vi.waitFor(() => expect(controller.state.getState().status).toBe('connected'), PATIENCE);
+  expect(controller.ownSession()).not.toBe(connectionId);
+});
+
+it('an edit is acknowledged only once the database has it', async () => {
+  const here = await openWindow(await join(mina), 2);
+  const allow = await refuseWrites('api.collaboration_updates');
+  const reasons = new Set<string | null>();
+  here.controller.state.subscribe(({ reason }) => reasons.add(reason));
+  here.add('shelf');
+  await vi.waitFor(() => expect(reasons).toContain('collaboration-reconnect-required'), PATIENCE);
+  expect(here.controller.state.getState().isUnsaved).toBe(true);
+  await allow();
+  await vi.waitFor(async () => expect(await rowOf()).toContain('shelf'), PATIENCE);
+});
+
+it.for([
+  ['settled', '/api/collaboration/solo/settle', { boardId: BOARD }, CANVAS],
+  [
+    'copied',
+    '/rest/v1/rpc/rpc_project_duplicate',
+    { p_source_board_id: BOARD, p_new_board_id: 'board_copy', p_title: 'Copy' },
+    'cv1_board_copy',
+  ],
+] as const)('a row is %s with all acknowledged edits, or not at all', async ([name, route, body, canvas]) => {
+  const here = await join(mina);
+  const allow = await refuseWrites('board_collaboration_documents');
+  here.edit({ type: 'nodes.add', nodes: [node(name)] });
+  await vi.waitFor(() => expect(here.last('sync')).toMatchObject({ durableSequence: 1 }), PATIENCE);
+  await here.leave();
+  await expect(call(mina, route, body)).rejects.toThrow();
+  const next = await join(jun);
+  expect(next.nodes()).toContain(`${name}@0`);
+  await next.leave();
+  await allow();
+  await call(mina, route, body);
+  expect(await rowOf(canvas)).toContain(name);
 });
 
 it('a renewed token goes on with the same board, and another account ends it', async () => {
@@ -178,70 +238,17 @@ it('edits that only break together are mended for everybody', async () => {
   await vi.waitFor(() => expect(there.nodes()).toEqual(here.nodes()), PATIENCE);
   here.edit({ type: 'nodes.remove', ids: ['a'] });
   there.edit({ type: 'edges.add', edges: [{ id: 'tie', source: 'a', target: 'b' }] });
-  await vi.waitFor(() => expect(here.nodes()).toEqual(there.nodes()), PATIENCE);
-  here.edit({ type: 'nodes.add', nodes: [node('after')] });
-  await vi.waitFor(() => expect(there.nodes()).toContain('after@0'), PATIENCE);
-  expect(Y.encodeStateAsUpdate(new Y.Doc())).toHaveLength(2);
+  there.edit({ type: 'nodes.add', nodes: [node('after')] });
+  await vi.waitFor(() => expect(here.nodes()).toContain('after@0'), PATIENCE);
+  await vi.waitFor(() => expect(there.nodes()).not.toContain('a@0'), PATIENCE);
+  await vi.waitFor(
+    async () => expect(await rowOf()).toEqual(here.nodes().map((shown) => shown.split('@')[0])),
+    PATIENCE,
+  );
+  const [row] = await cloud.sql('select edges_json as edges from board_canvases where id = $1', [CANVAS]);
+  expect([here.edges(), there.edges(), row?.edges]).toEqual([[], [], []]);
+  expect([...here.events, ...there.events]).not.toContainEqual(expect.objectContaining({ status: 'closed' }));
 });
-
-/** What a window keeps on its computer, which outlives it. */
-function createDisk(): UnsentEdits {
-  const edits = new Map<string, UnsentEdit>();
-  let document: LiveDocument | null = null;
-  return {
-    stage: async (edit) => void edits.set(edit.operationId, edit),
-    pending: async () => [...edits.values()],
-    async confirm(ids) {
-      for (const id of ids) edits.delete(id);
-    },
-    async keepDocument(next) {
-      document = next;
-    },
-    readDocument: async () => document,
-  };
-}
-
-/** A window of Mina's program, with the page's own side of the board. */
-async function openWindow({ service }: Awaited<ReturnType<typeof join>>, id: number, unsent: UnsentEdits) {
-  const hear: ((event: object, payload: never) => void)[] = [];
-  const window = {
-    id,
-    destroyed: false,
-    once: () => () => {},
-    send: (_channel: string, payload: never) => {
-      for (const listener of hear) queueMicrotask(() => window.destroyed || listener({}, payload));
-    },
-  };
-  const operations: Record<string, (input: unknown, sender: never) => unknown> = {
-    'board-collaboration:connect': service.connect,
-    'board-collaboration:apply-update': service.applyUpdate,
-    'board-collaboration:disconnect': service.disconnect,
-  };
-  const controller = createBoardCollaborationController({
-    place: { userId: mina.user.id, boardId: BOARD, canvasId: CANVAS },
-    unsent,
-    invoke: (async (channel: string, input: unknown) => operations[channel]?.(input, window as never)) as never,
-    onEvent: ((_channel: string, listener: (typeof hear)[number]) => {
-      hear.push(listener);
-      return () => hear.splice(0);
-    }) as never,
-    send: () => {},
-  });
-  await controller.open();
-  const backEnd = createLiveBackEnd(controller);
-  return {
-    controller,
-    texts: () => backEnd.content.nodes.map((held) => held.id),
-    add: (name: string) =>
-      backEnd.commit({
-        boardId: BOARD,
-        commands: [{ commandId: name, type: 'nodes.add', nodes: [node(name)] }],
-      } as never),
-    kill() {
-      window.destroyed = true;
-    },
-  };
-}
 
 it('a window that was killed with edits on their way has them again, without a connection too', async () => {
   const [program, there] = await Promise.all([join(mina), join(jun)]);
@@ -252,7 +259,10 @@ it('a window that was killed with edits on their way has them again, without a c
   await cloud.fault({ path: '/api/collaboration', effect: 'refuse' });
   await first.controller.dispose();
   const offline = await openWindow(program, 3, disk);
-  expect(offline.texts()).toContain('before');
+  expect([offline.texts(), offline.controller.state.getState().status]).toEqual([
+    expect.arrayContaining(['before']),
+    'connecting',
+  ]);
   offline.add('alone');
   await offline.controller.keepHere();
   offline.kill();
@@ -261,5 +271,4 @@ it('a window that was killed with edits on their way has them again, without a c
   const again = await openWindow(program, 4, disk);
   await vi.waitFor(() => expect(again.texts()).toEqual(expect.arrayContaining(['alone', 'meanwhile'])), PATIENCE);
   await vi.waitFor(() => expect(there.nodes()).toContain('alone@0'), PATIENCE);
-  await again.controller.dispose();
 });

@@ -47,6 +47,7 @@ export async function strike(
 ): Promise<boolean> {
   switch (fault.effect) {
     case 'refuse':
+    case 'cut':
       await drain(request);
       response.destroy();
       return false;

@@ -4,8 +4,9 @@
  */
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
+import type { RequestFilter } from '../contract.ts';
 import { type Faults, strike } from './faults.ts';
-import type { RequestLog } from './requestLog.ts';
+import { matches, type RequestLog } from './requestLog.ts';
 
 export interface Observers {
   log: RequestLog;
@@ -38,25 +39,29 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
 
 /** A socket meets a fault as a broken connection, whatever its effect, except for a delay. */
 export function observeUpgrades({ log, faults }: Observers, handle: Upgrade) {
-  const open = new Set<Duplex>();
+  const open = new Map<Duplex, { method: string; path: string }>();
   let isEnding = false;
   return {
     accept(request: IncomingMessage, socket: Duplex, head: Buffer): void {
       if (isEnding) return void socket.destroy();
-      open.add(socket);
+      const logged = log.record(request);
+      open.set(socket, logged);
       socket.once('close', () => open.delete(socket));
       socket.on('error', () => {}); // a client that left
-      const logged = log.record(request);
       const fault = faults.take(logged);
       if (fault && fault.effect !== 'delay') return void socket.destroy();
       logged.status = 101;
       setTimeout(() => handle(request, socket, head), fault?.ms ?? 0);
     },
 
+    cut(filter: RequestFilter): void {
+      for (const [socket, request] of open) if (matches(filter, request)) socket.destroy();
+    },
+
     /** A server that closes waits for these, and they would never end by themselves. */
     endAll(): void {
       isEnding = true;
-      for (const socket of open) socket.destroy();
+      for (const socket of open.keys()) socket.destroy();
     },
   };
 }

@@ -3,6 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { createBoardCollaborationConnectionService } from '../../src/main/services/project/collaboration/boardCollaborationConnectionService.ts';
 import type { AuthSession, AuthSessionProvider } from '../../src/main/supabase/auth/authSessionProvider.ts';
+import { createBoardCollaborationController } from '../../src/renderer/project/live/boardCollaborationController.ts';
+import { createLiveBackEnd } from '../../src/renderer/project/live/liveBackEnd.ts';
+import type { LiveDocument, UnsentEdit, UnsentEdits } from '../../src/renderer/project/live/unsentEdits.ts';
 import {
   applyRemoteUpdate,
   type CollaborationBinding,
@@ -29,6 +32,7 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
     session: provider,
     appVersion: '1.0.0',
     revalidateMs: 50,
+    connectTimeoutMs: 240_000,
   });
   const events: BoardCollaborationEvent[] = [];
   const window = {
@@ -45,7 +49,7 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
   const binding: CollaborationBinding = createCollaborationBinding({ boardId, state: connected.state as Uint8Array });
   binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
     if (origin !== REMOTE_ORIGIN)
-      expect(service.applyUpdate({ ...identity, update }, window as never)).toMatchObject({ status: 'accepted' });
+      expect(service.applyUpdate({ ...identity, update }, window as never)).toMatchObject({ success: true });
   });
   const taken = { count: 0 };
   return {
@@ -65,11 +69,82 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
       taken.count = events.length;
       return binding.snapshot.nodes.map(({ id, position }) => `${id}@${position.x}`).sort();
     },
+    edges: () => binding.snapshot.edges,
     edit(command: object) {
       const commands = [{ commandId: randomUUID(), ...command } as BoardCommand];
       expect(commitCollaborationEnvelope(binding, { boardId, commands })).toMatchObject({ ok: true });
     },
     last: (type: BoardCollaborationEvent['type']) => events.findLast((event) => event.type === type),
     leave: () => service.disconnect(identity, window as never),
+  };
+}
+
+/** What a window keeps on its computer, which outlives it. */
+export function createDisk(): UnsentEdits {
+  const edits = new Map<string, UnsentEdit>();
+  let document: LiveDocument | null = null;
+  return {
+    stage: async (edit) => void edits.set(edit.operationId, edit),
+    pending: async () => [...edits.values()],
+    async confirm(ids) {
+      for (const id of ids) edits.delete(id);
+    },
+    async keepDocument(next) {
+      document = next;
+    },
+    readDocument: async () => document,
+  };
+}
+
+/** A window of somebody's program, with the page's own side of the board. */
+export async function openLiveWindow(
+  { service, identity: { expectedUserId: userId, boardId } }: Awaited<ReturnType<typeof openLiveBoard>>,
+  id: number,
+  unsent: UnsentEdits,
+) {
+  const hear: ((event: object, payload: never) => void)[] = [];
+  const window = {
+    id,
+    destroyed: false,
+    once: () => () => {},
+    send: (_channel: string, payload: never) => {
+      for (const listener of hear) queueMicrotask(() => window.destroyed || listener({}, payload));
+    },
+  };
+  const operations: Record<string, (input: unknown, sender: never) => unknown> = {
+    'board-collaboration:connect': service.connect,
+    'board-collaboration:apply-update': service.applyUpdate,
+    'board-collaboration:disconnect': service.disconnect,
+  };
+  const controller = createBoardCollaborationController({
+    place: { userId, boardId, canvasId: `cv1_${boardId}` },
+    unsent,
+    invoke: (async (channel: string, input: unknown) => operations[channel]?.(input, window as never)) as never,
+    onEvent: ((_channel: string, listener: (typeof hear)[number]) => {
+      hear.push(listener);
+      return () => hear.splice(0);
+    }) as never,
+    send: () => {},
+  });
+  await controller.open();
+  const backEnd = createLiveBackEnd(controller);
+  return {
+    controller,
+    hear: (event: object) => hear[0]?.({}, event as never),
+    texts: () => backEnd.content.nodes.map((held) => held.id),
+    add: (name: string) =>
+      backEnd.commit({
+        boardId,
+        commands: [
+          {
+            commandId: name,
+            type: 'nodes.add',
+            nodes: [{ id: name, type: 'noteNode', position: { x: 0, y: 0 }, data: {} }],
+          },
+        ],
+      } as never),
+    kill() {
+      window.destroyed = true;
+    },
   };
 }
