@@ -4,6 +4,7 @@ import { textBoard } from '../saving/testRow.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
 import type { ActionParts } from './actionParts.ts';
+import { createCanvases } from './canvases.ts';
 import { createFolders } from './folders.ts';
 import { createLocalCopies } from './localCopies.ts';
 import { createProjectLife } from './projectLife.ts';
@@ -69,6 +70,19 @@ describe('a change of a row', () => {
     await createRowChanges(parts).moveProject('b', 'q');
     expect(boardNow()).toMatchObject({ project: { id: 'q' }, board: { projectId: 'q', revision: 5 } });
   });
+});
+
+it.each([
+  ['createBoard', 'project:create-board-canvas', 4],
+  ['renameBoard', 'project:rename-board-canvas', 4],
+  ['orderBoards', 'project:reorder-board-canvases', 4],
+  ['trashBoard', 'project:trash-board-canvas', 5],
+] as const)("%s never takes another computer's save for its own step", async (action, channel, standsOn) => {
+  const { parts, answers, rows } = await setUp();
+  const base = rows.stand('b', 4);
+  answers[channel] = () => ({ success: true, revision: 5, canvases: [] });
+  await createCanvases(parts)[action]('b', 'c' as never, 'Hall');
+  expect([base.revision, rows.revisionOf('b')]).toEqual([standsOn, 5]);
 });
 
 it('the work of a project is saved anew when the server has lost its folder, too', async () => {

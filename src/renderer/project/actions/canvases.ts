@@ -1,19 +1,20 @@
-/** The boards of one project. Their list is the server's; it counts with the row's revision. */
+/** The boards of one project. Their list is the server's; only the deletion of one counts with the row's revision. */
 
 import type { BoardCanvasListResult } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { createBoardCanvasFullError } from '../records/boardCanvasFull.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
 
 const SERVER_LIMIT = 'board_canvas_limit';
 
-export function createCanvases({ openBoards, rows, invoke }: ActionParts) {
+export function createCanvases({ openBoards, rows, kept, invoke }: ActionParts) {
   /** Answers the board that was made, if one was. */
   function change(
     boardId: string,
     ask: (revision: number, expectedUserId: string) => Promise<BoardCanvasListResult | ProjectRefusal>,
+    { raisesRevision = false } = {},
   ): Promise<string | null> {
     const expectedUserId = requireUserId();
     return rows.turn(boardId, async () => {
@@ -23,8 +24,8 @@ export function createCanvases({ openBoards, rows, invoke }: ActionParts) {
         if ('revision' in answer) rows.hearOf(boardId, answer.revision);
         throw answer.error === SERVER_LIMIT ? createBoardCanvasFullError() : codedError(answer.error);
       }
-      // Only an own step from the known revision says nothing about the bodies.
-      if (answer.revision === revision + 1) rows.moveOn(boardId, revision, answer.revision);
+      // Any other step is somebody else's, who may have saved a body that the open one must not pass for.
+      if (raisesRevision && answer.revision === revision + 1) rows.moveOn(boardId, revision, answer.revision);
       else rows.hearOf(boardId, answer.revision);
       noteCanvases(boardId, answer.canvases);
       return answer.canvasId ?? null;
@@ -53,10 +54,17 @@ export function createCanvases({ openBoards, rows, invoke }: ActionParts) {
       ),
     /** Its last edits go along: the board is saved and closed first. */
     async trashBoard(boardId: string, canvasId: string): Promise<void> {
+      const userId = requireUserId();
       if (openBoards.get(boardId)?.canvasId === canvasId) await openBoards.close(boardId);
-      await change(boardId, (expectedRevision, expectedUserId) =>
-        invoke('project:trash-board-canvas', { expectedUserId, boardId, canvasId, expectedRevision }),
+      await change(
+        boardId,
+        (expectedRevision, expectedUserId) =>
+          invoke('project:trash-board-canvas', { expectedUserId, boardId, canvasId, expectedRevision }),
+        { raisesRevision: true },
       );
+      await kept
+        .drop({ userId, boardId, canvasId })
+        .catch((error) => console.warn('[boards] the copy of a deleted board stays:', messageOf(error)));
     },
   };
 }
