@@ -56,6 +56,7 @@ export interface OwnedProjectSyncOptions {
 }
 
 const MOST_READS = 3;
+const SKIPPED: SyncResult = Object.freeze({ success: true, skipped: true });
 
 export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   const { projects, tabSessions, rows, kept, changeCount, invoke = invokeMain } = options;
@@ -78,13 +79,18 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
 
   async function syncOwnedProjects(scope: AccountScope, asked: number): Promise<SyncResult> {
     const listed = await readList(scope);
-    if (!isAccountScopeCurrent(scope) || asked !== changeCount()) return { success: true, skipped: true };
-    return typeof listed === 'string' ? showLocalCopy(scope, listed) : applyList(scope, listed);
+    if (isOvertaken(scope, asked)) return SKIPPED;
+    return typeof listed === 'string' ? showLocalCopy(scope, listed) : applyList(scope, asked, listed);
   }
 
-  async function applyList(scope: AccountScope, listed: readonly ProjectRecord[]): Promise<SyncResult> {
+  /** By another account, or by a change in this window that the list knows nothing of. */
+  function isOvertaken(scope: AccountScope, asked: number): boolean {
+    return !isAccountScopeCurrent(scope) || asked !== changeCount();
+  }
+
+  async function applyList(scope: AccountScope, asked: number, listed: readonly ProjectRecord[]): Promise<SyncResult> {
     const { plan, marks } = await planRecovery(scope, listed);
-    if (!isAccountScopeCurrent(scope)) return { success: true, skipped: true };
+    if (isOvertaken(scope, asked)) return SKIPPED;
     // Once they have left the trash, nothing would tell these copies from a project that the server has lost.
     const removed = plan.decisions.filter(({ action }) => action === 'remove').map(({ boardId }) => boardId);
     if (removed.length > 0) void forgetSaved(removed);
@@ -95,7 +101,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     const held = store.getState().projects;
     const foreign = held.filter(isProjectReadOnly);
     // Who only works on boards of others has an empty list of their own, and tabs all the same.
-    if (recovered.length + foreign.length === 0) return { success: await applyRemoteEmpty(scope) };
+    if (recovered.length + foreign.length === 0) return (await applyRemoteEmpty(scope)) ? { success: true } : SKIPPED;
 
     const next = [...adoptListedProjects(held, recovered), ...foreign];
     store.setState({ status: 'ready', isOffline: false });
@@ -144,10 +150,11 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   /** Called when neither the server nor this computer holds anything, and nobody shares anything. */
   async function applyRemoteEmpty(scope: AccountScope): Promise<boolean> {
     if (!isAccountScopeCurrent(scope)) return false;
+    const asked = changeCount();
     const session = tabSessions.buildTabSession(null, [], { reason: 'remote-empty' });
     tabSessions.commitTabSessionSync(session);
     await tabSessions.persistBackendTabSession(session);
-    if (!isAccountScopeCurrent(scope)) return false;
+    if (isOvertaken(scope, asked)) return false;
     preferredSession = undefined;
     store.setState({ ...NO_PROJECTS, status: 'ready', isOffline: false });
     projects.saveProjectsState(NO_PROJECTS, { scheduleSupabaseMirror: false, tabSession: session });
@@ -156,14 +163,14 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
 
   /** The server could not be asked: what is shown stays, else the main process may know more. */
   async function showLocalCopy(scope: AccountScope, error: string): Promise<SyncResult> {
-    if (error === 'account-mismatch') return { success: true, skipped: true };
+    if (error === 'account-mismatch') return SKIPPED;
     const failure: SyncResult = { success: false, error };
     if (store.getState().status === 'ready') {
       store.setState({ isOffline: true });
       return failure;
     }
     const local = await readList(scope, { forceRemote: false });
-    if (!isAccountScopeCurrent(scope)) return { success: true, skipped: true };
+    if (!isAccountScopeCurrent(scope)) return SKIPPED;
     const isUsable = typeof local !== 'string' && local.length > 0;
     if (isUsable) store.setState({ projects: local, status: 'ready', isOffline: true });
     else store.setState({ status: 'failed', isOffline: true });

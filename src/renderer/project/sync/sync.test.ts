@@ -42,6 +42,35 @@ const listed = ({ projects }: Window) =>
   projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ id }) => id));
 
 describe('the list of projects', () => {
+  it.each([
+    ['the bodies on this computer are looked at', 'marks'],
+    ['the tabs of an empty account are written', 'tabs'],
+  ])('does not take away a project that is made while %s', async (_, moment) => {
+    const window = createTestWindow();
+    const { server, answers, kept, projects, changes, sync } = window;
+    function makeProject() {
+      if (changes.count > 0) return;
+      changes.count += 2;
+      server.folders = [folder('p', 'new')];
+      projects.commitProjectState({ projects: server.folders, openTabs: [{ boardId: 'new', projId: 'p' }] });
+    }
+    if (moment === 'marks')
+      kept.marks = () =>
+        Promise.resolve()
+          .then(makeProject)
+          .then(() => []);
+    else
+      answers['project-session:upsert'] = () =>
+        Promise.resolve()
+          .then(makeProject)
+          .then(() => ({ success: true }));
+    const shown: string[][] = [];
+    projects.store.subscribe(() => shown.push(listed(window)));
+    await sync.syncSupabaseProjects();
+    expect(new Set(shown.map(String))).toEqual(new Set(['new']));
+    expect(projects.store.getState().openTabs).toEqual([{ boardId: 'new', projId: 'p' }]);
+  });
+
   it('becomes empty with the server, but never loses a board that the server has not got', async () => {
     const window = createTestWindow([folder('p', 'a')]);
     await window.sync.syncSupabaseProjects();
