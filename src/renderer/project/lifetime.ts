@@ -2,6 +2,7 @@
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { windowClose } from '../app/closing/index.ts';
 import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } from '../bridge/index.ts';
+import { recall, remember } from '../bridge/remembered.ts';
 import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { boardRows } from './saving/boardRows.ts';
 import { keptBodies } from './saving/keptBodies.ts';
@@ -17,9 +18,9 @@ const PLACE_KEY = 'tarvexbrd.place';
 
 /** A program that is started again shows what it showed last. A reloaded page has its own address still. */
 function returnToPlace(): () => void {
-  const last = localStorage.getItem(PLACE_KEY);
-  if (!location.hash && last) location.replace(last);
-  const note = () => localStorage.setItem(PLACE_KEY, location.hash);
+  const last = recall(PLACE_KEY);
+  if (!location.hash && typeof last === 'string' && last) location.replace(last);
+  const note = () => remember(PLACE_KEY, location.hash);
   addEventListener('hashchange', note);
   return () => removeEventListener('hashchange', note);
 }
@@ -35,6 +36,8 @@ export function beginProjects(): () => void {
     asked = performance.now();
     projectSync.syncSupabaseProjects().catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
     void invitations.read();
+    // It gives up on a server that stays away.
+    projectMirror.schedule();
   }
   const lookAgain = () => {
     if (document.visibilityState === 'visible' && performance.now() - asked > LOOK_AGAIN_AFTER_MS) look();

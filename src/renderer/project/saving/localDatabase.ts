@@ -8,7 +8,13 @@ export function createLocalDatabase(name: string, create: (database: IDBDatabase
     const request = () => {
       const asked = indexedDB.open(name, 1);
       asked.onupgradeneeded = () => create(asked.result);
-      return answerOf(asked);
+      return answerOf(asked).then((database) => {
+        // The browser closes it after a fault of the disk; nothing could be kept from then on.
+        database.onclose = () => {
+          opening = null;
+        };
+        return database;
+      });
     };
     opening ??= request().catch((error) => {
       opening = null;

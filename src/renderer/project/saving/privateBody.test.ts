@@ -1,12 +1,23 @@
 import * as fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BOARD_ID } from '../../../shared/board/testBoards.ts';
+import type { KeptBodies } from './keptBodies.ts';
 import { createTestKeeper, createTestRow, type Line, labelsOf, openTestBody, textBoard } from './testRow.ts';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const soon = () => vi.advanceTimersByTimeAsync(60_000);
+
+/** Answers the function that makes room again. */
+function fillUp(kept: KeptBodies): () => void {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const keep = vi.spyOn(kept, 'keep').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
+  return () => keep.mockRestore();
+}
 
 describe('saving', () => {
   it('gathers edits into one save, and tells each edit when it is safe', async () => {
@@ -71,16 +82,59 @@ describe('saving', () => {
   it('says so while neither the server nor this computer could take an edit', async () => {
     const row = createTestRow();
     const kept = createTestKeeper();
-    const told = vi.spyOn(console, 'error').mockImplementation(() => {});
-    const keep = vi.spyOn(kept, 'keep').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
+    const makeRoom = fillUp(kept);
     const { body } = await openTestBody(row, kept);
     row.line = 'down';
     body.change(textBoard('a'));
     await soon();
     expect([body.state.getState(), body.isSafeHere()]).toEqual([{ status: 'waiting', reason: 'no-room' }, false]);
-    for (const spy of [keep, told]) spy.mockRestore();
+    makeRoom();
     await soon();
     expect([body.state.getState(), body.isSafeHere()]).toEqual([{ status: 'waiting', reason: 'offline' }, true]);
+  });
+
+  it('does not speak of missing room for an edit that is about to be kept', async () => {
+    const answer = Promise.withResolvers<{ kind: 'unreachable' }>();
+    const { body } = await openTestBody(createTestRow(), createTestKeeper(), { save: () => answer.promise });
+    body.change(textBoard('a'));
+    await soon();
+    body.change(textBoard('a', 'b'));
+    answer.resolve({ kind: 'unreachable' });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(body.state.getState()).toEqual({ status: 'waiting', reason: 'offline' });
+  });
+
+  it('leaves no older body behind when only the server had room for the newest', async () => {
+    const row = createTestRow();
+    const kept = createTestKeeper();
+    const { body } = await openTestBody(row, kept);
+    row.line = 'down';
+    body.change(textBoard('older'));
+    await soon();
+    fillUp(kept);
+    body.change(textBoard('newest'));
+    row.line = 'up';
+    await soon();
+    body.close();
+    expect(labelsOf((await openTestBody(row, kept)).body.content)).toEqual(['newest']);
+  });
+
+  it('goes on when its row has come back from the trash', async () => {
+    const row = createTestRow();
+    let isGone = true;
+    const { body, rows } = await openTestBody(row, createTestKeeper(), {
+      save: async (sent) => (isGone ? { kind: 'gone', code: 'board_tombstoned' } : row.save(sent)),
+      read: async () => (isGone ? { kind: 'gone' } : row.read()),
+    });
+    body.change(textBoard('a'));
+    await soon();
+    await body.followRow();
+    expect(body.state.getState().status).toBe('deleted-elsewhere');
+    isGone = false;
+    await body.followRow();
+    await soon();
+    expect([body.state.getState().status, rows.latchOf(BOARD_ID)]).toEqual(['saved', null]);
+    expect(labelsOf(row.held.content)).toEqual(['a']);
   });
 
   it('waits for its own change of the name instead of losing against it', async () => {
@@ -162,6 +216,39 @@ describe('another version elsewhere', () => {
     expect(labelsOf(row.held.content)).toEqual(held);
     expect(labelsOf(body.content)).toEqual(held);
     expect([shown.length, body.state.getState().status, rows.latchOf(BOARD_ID)]).toEqual([shownTimes, 'saved', null]);
+  });
+
+  it('does not call the own one safe while this computer has no room for it', async () => {
+    const { kept, body } = await conflict();
+    const makeRoom = fillUp(kept);
+    body.change(textBoard('mine', 'too'));
+    await soon();
+    expect(body.state.getState()).toEqual({ status: 'newer-elsewhere', hasNoRoom: true });
+    makeRoom();
+    await body.keepHere();
+    expect(body.state.getState()).toEqual({ status: 'newer-elsewhere', hasNoRoom: false });
+  });
+
+  it.each([
+    ['heard of before an edit', true],
+    ['met by a save', false],
+  ])('of a newer program is never written over: %s', async (_, isHeardOf) => {
+    const row = createTestRow();
+    const onNewerFormat = vi.fn();
+    const { body, rows } = await openTestBody(row, createTestKeeper(), { onNewerFormat });
+    // All that this program can read of it is unchanged.
+    row.writeElsewhere();
+    row.held.isNewerFormat = true;
+    if (isHeardOf) rows.hearOf(BOARD_ID, 2);
+    await body.followRow();
+    expect(onNewerFormat).toHaveBeenCalledTimes(Number(isHeardOf));
+    body.change(textBoard('mine'));
+    await soon();
+    await body.resolveConflict('mine');
+    expect(body.state.getState()).toEqual({ status: 'newer-elsewhere', isNewerFormat: true });
+    await body.resolveConflict('theirs');
+    await soon();
+    expect([row.held.revision, onNewerFormat.mock.calls.length]).toEqual([2, Number(isHeardOf) + 1]);
   });
 
   it('is taken as it stands when it is chosen', async () => {

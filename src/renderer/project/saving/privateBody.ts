@@ -6,7 +6,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import type { BoardRows } from './boardRows.ts';
+import type { BoardRows, SaveLatch } from './boardRows.ts';
 import { isSamePrint, printOf, reconcileBody, withAncestor } from './bodyPrints.ts';
 import type { BodyPlace, SaveOutcome } from './bodySave.ts';
 import { createGatheredRun } from './gatheredRun.ts';
@@ -19,15 +19,24 @@ export type SavingState =
   /** Saving goes on by itself. Kept on this computer, except where it has no room: then only the window holds it. */
   | { status: 'waiting'; reason: 'offline' | 'sharing' | 'no-room' }
   /** Somebody saved another version. The person chooses; until then this one is kept here. */
-  | { status: 'newer-elsewhere' }
-  | { status: 'deleted-elsewhere' }
+  | { status: 'newer-elsewhere'; isNewerFormat?: boolean; hasNoRoom?: boolean }
+  | { status: 'deleted-elsewhere'; hasNoRoom?: boolean }
   /** The server does not take this body; it is tried again with the next edit. */
   | { status: 'refused'; code: string };
+
+/** Saving has stopped until its person has chosen. */
+export type Conflict = Extract<SavingState, { status: 'newer-elsewhere' | 'deleted-elsewhere' }>;
+
+export function isConflict(state: SavingState): state is Conflict {
+  return state.status === 'newer-elsewhere' || state.status === 'deleted-elsewhere';
+}
 
 export interface ServerBody {
   content: BoardContent;
   revision: number;
   lifecycleVersion: number | null;
+  /** A newer program wrote it. Nothing here may stand on it: a save would drop what this one cannot read. */
+  isNewerFormat?: boolean;
 }
 
 export type ServerRead = { kind: 'body'; body: ServerBody } | { kind: 'gone' } | { kind: 'unreachable' };
@@ -56,6 +65,10 @@ export interface PrivateBodyOptions {
   onSaved: (saved: { content: BoardContent; revision: number; updatedAt: string }) => void;
   /** Shows content that did not come from this window. */
   onForeignContent: (content: BoardContent) => void;
+  /** With the revision that the own version stands on. */
+  onConflict?: (status: Conflict['status'], revision: number | null) => void;
+  /** The row can only be looked at from now on, and this window owes it nothing. */
+  onNewerFormat?: () => void;
 }
 
 const KEEP_TIMES = { delayMs: 300, longestMs: 2_000 };
@@ -77,6 +90,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   /** Whether it holds the first ancestor. Unknown while a save may have arrived that was never answered. */
   let isServerKnown = !options.opened.unsaved;
   let foreign: ServerBody | null = null;
+  /** The last attempt to keep the body here failed. */
+  let hasNoRoom = false;
   let retries = 0;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let closed = false;
@@ -87,7 +102,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   const saving = createGatheredRun(() => void save(), SAVE_TIMES);
 
   const show = (next: SavingState) => state.setState(next, true);
-  const isStopped = () => closed || ['newer-elsewhere', 'deleted-elsewhere'].includes(state.getState().status);
+  const isStopped = () => closed || isConflict(state.getState());
   /** Nothing would be lost if this computer stopped now. */
   const isSafeHere = () => content === keptContent || content === savedContent;
   const markOf = (unsaved: boolean): KeptBodyMark => ({
@@ -110,13 +125,22 @@ export function createPrivateBody(options: PrivateBodyOptions) {
         await kept.keep(markOf(wanted !== savedContent), wanted);
       } catch (error) {
         console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
+        noteNoRoom(true);
         waiting.missed();
         return wanted;
       }
       keptContent = wanted;
     }
+    noteNoRoom(false);
     waiting.reached();
     return wanted;
+  }
+
+  function noteNoRoom(isSo: boolean): void {
+    if (hasNoRoom === isSo) return;
+    hasNoRoom = isSo;
+    const shown = state.getState();
+    if (isConflict(shown)) show({ ...shown, hasNoRoom });
   }
 
   async function save(): Promise<void> {
@@ -174,12 +198,19 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       return false;
     }
     show({ status: 'saved' });
-    if (held !== keptContent) await keepHere();
-    else {
-      const marking = kept.mark(markOf(false));
-      await marking.catch((error) => console.warn('[board:autosave] a saved body stays marked:', messageOf(error)));
-    }
+    await keepAsSaved(held).catch((error) => {
+      console.warn('[board:autosave] a saved body stays marked:', messageOf(error));
+    });
     return false;
+  }
+
+  async function keepAsSaved(held: BoardContent): Promise<void> {
+    if (held === keptContent) return kept.mark(markOf(false));
+    await keepHere();
+    if (closed || content !== held || held === keptContent) return;
+    // There is no room for it. The older body that lies here would be taken for unsaved work at the next start.
+    keptContent = null;
+    await kept.drop(place);
   }
 
   async function recover(outcome: Exclude<SaveOutcome, { kind: 'saved' }>): Promise<boolean> {
@@ -190,7 +221,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
         options.onMoved(outcome.projectId);
         return true;
       case 'gone':
-        return stop('deleted-elsewhere', { code: outcome.code, serverRevision: null });
+        return stop({ status: 'deleted-elsewhere' }, { code: outcome.code, serverRevision: null });
       case 'blocked':
         // Somebody shared the board since the lists were read.
         options.onHeld();
@@ -198,6 +229,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       case 'unreachable':
         return waitFor('offline');
       case 'refused':
+        if (hasNoRoom) return waitFor('offline');
         show({ status: 'refused', code: outcome.code });
         return false;
     }
@@ -207,19 +239,20 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   async function lookForRow(): Promise<false> {
     const { kind } = await options.read();
     if (closed) return false;
-    return kind === 'gone' ? stop('deleted-elsewhere', ROW_GONE) : waitFor('sharing');
+    return kind === 'gone' ? stop({ status: 'deleted-elsewhere' }, ROW_GONE) : waitFor('sharing');
   }
 
   async function reconcile(): Promise<boolean> {
     const read = await options.read();
     if (closed) return false;
     if (read.kind === 'unreachable') return waitFor('offline');
-    if (read.kind === 'gone') return stop('deleted-elsewhere', ROW_GONE);
+    if (read.kind === 'gone') return stop({ status: 'deleted-elsewhere' }, ROW_GONE);
     const { body } = read;
     const reconciled = reconcileBody({ boardId, mine: content, theirs: body.content, ancestors });
-    if (reconciled.kind === 'conflict') {
+    if (reconciled.kind === 'conflict' || body.isNewerFormat) {
       foreign = body;
-      return stop('newer-elsewhere', { code: 'board_save_stale', serverRevision: body.revision });
+      const latch = { code: 'board_save_stale', serverRevision: body.revision };
+      return stop({ status: 'newer-elsewhere', ...(body.isNewerFormat && { isNewerFormat: true }) }, latch);
     }
     standOn(body);
     if (reconciled.kind === 'joined') showForeign(reconciled.content);
@@ -242,7 +275,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   }
 
   function waitFor(reason: 'offline' | 'sharing'): false {
-    show({ status: 'waiting', reason: isSafeHere() ? reason : 'no-room' });
+    show({ status: 'waiting', reason: hasNoRoom ? 'no-room' : reason });
     const delay = Math.min(FIRST_RETRY_MS * 2 ** retries, LONGEST_RETRY_MS);
     retries += 1;
     clearTimeout(retryTimer);
@@ -250,19 +283,31 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     return false;
   }
 
-  function stop(status: 'newer-elsewhere' | 'deleted-elsewhere', latch: Parameters<BoardRows['latch']>[1]): false {
+  function stop(conflict: Conflict, latch: SaveLatch): false {
     rows.latch(boardId, latch);
-    show({ status });
+    show({ ...conflict, ...(hasNoRoom && { hasNoRoom }) });
+    options.onConflict?.(conflict.status, base.revision);
     return false;
+  }
+
+  /** Somebody may have taken the row out of the trash. */
+  async function lookForReturn(): Promise<void> {
+    if (!options.isListed()) return;
+    const { kind } = await options.read();
+    if (kind !== 'body' || closed) return;
+    rows.unlatch(boardId);
+    isServerKnown = false;
+    show({ status: 'saving' });
+    saving.ask();
   }
 
   /** After the person's choice. `mine` writes over the other version, which has to be seen before it can be chosen. */
   async function resolveConflict(choice: 'mine' | 'theirs'): Promise<void> {
-    if (!foreign) return;
+    if (!foreign || (choice === 'mine' && foreign.isNewerFormat)) return;
     const theirs = foreign;
     foreign = null;
     rows.unlatch(boardId);
-    standOn(theirs);
+    if (!theirs.isNewerFormat) standOn(theirs);
     show({ status: 'saving' });
     if (choice === 'theirs') {
       showForeign(theirs.content);
@@ -277,6 +322,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     if (content !== savedContent || isStopped()) return;
     const read = await options.read();
     if (read.kind !== 'body' || closed || content !== savedContent) return;
+    if (read.body.isNewerFormat) return options.onNewerFormat?.();
     const isOther = !isSamePrint(printOf(boardId, read.body.content), ancestors[0]);
     standOn(read.body);
     if (isOther) showForeign(read.body.content);
@@ -311,10 +357,11 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     keepHere,
     save,
     resolveConflict,
-    /** A list may have named another revision. */
+    /** A list may have named another revision, or a row that was gone. */
     followRow: (): Promise<void> =>
       rows.turn(boardId, async () => {
-        if ((rows.revisionOf(boardId) ?? 0) > (base.revision ?? 0)) await showNewest();
+        if (state.getState().status === 'deleted-elsewhere') await lookForReturn();
+        else if ((rows.revisionOf(boardId) ?? 0) > (base.revision ?? 0)) await showNewest();
       }),
     close(): void {
       closed = true;
