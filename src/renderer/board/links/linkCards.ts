@@ -1,16 +1,11 @@
 /** Web addresses on a board. The card stands at once; what the page says of itself follows. */
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
-import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { inTheirFrames } from '../clipboard/copies.ts';
-
-/** As much as there is to show. */
-const BARE = { width: 320, height: 72 };
-const WITH_WORDS = { ...BOARD_NODE_KINDS.linkNode.size };
-const WITH_PICTURE = { width: 320, height: 272 };
+import { BARE, fittingSize } from './linkSizes.ts';
 
 /** Only when the text is one address and nothing else. */
 export function pastedLink(text: string): string | null {
@@ -39,10 +34,12 @@ export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise
   const { title, description, siteName, imageDataUrl } = answer.preview;
   const words = { label: title || hostOf(url), description, siteName: siteName || hostOf(url) };
   const picture = imageDataUrl && (await savePicture(canvas, id, imageDataUrl));
-  const style = picture ? WITH_PICTURE : description ? WITH_WORDS : BARE;
-  const set = { data: { ...words, ...(picture && { previewAssetId: picture }) }, style: { ...style } };
+  const card = canvas.state.getState().scene.byId.get(id);
   // Somebody may have deleted it meanwhile.
-  return nodeOf(canvas, id) !== undefined && canvas.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], 'none').ok;
+  if (!card) return false;
+  const data = { ...words, ...(picture && { previewAssetId: picture }) };
+  const style = fittingSize(card, { ...card.node.data, ...data });
+  return canvas.edit([{ type: 'nodes.patch', patches: [{ id, set: { data, ...(style && { style }) } }] }], 'none').ok;
 }
 
 async function savePicture(canvas: BoardCanvasCore, id: string, dataUrl: string): Promise<string | null> {

@@ -1,0 +1,16 @@
+import type { BoardNode, Size } from '../../../shared/board/model.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+
+/** As much as there is to show. */
+export const BARE = { width: 320, height: 72 };
+const WITH_WORDS = { ...BOARD_NODE_KINDS.linkNode.size };
+const WITH_PICTURE = { width: 320, height: 272 };
+
+/** Null for a card that somebody has given a size of their own. */
+export function fittingSize(now: Size, { previewAssetId, description }: BoardNode['data']): Size | null {
+  const isUntouched = [BARE, WITH_WORDS, WITH_PICTURE].some(
+    ({ width, height }) => width === now.width && height === now.height,
+  );
+  if (!isUntouched) return null;
+  return { ...(previewAssetId ? WITH_PICTURE : description ? WITH_WORDS : BARE) };
+}
