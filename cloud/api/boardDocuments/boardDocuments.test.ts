@@ -90,6 +90,20 @@ test('what did not reach its board leaves nothing behind, and may be begun again
   expect((await call(owner, 'begin', key, bytes)).body.durable).toMatchObject({ state: 'prepared' });
 });
 
+test('a document that its board shows by now is not taken back', async () => {
+  const bytes = Buffer.from('%PDF-1.7 shown');
+  const key = 'overtaken_operation';
+  const { database } = server.cloud;
+  await call(owner, 'begin', key, bytes);
+  await send(key, bytes);
+  await call(owner, 'finalize', key, bytes);
+  const nodes = [{ id: 'n', type: 'documentFileNode', data: { assetId: idOf(bytes) } }];
+  await database.sql("update board_canvases set nodes_json = $1 where id = 'cv1_board'", [nodes]);
+  await database.sql("update boards set references_synced_revision = null where id = 'board'");
+  await call(owner, 'cancel', key);
+  expect(await findAsset(database, owner.id, idOf(bytes))).toBeDefined();
+});
+
 test('refuses strangers, and files that are not what their name says', async () => {
   const stranger = await server.signUp('stranger@example.com');
   const bytes = Buffer.from('%PDF-1.7 three');

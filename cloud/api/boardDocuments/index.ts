@@ -175,6 +175,7 @@ async function takeBack(cloud: Cloud, upload: UploadRow): Promise<void> {
   const removed = await cloud.database.transaction(async (database) => {
     await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
     if (upload.state === 'prepared') return [{ object_key: objectKey(upload) }];
+    await database.sql('select internal.settle_board_references($1)', [upload.board_id]);
     return database.sql<{ object_key: string }>(
       `delete from api.asset_objects as object where id = $1 and $2
          and not exists (select from api.asset_references where asset_id = object.asset_id)

@@ -36,8 +36,13 @@ export async function putPageOnBoard(
   canvas: BoardCanvasCore,
   { node, pages, number }: { node: BoardNode; pages: PdfPages; number: number },
 ): Promise<void> {
-  const { pictureOf, renderPage } = await import('./pdfRenderer.ts');
-  const picture = await pictureOf(await renderPage(pages, number, PAGE_PICTURE_SIDE), 'image/png');
-  const name = `${documentOf(node)?.fileName.replace(/\.[^.]*$/, '')} ${number}.png`;
-  await addPictureBeside(canvas, node.id, new File([picture], name, { type: 'image/png' }));
+  try {
+    const { pictureOf, renderPage } = await import('./pdfRenderer.ts');
+    const picture = await pictureOf(await renderPage(pages, number, PAGE_PICTURE_SIDE), 'image/png');
+    const name = `${documentOf(node)?.fileName.replace(/\.[^.]*$/, '')} ${number}.png`;
+    await addPictureBeside(canvas, node.id, new File([picture], name, { type: 'image/png' }));
+  } catch (error) {
+    console.warn('[board] a page could not be drawn:', codeOf(error) ?? messageOf(error));
+    tellBoard('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });
+  }
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { BoardDocumentCompletion, BoardDocumentImportRequest } from '../../../shared/board/boardDocuments.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
@@ -93,4 +93,16 @@ it('takes back what somebody gave up while it was on its way', async () => {
   answer.resolve();
   await vi.waitFor(() => expect(computer.outcomes).toEqual(['aborted']));
   expect([shown(), computer.open().states()]).toEqual([[], []]);
+});
+
+it('does not try again what somebody gave up before it failed', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const computer = createComputer();
+  computer.answers.push(new Error('offline'));
+  const { documents } = computer.open();
+  documents.bring([FILE], { x: 0, y: 0 });
+  documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(computer.operations).toHaveLength(1);
 });

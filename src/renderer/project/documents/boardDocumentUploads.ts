@@ -80,7 +80,9 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       // The program's own files are not called as the user knows them.
       await settle(document, { ...stored, fileName: document.fileName });
     } catch (error) {
-      if (!isClosed) fail(document, error);
+      console.warn('[board] a document could not be stored:', codeOf(error) ?? messageOf(error));
+      // Another try would send what was given up, and take back what stands on the board.
+      if (!isClosed && isWanted(nodeId)) fail(document, error);
     }
   }
 
@@ -133,7 +135,6 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
 
   function fail(document: WaitingDocument, error: unknown): void {
     const { nodeId } = document;
-    console.warn('[board] a document could not be stored:', codeOf(error) ?? messageOf(error));
     if (FINAL_REFUSALS.test(`${codeOf(error)} ${messageOf(error)}`)) {
       show(nodeId, { state: 'failed', failure: error });
       return;

@@ -23,10 +23,8 @@ const PPT_CONVERSION_TIMEOUT_MS = 5 * 60_000;
 const PPT_CONVERTED_PDF_MAX_BYTES = 512 * 1024 * 1024;
 const OUTPUT_POLL_MS = 100;
 const OUTPUT_STABLE_MS = 1_000;
-/** After the program has ended, for a file that still grows. */
-const OUTPUT_WAIT_MS = 5_000;
-/** A file that is not even begun by then never comes. */
-const MISSING_WAIT_MS = 1_000;
+/** After the program has ended: a file that is not even begun by then never comes. */
+const MISSING_WAIT_MS = 5_000;
 const ATTEMPTS = 2;
 const RETRY_DELAY_MS = 300;
 const PDF_END_BYTES = 4_096;
@@ -112,8 +110,7 @@ async function convertOnce(
       // Some releases end with an error after a sound export.
       if (!(await files.exists(pdf))) throw codedError(PROCESS_FAILED, { cause });
     });
-    const patience = Math.min(deadline, Date.now() + OUTPUT_WAIT_MS);
-    await waitForConvertedPdf(pdf, { deadline: patience, ...(stableMs !== undefined && { stableMs }) });
+    await waitForConvertedPdf(pdf, { deadline, ...(stableMs !== undefined && { stableMs }) });
     const buffer = await files.readFile(pdf);
     assertConvertedPdfBuffer(buffer);
     return { buffer, name, converter: 'libreoffice', fallbackReason: null };
