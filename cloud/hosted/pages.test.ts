@@ -4,6 +4,7 @@ import { BOARD, startWithBoard, type TestAccount } from './testBoard.ts';
 import type { TestBackEnd } from './testing.ts';
 
 const PICTURE = 'c'.repeat(64);
+const GUESTS_PICTURE = 'd'.repeat(64);
 
 let cloud: TestBackEnd;
 let owner: TestAccount;
@@ -124,6 +125,30 @@ test('the copy of a project has pages of its own, which its cards open', async (
   expect(card?.id).not.toBe(id);
   const { data } = await owner.client.from('pages').select('board_id, content').eq('id', card?.id);
   expect(data).toEqual([{ board_id: 'board_copy', content: [{ type: 'paragraph' }] }]);
+});
+
+test('a page is copied by those who write on both projects, and never away from its pictures', async () => {
+  const { sql } = cloud.backEnd.database;
+  const place = 'user_id, project_id, board_folder_id, real_project_id, name';
+  await sql(`insert into boards (id, ${place}) select 'board_other', ${place} from boards where id = $1`, [BOARD]);
+  const [plain, pictured] = [newPageId(), newPageId()];
+  await windowOf(owner, plain).create([{ type: 'paragraph' }]);
+  await windowOf(guest, pictured).create([{ type: 'image', props: { url: `tarvexbrd-asset:${GUESTS_PICTURE}` } }]);
+  await sql(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+     values ($1, $2, 'key', 'png', 'image/png', 3)`,
+    [GUESTS_PICTURE, guest.userId],
+  );
+  const copy = (account: TestAccount, id: string, target: string, title: string | null = null) =>
+    ask(account, 'rpc_board_item_copy', { p_kind: 'page', p_item_id: id, p_target_board_id: target, p_title: title });
+
+  const { id } = await copy(owner, plain, 'board_other');
+  const { data } = await owner.client.from('pages').select('board_id, title, content').eq('id', id);
+  expect(data).toEqual([{ board_id: 'board_other', title: 'Notes', content: [{ type: 'paragraph' }] }]);
+  expect(await copy(guest, pictured, BOARD, 'Again')).toMatchObject({ success: true, boardId: BOARD, title: 'Again' });
+  expect(await copy(guest, plain, 'board_other')).toMatchObject({ error: 'page_edit_forbidden' });
+  expect(await copy(stranger, plain, BOARD)).toMatchObject({ error: 'page_not_found' });
+  expect(await copy(owner, pictured, 'board_other')).toMatchObject({ error: 'item_copy_foreign_assets' });
 });
 
 test('a note from outside waits for its card until a program has placed it', async () => {

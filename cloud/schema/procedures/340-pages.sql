@@ -195,6 +195,39 @@ begin
   return json_build_object('success', true, 'page', v_page);
 end $$;
 
+-- A copy stands on the same row, or on another one of the same owner. Its pictures are only named once more, so they must
+-- lie where that row can read them.
+create function rpc_board_item_copy(p_kind text, p_item_id text, p_target_board_id text, p_title text) returns jsonb
+language plpgsql security definer set search_path = public as $$
+declare
+  v_found record := internal.page_for_editing(p_item_id);
+  v_source pages := v_found.page;
+  v_target boards;
+  v_page pages;
+begin
+  if p_kind is distinct from 'page' or v_found.refusal is not null then
+    return internal.page_refusal(coalesce(v_found.refusal, 'page_not_found'));
+  end if;
+  select * into v_target from boards
+  where id = p_target_board_id and deleted_at is null and (id = v_source.board_id or user_id = v_source.user_id) for share;
+  if not found or not internal.may_edit_board(v_target.id, internal.signed_in_account()) then
+    return internal.page_refusal('page_edit_forbidden');
+  end if;
+  if exists (
+    select asset_id from api.asset_objects where owner_user_id in (select internal.board_contributors(v_source.board_id))
+      and asset_id in (select internal.asset_ids_in(v_source.content))
+    except select asset_id from api.asset_objects where owner_user_id in (select internal.board_contributors(v_target.id))) then
+    return internal.page_refusal('item_copy_foreign_assets');
+  end if;
+  insert into pages (id, board_id, user_id, title, icon, content, sort_order)
+  values ('page_' || gen_random_uuid(), v_target.id, v_target.user_id, coalesce(p_title, v_source.title), v_source.icon,
+    v_source.content, internal.next_page_place(v_target.id))
+  returning * into v_page;
+  perform internal.note_page_pictures(v_page);
+  return jsonb_build_object('success', true, 'id', v_page.id, 'boardId', v_page.board_id, 'title', v_page.title,
+    'teamBoard', v_page.user_id is null);
+end $$;
+
 -- Items that are in the trash of a row for 30 days.
 create function rpc_board_item_trash_list(p_board_ids text[]) returns jsonb
 language sql stable security definer set search_path = public as $$

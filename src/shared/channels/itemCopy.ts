@@ -1,5 +1,30 @@
-import type { Unbuilt } from './form.ts';
+/** Copies of pages, sheets and slide documents. */
+import type { Call } from './form.ts';
+import type { BoardItemKind } from './itemTrash.ts';
+
+export type DocumentSpace = { kind: 'personal' } | { kind: 'team'; boardId: string };
+
+export interface ItemCopyRequest {
+  kind: BoardItemKind;
+  itemId: string;
+  targetBoardId: string;
+  /** Null keeps the item's name. */
+  title: string | null;
+  documentSpace?: DocumentSpace;
+  expectedAccountUserId?: string | null;
+}
+
+export interface CopiedItem {
+  kind: BoardItemKind;
+  id: string;
+  boardId: string;
+  title: string;
+  teamBoard: boolean;
+}
+
+export type ItemCopyAnswer = { success: true; item: CopiedItem } | { success: false; error: string };
 
 export interface ItemCopyCalls {
-  'item-copy:copy': Unbuilt;
+  /** To the item's own board, or to another one of the same owner. */
+  'item-copy:copy': Call<ItemCopyRequest, ItemCopyAnswer>;
 }

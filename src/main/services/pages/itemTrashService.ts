@@ -3,7 +3,7 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 
-const trash = () => import('./itemTrash.ts');
+const trash = () => import('./boardItems.ts');
 
 export function register(channels: AppChannels): void {
   const { LIST, RESTORE } = IPC_CHANNELS.ITEM_TRASH;

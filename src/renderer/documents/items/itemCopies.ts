@@ -1,4 +1,5 @@
 /** Copies of a project's documents, sheets and slides, and where they may go. */
+import type { DocumentSpace, ItemCopyRequest } from '../../../shared/channels/itemCopy.ts';
 
 export interface LibrarySpace {
   /** "shared": projects that others share with the user. */
@@ -20,18 +21,6 @@ export function copyTargetsFor(projectId: string, spaces: readonly LibrarySpace[
     .filter(({ id, home }) => id !== projectId && home !== true)
     .map(({ id, name }) => ({ id, name: name ?? '' }))
     .sort((a, b) => a.name.localeCompare(b.name) || Number(a.id > b.id) - Number(a.id < b.id));
-}
-
-export type DocumentSpace = { kind: 'personal' } | { kind: 'team'; boardId: string };
-
-export interface ItemCopyRequest {
-  kind: 'page' | 'sheet' | 'slides';
-  itemId: string;
-  targetBoardId: string;
-  /** Null keeps the item's name. */
-  title: string | null;
-  documentSpace?: DocumentSpace;
-  expectedAccountUserId?: string | null;
 }
 
 const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'];

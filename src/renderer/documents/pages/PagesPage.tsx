@@ -5,7 +5,6 @@ import { useStore } from 'zustand';
 import { isBoardReadOnly } from '../../../shared/board/boardAccessMode.ts';
 import { pageLink } from '../../app/pages/navigation.ts';
 import type { PageProps } from '../../app/pages/pageRegistry.ts';
-import { kindOf } from '../../home/projectItems.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { PageDetail } from './detail/PageDetail.tsx';
@@ -31,7 +30,6 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
   }, [page]);
 
   const canEdit = place !== null && !isBoardReadOnly(place.board);
-  const isOthers = place !== null && kindOf({ board: place.board, folder: place.project }) !== 'own';
   const back = canvas ? pageLink('board', { id, canvas }) : pageLink('project', { id });
   return (
     <div className={styles.page}>
@@ -43,11 +41,7 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
         <PageList boardId={id} selectedId={page ?? null} canEdit={canEdit} canvas={canvas ?? null} />
       </aside>
       <main className={styles.main}>
-        {page ? (
-          <PageDetail key={page} pageId={page} boardId={id} sharedBoardId={isOthers ? id : null} />
-        ) : (
-          <PageSelectPrompt />
-        )}
+        {page ? <PageDetail key={page} pageId={page} boardId={id} /> : <PageSelectPrompt />}
       </main>
     </div>
   );

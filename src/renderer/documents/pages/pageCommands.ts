@@ -6,6 +6,7 @@ import { openPage, openPageFromHere } from '../../app/pages/navigation.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm } from '../../ui/index.ts';
+import type { CopyTarget } from '../items/itemCopies.ts';
 import { pages } from './state/index.ts';
 
 const { lists, detail, store } = pages;
@@ -31,6 +32,18 @@ export async function leavePage(): Promise<void> {
 export const renamePage = (pageId: string, title: string) => attempt(() => lists.renamePage(pageId, title));
 export const changePageIcon = (pageId: string, icon: string | null) => attempt(() => lists.changeIcon(pageId, icon));
 export const movePage = (page: PageRecord, step: -1 | 1) => attempt(() => lists.movePage(page.boardId, page.id, step));
+
+/** Without a target, beside itself. */
+export async function copyPage(page: PageRecord, target?: CopyTarget): Promise<void> {
+  await attempt(async () => {
+    // The server copies what it holds.
+    const sent = store.getState().selectedPageId === page.id ? await detail.flush() : null;
+    if (sent && !sent.success) throw codedError('item_copy_unsent');
+    const title = target ? null : i18n.t('pages:copy.name', { name: titleOf(page) });
+    await lists.copyPage(page.id, target?.id ?? page.boardId, title);
+    if (target) addToast({ type: 'success', message: i18n.t('pages:copy.done', { name: target.name }) });
+  }, 'copyFailed');
+}
 
 export async function trashPage(page: PageRecord): Promise<void> {
   const isAgreed = await confirm({
@@ -91,13 +104,18 @@ export function titleOf({ title }: { title: string }): string {
 /** A failure is told, and ends here. */
 export async function attempt(
   task: () => Promise<unknown>,
-  failure: 'changeFailed' | 'exportFailed' = 'changeFailed',
+  failure: 'changeFailed' | 'copyFailed' | 'exportFailed' = 'changeFailed',
 ): Promise<void> {
   try {
     await task();
   } catch (error) {
     console.warn('[pages] a change failed:', error);
-    const known = { page_edit_locked: 'isLocked', page_edit_forbidden: 'forbidden' } as const;
+    const known = {
+      page_edit_locked: 'isLocked',
+      page_edit_forbidden: 'forbidden',
+      item_copy_unsent: 'copy.unsent',
+      item_copy_foreign_assets: 'copy.foreignPictures',
+    } as const;
     const reason = known[codeOf(error) as keyof typeof known] ?? `${failure}Detail`;
     const title = i18n.t(`pages:${failure}`);
     addToast({ type: 'error', title, message: i18n.t(`pages:${reason}`), replaceKey: 'page-change' });

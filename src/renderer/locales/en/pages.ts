@@ -24,6 +24,8 @@ const pages: typeof korean = {
   changeFailed: 'That could not be changed',
   changeFailedDetail: 'Check the internet connection and try again.',
   leftUnsaved: 'The page is not saved yet. What you wrote stays on this computer until you open it again.',
+  copyFailed: 'That could not be copied',
+  copyFailedDetail: 'Check the internet connection and try again.',
   savePdf: 'Save as PDF',
   pdfSaved: 'The PDF is saved.',
   print: 'Print',
@@ -38,6 +40,14 @@ const pages: typeof korean = {
   goneDetail: 'It may have been deleted elsewhere. Look among the deleted pages.',
   unreachable: 'The page could not be opened',
   unreachableDetail: 'Check the internet connection and try again.',
+  copy: {
+    duplicate: 'Duplicate',
+    toProject: 'Copy to another project',
+    name: '{{name}} copy',
+    done: 'The page is copied to “{{name}}”.',
+    unsent: 'Your last changes are not saved yet. Copy the page once they are.',
+    foreignPictures: 'The page holds pictures of other people, which that project cannot show.',
+  },
   trash: {
     title: 'Deleted pages',
     empty: 'No deleted pages.',

@@ -22,6 +22,8 @@ const pages = {
   changeFailed: '바꾸지 못했어요',
   changeFailedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
   leftUnsaved: '페이지가 아직 저장되지 않았어요. 쓴 내용은 페이지를 다시 열 때까지 이 컴퓨터에 남아 있어요.',
+  copyFailed: '복사하지 못했어요',
+  copyFailedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
   savePdf: 'PDF로 저장',
   pdfSaved: 'PDF를 저장했어요.',
   print: '인쇄',
@@ -36,6 +38,14 @@ const pages = {
   goneDetail: '다른 곳에서 지웠을 수 있어요. 지운 페이지에서 되돌려 보세요.',
   unreachable: '페이지를 열지 못했어요',
   unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
+  copy: {
+    duplicate: '복제',
+    toProject: '다른 프로젝트로 복사',
+    name: '{{name}} 사본',
+    done: '‘{{name}}’ 프로젝트로 복사했어요.',
+    unsent: '마지막으로 바꾼 내용이 아직 저장되지 않았어요. 저장된 뒤에 복사해 주세요.',
+    foreignPictures: '다른 사람이 올린 이미지가 있어서 그 프로젝트에서는 볼 수 없어요.',
+  },
   trash: {
     title: '지운 페이지',
     empty: '지운 페이지가 없어요.',

@@ -17,10 +17,9 @@ const PageEditor = lazy(loadEditor);
 export interface PageDetailProps {
   pageId: string;
   boardId: string;
-  sharedBoardId: string | null;
 }
 
-export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) {
+export function PageDetail({ pageId, boardId }: PageDetailProps) {
   const { t } = useTranslation(['pages', 'common']);
   const { detailLoading, detailError, contentReloadToken, editLeaseStatus } = useStore(pages.store);
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
@@ -64,7 +63,7 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
         <FindBar surface={surface} />
         <SaveState />
         <EditSwitch />
-        {page && !detailLoading && <PageMenu page={page} sharedBoardId={sharedBoardId} />}
+        {page && !detailLoading && <PageMenu page={page} />}
       </PageBar>
       <article className={styles.detail} data-page-detail ref={surface}>
         <PageHeader page={page ?? null} isReady={isReady} />
@@ -77,7 +76,7 @@ export function PageDetail({ pageId, boardId, sharedBoardId }: PageDetailProps) 
               key={contentReloadToken}
               blocks={pages.detail.blocks()}
               editable={editLeaseStatus === 'editing'}
-              sharedBoardId={sharedBoardId}
+              boardId={boardId}
               onChange={pages.detail.change}
               onReady={() => setReady(true)}
             />

@@ -9,7 +9,7 @@ import { pages } from '../state/index.ts';
 const PagePaper = lazy(() => import('../export/PagePaper.tsx'));
 
 /** What can be done with the whole page. */
-export function PageMenu({ page, sharedBoardId }: { page: PageRecord; sharedBoardId: string | null }) {
+export function PageMenu({ page }: { page: PageRecord }) {
   const { t } = useTranslation('pages');
   const [leaving, setLeaving] = useState<typeof savePdf | null>(null);
   const leave = (way: typeof savePdf) => () => setLeaving(() => way);
@@ -34,7 +34,7 @@ export function PageMenu({ page, sharedBoardId }: { page: PageRecord; sharedBoar
           <PagePaper
             title={title}
             blocks={pages.detail.blocks()}
-            sharedBoardId={sharedBoardId}
+            boardId={page.boardId}
             onDocument={(html) => void leaving(html, title).finally(() => setLeaving(null))}
           />
         </Suspense>

@@ -38,8 +38,7 @@ export interface PageEditorProps {
   editable: boolean;
   /** Without it, that of the window. */
   theme?: 'light' | 'dark';
-  /** The project, where it belongs to somebody else. */
-  sharedBoardId: string | null;
+  boardId: string;
   onChange: (blocks: readonly PageBlock[]) => void;
   /** It takes the keys. */
   onReady: () => void;
@@ -48,10 +47,10 @@ export interface PageEditorProps {
 /** Of the editor's buttons, those for files elsewhere: a page holds only stored pictures. */
 const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadButton', 'filePreviewButton'];
 
-export default function PageEditor({ blocks, editable, theme, sharedBoardId, onChange, onReady }: PageEditorProps) {
+export default function PageEditor({ blocks, editable, theme, boardId, onChange, onReady }: PageEditorProps) {
   const { t } = useTranslation(['pages', 'estimate']);
   const { value: windowTheme } = useStoredChoice(themeSetting);
-  const showPicture = useMemo(() => createPagePictures(sharedBoardId), [sharedBoardId]);
+  const showPicture = useMemo(() => createPagePictures(boardId), [boardId]);
   const language = i18n.language === 'en' ? 'en' : 'ko';
   const editor = useCreateBlockNote(
     {

@@ -7,12 +7,12 @@ import { pageDocumentOf } from './pageDocument.ts';
 export interface PagePaperProps {
   title: string;
   blocks: readonly PageBlock[];
-  sharedBoardId: string | null;
+  boardId: string;
   onDocument: (html: Promise<string>) => void;
 }
 
 /** Draws a page as it is printed, out of sight, and hands it over once. */
-export default function PagePaper({ title, blocks, sharedBoardId, onDocument }: PagePaperProps) {
+export default function PagePaper({ title, blocks, boardId, onDocument }: PagePaperProps) {
   const surface = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: one page, one document
   useEffect(() => {
@@ -25,7 +25,7 @@ export default function PagePaper({ title, blocks, sharedBoardId, onDocument }: 
           blocks={blocks}
           editable={false}
           theme="light"
-          sharedBoardId={sharedBoardId}
+          boardId={boardId}
           onChange={() => {}}
           onReady={() => {}}
         />

@@ -1,4 +1,4 @@
-import { ArrowDown, ArrowUp, FileText, Frame, PencilLine, Plus, Trash2 } from 'lucide-react';
+import { ArrowDown, ArrowUp, Copy, FileText, FolderInput, Frame, PencilLine, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -16,8 +16,9 @@ import {
   PointMenu,
 } from '../../../ui/index.ts';
 import { placeOnBoard } from '../card/noteCards.ts';
-import { createPage, movePage, renamePage, titleOf, trashPage } from '../pageCommands.ts';
+import { copyPage, createPage, movePage, renamePage, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
+import { CopyPageDialog, copyTargetsOf } from './CopyPageDialog.tsx';
 import styles from './PageList.module.css';
 import { PageTrash } from './PageTrash.tsx';
 
@@ -35,6 +36,7 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
   const { loading, error } = useStore(pages.store);
   const [menu, setMenu] = useState<{ page: PageRecord; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
+  const [copying, setCopying] = useState<PageRecord | null>(null);
   const shown = list ?? [];
 
   function groupsFor(page: PageRecord): MenuGroup[] {
@@ -43,6 +45,12 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
       {
         entries: [
           { label: t('rename'), icon: PencilLine, run: () => setRenaming(page.id) },
+          { label: t('copy.duplicate'), icon: Copy, run: () => void copyPage(page) },
+          copyTargetsOf(page).length > 0 && {
+            label: t('copy.toProject'),
+            icon: FolderInput,
+            run: () => setCopying(page),
+          },
           { label: t('placeOnBoard'), icon: Frame, run: () => placeOnBoard(page, canvas) },
           place > 0 && { label: t('moveUp'), icon: ArrowUp, run: () => void movePage(page, -1) },
           place < shown.length - 1 && { label: t('moveDown'), icon: ArrowDown, run: () => void movePage(page, 1) },
@@ -121,6 +129,7 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
         </ListState>
       </div>
       {canEdit && <PageTrash key={boardId} boardId={boardId} />}
+      {copying && <CopyPageDialog page={copying} onClose={() => setCopying(null)} />}
       <PointMenu
         anchor={menu?.anchor ?? null}
         groups={() => (menu ? groupsFor(menu.page) : [])}

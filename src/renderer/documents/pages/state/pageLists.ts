@@ -82,6 +82,12 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       keep(boardId, accepted(await invoke('pages:reorder', { boardId, orderedIds })).pages);
     },
 
+    /** To its own project it is a duplicate. */
+    async copyPage(itemId: string, targetBoardId: string, title: string | null): Promise<void> {
+      accepted(await invoke('item-copy:copy', { kind: 'page', itemId, targetBoardId, title }));
+      await loadPages(targetBoardId);
+    },
+
     async trashPage({ id, boardId }: PageRecord): Promise<void> {
       accepted(await leases.withPageEditLease(id, () => invoke('pages:soft-delete', { pageId: id })));
       keep(

@@ -10,12 +10,15 @@ const SHOWN_SIDE = 2_048;
 
 export type ShowPicture = (url: string) => Promise<string>;
 
-/** Where a page's pictures are looked up. On a project of somebody else they are also those of its owner. */
-export function createPagePictures(sharedBoardId: string | null): ShowPicture {
-  const assets = sharedBoardId ? createAccountAssets({ sharedBoardId }) : accountAssets;
+/** Where a page's pictures are looked up. The own ones first; everybody who writes on the project may have put some there. */
+export function createPagePictures(boardId: string): ShowPicture {
+  const others = createAccountAssets({ sharedBoardId: boardId });
   return async (url) => {
     const assetId = parsePageAssetUrl(url);
-    return (assetId && (await assets.loadAsset(assetId, SHOWN_SIDE))) || MISSING;
+    if (!assetId) return MISSING;
+    return (
+      (await accountAssets.loadAsset(assetId, SHOWN_SIDE)) ?? (await others.loadAsset(assetId, SHOWN_SIDE)) ?? MISSING
+    );
   };
 }
 
