@@ -7,7 +7,7 @@ import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { createJobs } from './jobs.ts';
-import { createResults } from './results.ts';
+import { createResults, type WaitingBoard } from './results.ts';
 import { completedJobOf, newWaitingNode } from './waitingNode.ts';
 
 const IDS = { jobId: 'job', tempTaskId: 'task_1' };
@@ -20,8 +20,11 @@ const tied = { id: 'edge', source: 'wall', target: waiting.id, type: 'dashed' };
 beforeEach(() => setCurrentAccount({ userId: 'u', sessionIncarnation: 1 }));
 afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
 
-/** A window with the board open, and a main process that has these jobs. */
-async function openWindow(body: Partial<BoardContent>, listed: Partial<RendererJob>[]) {
+const boardWith = (body: Partial<BoardContent>) =>
+  createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body }) });
+
+/** A window with the board open, and a main process that has these jobs. The board may be opened anew at one step. */
+async function openWindow(body: Partial<BoardContent>, listed: Partial<RendererJob>[], reopenedWhile = '') {
   const refusals = [{ success: false, reason: 'materialization_main_durable_authority_missing' }];
   const invoke = vi.fn(async (channel: string, _argument?: unknown) => {
     if (channel === 'job:list') return listed;
@@ -29,10 +32,29 @@ async function openWindow(body: Partial<BoardContent>, listed: Partial<RendererJ
     return refusals.pop() ?? { success: true, materializationProofToken: 'proof' };
   });
   const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
-  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body }) });
-  const measure = async () => ({ width: 1536, height: 1024 });
+  let board = boardWith(body);
+  const first = board;
+  const reach = (step: string) => {
+    if (step !== reopenedWhile || board !== first) return;
+    board = boardWith(first.store.getState().content);
+    board.store.subscribe(settle);
+    settle();
+  };
+  const targetOf = (shown: typeof board): WaitingBoard => ({
+    board: shown,
+    isOpen: () => shown === board,
+    current: () => targetOf(board),
+    async saved() {
+      reach('saving');
+      return shown === board;
+    },
+  });
+  const measure = async () => {
+    reach('measuring');
+    return { width: 1536, height: 1024 };
+  };
   const results = createResults({ jobs, measure, invoke: invoke as unknown as InvokeMain, wait: async () => {} });
-  const settle = () => results.settle({ board, isOpen: () => true, saved: async () => {} });
+  const settle = () => results.settle(targetOf(board));
   board.store.subscribe(settle);
   jobs.store.subscribe(settle);
   await jobs.readList();
@@ -65,6 +87,12 @@ test('a finished job takes the place of its waiting picture, once, as one step t
   expect(first.content().nodes.map(({ id }) => id)).toEqual(['wall']);
   first.board.redo();
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
+});
+
+test.each(['measuring', 'saving'])('a board that is opened anew while %s gets its result', async (step) => {
+  const { content, acknowledged } = await openWindow({ nodes: [waiting] }, [success], step);
+  expect(content().nodes).toMatchObject([{ id: 'media_job' }]);
+  expect(acknowledged).toMatchObject([{ materializationProofToken: 'proof' }]);
 });
 
 test.each([

@@ -17,8 +17,10 @@ export interface WaitingBoard {
   board: OpenBoard;
   /** False once the board is closed, or has got another session. */
   isOpen(): boolean;
-  /** Resolves when the server has the board as it is now. */
-  saved(): Promise<void>;
+  /** True when the server has the board as it is now; false when it was closed before that. */
+  saved(): Promise<boolean>;
+  /** The board as it is open now, maybe in another session. */
+  current(): WaitingBoard | null;
 }
 
 export interface ResultsOptions {
@@ -68,8 +70,7 @@ export function createResults(options: ResultsOptions) {
     const { id, ownerUserId } = job;
     if (!ownerUserId || busy.has(id) || expected.has(id) || !ENDS.includes(job.status) || !hasWaited(job)) return;
     take(job, async () => {
-      await target?.saved();
-      if (target && isShown(target, id)) return lookAgain(target, id);
+      if (target && (!(await target.saved()) || isShown(target, id))) return lookAgain(target, id);
       try {
         await letGo(job, ownerUserId, { discarded: true });
       } catch (error) {
@@ -80,10 +81,11 @@ export function createResults(options: ResultsOptions) {
     });
   }
 
-  /** Somebody has deleted or taken back a picture while its job was busy. */
+  /** Somebody has deleted or taken back a picture, or closed its board, while its job was busy. */
   function lookAgain(target: WaitingBoard, jobId: string): void {
     busy.delete(jobId);
-    settle(target);
+    const current = target.current();
+    if (current) settle(current);
   }
 
   function take(job: RendererJob, work: () => Promise<void>): void {
@@ -100,9 +102,8 @@ export function createResults(options: ResultsOptions) {
     const { nodes, edges } = board.store.getState().content;
     const waiting = nodes.find(({ id }) => id === nodeId);
     const result = waiting?.data.isGhost === true ? resultNode(waiting, { ...job, thumbnailAssetId }, natural) : null;
-    const isFree =
-      result !== null && target.isOpen() && board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none').ok;
-    if (!result || !isFree) {
+    if (!target.isOpen()) return lookAgain(target, job.id);
+    if (!result || !board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none').ok) {
       // Deleted meanwhile, or the window is closing: the next look finds it.
       busy.delete(job.id);
       return;
@@ -131,9 +132,9 @@ export function createResults(options: ResultsOptions) {
     const identity = { accountUserId: userId, jobId: job.id, boardId, nodeId: node.id, assetId };
     for (const delay of PROOF_DELAYS_MS) {
       await wait(delay);
-      await target.saved();
-      if (!isAccountScopeCurrent(scope)) return;
-      if (!isShown(target, job.id)) return lookAgain(target, job.id);
+      const isSaved = await target.saved();
+      if (!isAccountScopeCurrent(scope)) return void busy.delete(job.id);
+      if (!isSaved || !isShown(target, job.id)) return lookAgain(target, job.id);
       const proof = await invoke('job:issue-materialization-proof', {
         expectedUserId: userId,
         jobId: job.id,

@@ -119,7 +119,8 @@ export async function cancelRun({ board }: RunPlace, nodeId: string): Promise<vo
   if (!waiting || !expectedUserId) return;
   const answer = await invokeMain('job:cancel', { expectedUserId, jobId: waiting.jobId }).catch(() => null);
   if (answer?.cancelled) board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  else addToast({ type: 'warning', message: textOf('activity:notCancelled') });
+  else if (answer && !('error' in answer)) addToast({ type: 'warning', message: textOf('activity:notCancelled') });
+  else addToast({ type: 'warning', message: failureText(answer?.error ?? '') });
 }
 
 function runOf(

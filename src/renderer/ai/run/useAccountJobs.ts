@@ -82,15 +82,29 @@ function isOpen(session: BoardSession): boolean {
 }
 
 function waitingBoardOf(session: BoardSession): WaitingBoard {
-  return { board: session.board, isOpen: () => isOpen(session), saved: () => savedOf(session) };
+  return {
+    board: session.board,
+    isOpen: () => isOpen(session),
+    saved: () => savedOf(session),
+    current() {
+      const open = openBoards.get(session.boardId);
+      return open && waitingBoardOf(open);
+    },
+  };
 }
 
-function savedOf({ saving }: BoardSession): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const look = () => saving.getState().status === 'saved' && resolve();
-  const release = saving.subscribe(look);
+/** A session that has ended saves nothing more; that matters from the moment at which a board is opened again. */
+function savedOf(session: BoardSession): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const look = () => {
+    const isSaved = session.saving.getState().status === 'saved';
+    if (isSaved || !isOpen(session)) resolve(isSaved);
+  };
+  const releases = [session.saving.subscribe(look), openBoards.opened.subscribe(look)];
   look();
-  return promise.finally(release);
+  return promise.finally(() => {
+    for (const release of releases) release();
+  });
 }
 
 /** For somebody who has gone on to another page. */

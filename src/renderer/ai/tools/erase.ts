@@ -17,6 +17,8 @@ export type EraseSettings = {
 
 /** The longer side at which the provider works. */
 const WORKING_SIDE = 1440;
+/** This channel never says whether the server has the job. For these reasons it makes none. */
+const REFUSALS = /_asset(_|$)|not_configured|quota|credit|insufficient|billing|^http_(40[0-3]|422)$/;
 
 export interface WorkingSize extends Size {
   scale: number;
@@ -37,11 +39,12 @@ export const submitErase: SubmitTool = async ({ request, settings, source, invok
   const dimensions = { width: Number(settings.width), height: Number(settings.height) };
   const originalDimensions = { width: Number(settings.originalWidth), height: Number(settings.originalHeight) };
   const preparedSourceAssetId = textOf(settings.preparedSourceAssetId) || assetId;
-  return invoke('magic-erase:submit', {
+  const answer = await invoke('magic-erase:submit', {
     ...request,
     ...{ sourceAssetId: assetId, sourceNodeId: nodeId, preparedSourceAssetId },
     ...{ maskAssetId: textOf(settings.maskAssetId), maskMime: 'image/png' },
     ...{ dimensions, maskDimensions: dimensions, providerImageSize: dimensions, originalDimensions },
     outputWasDownscaled: preparedSourceAssetId !== assetId,
   });
+  return !answer.success && REFUSALS.test(answer.error) ? { ...answer, notAccepted: true } : answer;
 };

@@ -52,6 +52,18 @@ test.each<[AiToolId, string, object, object]>([
 });
 
 test.each([
+  ['mask_asset_not_readable', true],
+  ['magic_erase_asset_not_server_readable', true],
+  ['insufficient_credits', true],
+  ['paid_ai_server_timeout', undefined],
+  ['http_502', undefined],
+])('erasing that fails with %s is known to have made no job: %s', async (error, notAccepted) => {
+  const invoke = (async () => ({ success: false, error })) as unknown as InvokeMain;
+  const answer = await aiToolOf('erase')?.submit({ request, settings: {}, source, assets, invoke });
+  expect(answer).toEqual({ success: false, error, notAccepted });
+});
+
+test.each([
   ['  ', [lamp], null],
   ['a chair', [{ label: 'Lamp', refPrompt: ' ' }], null],
   [
