@@ -23,14 +23,15 @@ interface ReviewLayerProps {
 export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
   const { t } = useTranslation('tools');
   const canvas = useCanvas();
-  const { threads, unread } = useStore(review.store);
+  const { status, canWrite, threads, unread } = useStore(review.store);
   const { threadId, draft } = useStore(reviewDesk);
   const scene = useCanvasState((state) => state.scene);
   const { x, y, zoom } = useViewport();
+  const isReadOnly = status === 'ready' && !canWrite;
   useEffect(() => {
-    reviewDesk.setState({ takesPlaces });
+    reviewDesk.setState({ takesPlaces, isReadOnly });
     return clearDesk;
-  }, [takesPlaces]);
+  }, [takesPlaces, isReadOnly]);
   useEscape(draft !== null, () => openThread(null));
 
   const pins = useMemo(

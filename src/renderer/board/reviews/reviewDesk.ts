@@ -13,10 +13,12 @@ export interface ReviewDesk {
   draft: BoardReviewAnchor | null;
   /** Places belong to a project's first board; on the others a comment needs a thing to hold on to. */
   takesPlaces: boolean;
+  /** The server has said that this account only reads the review. */
+  isReadOnly: boolean;
 }
 
 export const COMMENT_TOOL = 'comment';
-const EMPTY: ReviewDesk = { threadId: null, draft: null, takesPlaces: true };
+const EMPTY: ReviewDesk = { threadId: null, draft: null, takesPlaces: true, isReadOnly: false };
 
 export const reviewDesk = createStore<ReviewDesk>(() => EMPTY);
 
@@ -24,7 +26,7 @@ export const openThread = (threadId: string | null) => reviewDesk.setState({ thr
 export const clearDesk = () => reviewDesk.setState(EMPTY, true);
 
 export function commentOn(nodeId: string): void {
-  reviewDesk.setState({ threadId: null, draft: { kind: 'node', nodeId, x: null, y: null } });
+  beginThread({ kind: 'node', nodeId, x: null, y: null });
 }
 
 /** A press pins the comment to the thing under it, or to the place itself. */
@@ -41,7 +43,11 @@ function commentAt(canvas: BoardCanvasCore, point: Point): void {
   const under = nodeAt(canvas.state.getState().scene, point, canvas.viewport.get());
   const [x, y] = [Math.round(point.x), Math.round(point.y)];
   if (under) commentOn(under.id);
-  else if (reviewDesk.getState().takesPlaces) {
-    reviewDesk.setState({ threadId: null, draft: { kind: 'board', x, y, nodeId: null } });
-  } else tellBoard('canvas:notices.commentNeedsThing');
+  else if (reviewDesk.getState().takesPlaces) beginThread({ kind: 'board', x, y, nodeId: null });
+  else tellBoard('canvas:notices.commentNeedsThing');
+}
+
+function beginThread(draft: BoardReviewAnchor): void {
+  if (reviewDesk.getState().isReadOnly) tellBoard('tools:project.review.failure.readOnly');
+  else reviewDesk.setState({ threadId: null, draft });
 }

@@ -83,10 +83,10 @@ export function createReviewSubscriptions<Access extends object>(
   async function subscribe(input: LooseRecord, sender: Page): Promise<SubscribeAnswer<Access>> {
     const asked = readInput(input, sender);
     if ('status' in asked) return asked;
-    const request = { subscriptionId: asked.subscriptionId };
-    requested.set(sender.id, request);
     const held = ofWindow.get(sender.id);
     if (held) close(held);
+    const request = { subscriptionId: asked.subscriptionId };
+    requested.set(sender.id, request);
     const answer = await admit(asked, sender, () => requested.get(sender.id) === request && !sender.destroyed);
     const isWithout = answer.status !== 'subscribed' && requested.get(sender.id) === request;
     if (isWithout) requested.delete(sender.id);

@@ -299,6 +299,8 @@ describe('a live review', () => {
     const first = review.subscribe(input, page);
     const second = review.subscribe({ ...input, subscriptionId: OTHER }, page);
     expect([await first, await second]).toMatchObject([{ status: 'account_mismatch' }, { status: 'subscribed' }]);
+    const again = await review.subscribe({ ...input, subscriptionId: OTHER }, page);
+    expect(again, 'under the same id').toMatchObject({ status: 'subscribed' });
     const outside = join({ role: null });
     expect(await outside.review.subscribe(input, outside.page)).toMatchObject({
       success: true,
