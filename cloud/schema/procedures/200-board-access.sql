@@ -49,7 +49,7 @@ create policy own_board_folders on board_folders to authenticated
   using (user_id = (select auth.uid()))
   with check (user_id = (select auth.uid()) and project_id = 'personal_' || (select auth.uid()));
 create policy readable_boards on boards for select to authenticated
-  using (user_id = (select auth.uid()) or internal.board_role(id, (select auth.uid())) is not null);
--- Whoever may read the row may read its canvases.
+  using (user_id = (select auth.uid()) or (deleted_at is null and internal.board_role(id, (select auth.uid())) is not null));
+-- Whoever may read the row may read its canvases; those that were deleted, maybe before anybody came in, only its owner.
 create policy canvases_of_readable_boards on board_canvases for select to authenticated
-  using (exists (select from boards where id = board_id));
+  using (exists (select from boards b where b.id = board_id and (board_canvases.deleted_at is null or b.user_id = (select auth.uid()))));

@@ -3,7 +3,7 @@ create function internal.follow_folder() returns trigger language plpgsql securi
 begin
   update board_folders set name = new.name, thumbnail_asset_id = new.thumbnail_asset_id,
     last_opened_at = new.last_opened_at, updated_at = new.updated_at
-  where id = new.id;
+  where id = new.id and user_id = new.user_id;
   return null;
 end $$;
 create trigger follow_folder after update of name, thumbnail_asset_id, last_opened_at on projects

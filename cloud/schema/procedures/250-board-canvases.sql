@@ -123,6 +123,6 @@ create function read_board_canvas_thumbnails(p_board_id text) returns table (can
 language sql stable security definer set search_path = public as $$
   select id, picture from board_canvases, internal.first_picture(nodes_json) as picture
   where board_id = p_board_id and deleted_at is null and picture is not null
-    and internal.board_role(p_board_id, auth.uid()) is not null
+    and auth.uid() in (select internal.board_people(p_board_id))
   order by position, created_at, id
 $$;

@@ -1,10 +1,26 @@
 -- What sharing a board and sharing a folder have in common: finding people, and telling them.
 
+-- Programs refuse a whole list for one id or text that breaks their rules, so what one person writes must never reach
+-- others in another form. Texts are trimmed and counted as programs do it: in 16-bit units.
+create function internal.is_client_id(p_id uuid) returns boolean language sql immutable as $$
+  select coalesce(p_id::text ~ '^.{14}[1-5].{4}[89ab]', false)
+$$;
+
+create function internal.trimmed(p_text text) returns text language sql immutable as $$
+  select btrim(p_text, E' \t\n\x0b\f\r\u00a0\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a\u2028\u2029\u202f\u205f\u3000\ufeff')
+$$;
+
+-- Null for a blank one.
+create function internal.label(p_text text, p_longest integer) returns text language sql immutable as $$
+  select nullif(internal.trimmed(left(head, greatest(p_longest - regexp_count(head, '[\U00010000-\U0010ffff]'), p_longest / 2))), '')
+  from left(internal.trimmed(p_text), p_longest) as head
+$$;
+
 -- Accounts by the beginning of their name or address, the surest match first.
 create function internal.find_people(p_query text, p_account uuid, p_limit integer)
 returns table (user_id uuid, display_name text, email text, avatar_source_url text, match_kind text)
 language sql stable security definer set search_path = public as $$
-  select u.id, nullif(trim(p.display_name), ''), u.email, p.avatar_source_url, found.kind
+  select u.id, internal.label(p.display_name, 120), u.email, p.avatar_source_url, found.kind
   from auth.users u left join profiles p on p.id = u.id
   cross join lateral (select case
     when u.email = lower(p_query) then 'exact_email'

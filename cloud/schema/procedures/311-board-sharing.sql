@@ -130,6 +130,9 @@ begin
   else
     update board_memberships set status = 'revoked', state_version = state_version + 1, updated_at = now()
     where board_id = p_board_id and member_user_id = p_target_user_id returning * into v_member;
+    -- Whoever came in through the folder may still hold an invitation that the owner no longer sees.
+    update board_invites set status = 'revoked', updated_at = now()
+    where board_id = p_board_id and invitee_user_id = p_target_user_id and status = 'pending';
     v_status := 'revoked';
   end if;
   return query select v_status, p_board_id, p_target_user_id,

@@ -34,7 +34,7 @@ declare
   v_invite board_invites;
   v_refusal text;
 begin
-  if p_request_id is null then
+  if not internal.is_client_id(p_request_id) then
     raise exception 'board_invite_request_id_required' using errcode = '22023';
   end if;
   if p_role is distinct from 'reviewer' then
@@ -73,12 +73,14 @@ create function list_board_share_inbox()
 returns table (invite_id uuid, board_id text, board_name text, owner_user_id uuid, owner_email text, owner_display_name text,
   owner_avatar_source_url text, role text, expires_at timestamptz, created_at timestamptz)
 language sql stable security definer set search_path = public as $$
-  select i.id, b.id, trim(b.name), b.user_id, u.email, nullif(trim(p.display_name), ''), p.avatar_source_url, i.role, i.expires_at, i.created_at
+  select i.id, b.id, coalesce(internal.label(b.name, 200), 'Untitled'), b.user_id, u.email, internal.label(p.display_name, 120),
+    p.avatar_source_url, i.role, i.expires_at, i.created_at
   from board_invites i
   join boards b on b.id = i.board_id and b.deleted_at is null
   join auth.users u on u.id = b.user_id
   left join profiles p on p.id = b.user_id
   where i.invitee_user_id = auth.uid() and internal.invite_state(i.status, i.expires_at) = 'pending'
+    and b.id = internal.label(b.id, 200)
   order by i.created_at desc limit 100
 $$;
 
@@ -173,7 +175,7 @@ language sql stable security definer set search_path = public as $$
     union all select 'outbound_pending_invite', i.invitee_user_id from board, internal.open_invites(board.id) as i
       where board.owner = auth.uid()
   )
-  select p.relation, u.id, nullif(trim(f.display_name), ''), u.email, f.avatar_source_url
+  select p.relation, u.id, internal.label(f.display_name, 120), u.email, f.avatar_source_url
   from people p join auth.users u on u.id = p.account left join profiles f on f.id = u.id
   where auth.uid() in (select owner from board union all select account from members)
   order by p.relation = 'owner' desc, u.id = auth.uid() desc, p.relation, u.email limit 64
@@ -183,7 +185,7 @@ $$;
 create function list_team_board_presence_profiles(p_board_id text, p_user_ids uuid[])
 returns table (user_id uuid, display_name text)
 language sql stable security definer set search_path = public as $$
-  select distinct p.id, nullif(trim(p.display_name), '') from profiles p join internal.board_people(p_board_id) as account on account = p.id
+  select distinct p.id, internal.label(p.display_name, 120) from profiles p join internal.board_people(p_board_id) as account on account = p.id
   where p.id = any (p_user_ids[1:64]) and internal.board_role(p_board_id, auth.uid()) is not null
 $$;
 

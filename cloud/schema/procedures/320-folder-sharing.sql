@@ -5,7 +5,7 @@ create function internal.admit_folder_editors(p_project_id text, p_board_id text
 returns void language sql security definer set search_path = public as $$
   insert into board_memberships as m (board_id, member_user_id, source_invite_id)
   select b.id, e.member_user_id, e.source_invite_id
-  from project_memberships e join boards b on b.project_id = e.project_id
+  from project_memberships e join projects f on f.id = e.project_id join boards b on b.project_id = f.id and b.user_id = f.user_id
   where e.project_id = p_project_id and e.status = 'active' and internal.sharing_mode(b.id) = 'shared'
     and b.id = coalesce(p_board_id, b.id) and e.member_user_id = coalesce(p_account, e.member_user_id)
   on conflict (board_id, member_user_id) do update set status = 'active', source_invite_id = excluded.source_invite_id,
@@ -40,7 +40,8 @@ begin
     perform internal.admit_folder_editors(new.project_id, null, new.member_user_id);
   else
     update board_memberships set status = 'revoked', state_version = state_version + 1, updated_at = now()
-    where member_user_id = new.member_user_id and source_invite_id = new.source_invite_id and status = 'active';
+    where member_user_id = new.member_user_id and source_invite_id = new.source_invite_id and status = 'active'
+      and board_id in (select id from boards where project_id = new.project_id);
   end if;
   return null;
 end $$;
@@ -52,7 +53,7 @@ create function internal.own_project(p_project_id text) returns projects languag
 $$;
 
 create function internal.name_of(p_account uuid) returns text language sql stable security definer set search_path = public as $$
-  select left(coalesce(nullif(trim(p.display_name), ''), u.email), 120)
+  select coalesce(internal.label(p.display_name, 120), internal.label(u.email, 120))
   from auth.users u left join profiles p on p.id = u.id where u.id = p_account
 $$;
 
@@ -100,16 +101,18 @@ language sql stable security definer set search_path = public as $$
   from people p join auth.users u on u.id = p.account order by p.place, u.email limit 500
 $$;
 
+-- A member's own card also carries what leaving names.
 create function list_project_collaboration_profile_cards(p_project_id text)
-returns table (user_id uuid, display_name text, avatar_source_url text)
+returns table (user_id uuid, display_name text, avatar_source_url text, source_invite_id uuid, state_version integer)
 language sql stable security definer set search_path = public as $$
   with people as (
     select user_id as account from projects where id = p_project_id
     union
     select member_user_id from project_memberships where project_id = p_project_id and status = 'active'
   )
-  select account, internal.name_of(account), p.avatar_source_url
+  select account, internal.name_of(account), p.avatar_source_url, own.source_invite_id, own.state_version
   from people left join profiles p on p.id = account
+  left join project_memberships own on own.project_id = p_project_id and own.member_user_id = account and account = auth.uid()
   where auth.uid() in (select account from people) order by account = auth.uid() desc, 2 limit 500
 $$;
 
@@ -117,9 +120,11 @@ create function list_project_share_inbox()
 returns table (invite_id uuid, project_id text, project_name text, owner_user_id uuid, owner_display_name text, owner_email_label text,
   role text, expires_at timestamptz, created_at timestamptz)
 language sql stable security definer set search_path = public as $$
-  select i.id, f.id, left(f.name, 200), f.user_id, internal.name_of(f.user_id), u.email, i.role, i.expires_at, i.created_at
+  select i.id, f.id, coalesce(internal.label(f.name, 200), 'Untitled'), f.user_id, internal.name_of(f.user_id), u.email,
+    i.role, i.expires_at, i.created_at
   from project_invites i join projects f on f.id = i.project_id join auth.users u on u.id = f.user_id
   where i.invitee_user_id = auth.uid() and internal.invite_state(i.status, i.expires_at) = 'pending'
+    and f.id = internal.label(f.id, 200)
   order by i.created_at desc limit 100
 $$;
 
@@ -132,7 +137,7 @@ declare
   v_invite project_invites;
   v_status text;
 begin
-  if p_request_id is null then
+  if not internal.is_client_id(p_request_id) then
     raise exception 'project_invite_request_id_required' using errcode = '22023';
   end if;
   if p_role is distinct from 'editor' then

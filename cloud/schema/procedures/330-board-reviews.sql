@@ -67,10 +67,13 @@ begin
     from shown t left join comments on comments.thread_id = t.id;
 end $$;
 
-create function internal.require_comment(p_body text, p_code text) returns void language plpgsql as $$
+create function internal.require_comment(p_comment_id uuid, p_body text, p_code text) returns void language plpgsql as $$
 begin
-  if coalesce(char_length(p_body), 0) not between 1 and 4000 or p_body ~ '^\s|\s$' then
+  if coalesce(char_length(p_body), 0) not between 1 and 4000 or p_body <> internal.trimmed(p_body) then
     raise exception '%', p_code using errcode = '22023';
+  end if;
+  if not internal.is_client_id(p_comment_id) then
+    raise exception 'board_review_comment_input_invalid' using errcode = '22023';
   end if;
 end $$;
 
@@ -81,7 +84,7 @@ returns void language plpgsql set search_path = public as $$
 declare
   v_media text[] := array(select distinct unnest(coalesce(p_media, '{}')));
 begin
-  if cardinality(v_media) > 4 then
+  if cardinality(p_media) > 4 or array_ndims(p_media) > 1 then
     raise exception 'board_review_media_invalid' using errcode = '22023';
   end if;
   if exists (select from unnest(v_media) as asset where not exists (
@@ -117,7 +120,13 @@ declare
   v_refusal text := internal.review_refusal(p_board_id, v_account);
   v_thread board_review_threads;
 begin
-  perform internal.require_comment(p_body, 'board_review_thread_input_invalid');
+  perform internal.require_comment(p_comment_id, p_body, 'board_review_thread_input_invalid');
+  if not internal.is_client_id(p_thread_id) then
+    raise exception 'board_review_thread_input_invalid' using errcode = '22023';
+  end if;
+  if p_anchor_node_id <> internal.trimmed(p_anchor_node_id) then
+    raise exception 'board_review_anchor_invalid' using errcode = '22023';
+  end if;
   if v_refusal is not null then
     return query select v_refusal, p_board_id, null::uuid, null::uuid, null::text, null::integer, null::timestamptz, null::timestamptz;
     return;
@@ -176,7 +185,7 @@ declare
   v_thread board_review_threads;
   v_said board_review_comments;
 begin
-  perform internal.require_comment(p_body, 'board_review_comment_input_invalid');
+  perform internal.require_comment(p_comment_id, p_body, 'board_review_comment_input_invalid');
   v_open := internal.open_review_thread(p_board_id, p_thread_id, p_expected_state_version);
   v_status := v_open.refusal;
   v_thread := v_open.thread;

@@ -1,0 +1,141 @@
+/** What people get who speak to the server themselves, without our program and its checks. */
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { BOARD, startWithBoard, type TestAccount } from './testBoard.ts';
+import type { TestBackEnd } from './testing.ts';
+
+const NO_CLIENT_ID = '00000000-0000-0000-0000-000000000000';
+const expiry = { p_expires_at: new Date(Date.now() + 86_400_000).toISOString() };
+const sql: TestBackEnd['backEnd']['database']['sql'] = (...query) => cloud.backEnd.database.sql(...query);
+
+let cloud: TestBackEnd;
+let owner: TestAccount;
+let guest: TestAccount;
+let stranger: TestAccount;
+
+beforeAll(async () => {
+  ({ cloud, owner, guest, stranger } = await startWithBoard());
+  await sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+  await sql(
+    `insert into board_canvases (id, board_id, name, position, deleted_at)
+       values ('cv_shown', $1, 'Plan', 0, null), ('cv_deleted', $1, 'Our margins', 1, now())`,
+    [BOARD],
+  );
+});
+afterAll(() => cloud.stop());
+
+/** The status, the refusal, or the rows. */
+async function ask({ client }: TestAccount, procedure: string, parameters: object = {}) {
+  const { data, error } = await client.rpc(procedure, parameters);
+  return error?.message ?? data?.[0]?.status ?? data;
+}
+
+async function idsIn({ client }: TestAccount, table: string) {
+  return (await client.from(table).select('id')).data?.map(({ id }) => id);
+}
+
+const ofBoard = { p_board_id: BOARD };
+const invitation = (p_invitee_email: string, p_request_id: string = randomUUID()) => ({
+  ...{ ...ofBoard, ...expiry, p_role: 'reviewer' },
+  ...{ p_invitee_email, p_request_id },
+});
+const thread = (more: object = {}) => ({
+  ...{ ...ofBoard, p_thread_id: randomUUID(), p_comment_id: randomUUID(), p_body: 'Oak?' },
+  ...{ p_anchor_kind: 'node', p_anchor_x: null, p_anchor_y: null, p_anchor_node_id: 'n1', ...more },
+});
+
+async function joinFolder(host: TestAccount, p_project_id: string, person: TestAccount) {
+  const p_request_id = randomUUID();
+  const invited = { p_project_id, p_invitee_user_id: person.userId, p_role: 'editor', p_request_id, ...expiry };
+  await ask(host, 'create_project_invite', invited);
+  expect(await ask(person, 'respond_project_invite', { p_invite_id: p_request_id, p_accept: true })).toBe('accepted');
+  return p_request_id;
+}
+
+test('members decide nothing about who else is in', async () => {
+  const member = { ...ofBoard, p_target_user_id: guest.userId, p_expected_source_invite_id: randomUUID() };
+  const answers = [
+    await ask(guest, 'create_board_invite', invitation('stranger@example.com')),
+    await ask(guest, 'set_board_sharing_mode', { ...ofBoard, p_mode: 'private', p_expected_state_version: 1 }),
+    await ask(guest, 'revoke_board_access', { ...member, p_expected_state_version: 1 }),
+  ];
+  expect(answers).toEqual(Array(3).fill('board_not_found'));
+  const row = { board_id: BOARD, member_user_id: stranger.userId, source_invite_id: randomUUID() };
+  expect((await guest.client.from('board_memberships').insert(row)).error).not.toBeNull();
+});
+
+test('what the owner has deleted, members read no more', async () => {
+  expect(await idsIn(guest, 'board_canvases')).toEqual(['cv_shown']);
+  await sql('update boards set deleted_at = now()');
+  const seen = [await idsIn(guest, 'boards'), await idsIn(guest, 'board_canvases'), await idsIn(owner, 'boards')];
+  await sql('update boards set deleted_at = null');
+  expect(seen).toEqual([[], [], [BOARD]]);
+});
+
+test('whoever may only look reads the review and writes nothing', async () => {
+  const viewer = await cloud.signUp('viewer@example.com');
+  await sql('insert into board_external_editors (board_id, user_id, read_only) values ($1, $2, true)', [
+    BOARD,
+    viewer.userId,
+  ]);
+  expect(await ask(viewer, 'get_board_review_snapshot', ofBoard)).toBe('ok');
+  expect(await ask(viewer, 'create_board_review_thread', thread())).toBe('review_read_only');
+  const renaming = { ...ofBoard, p_canvas_id: 'cv_shown', p_name: 'Mine' };
+  expect(await ask(viewer, 'rpc_board_canvas_rename', renaming)).toBe('board_not_found');
+});
+
+test('whoever was removed reads and writes nothing, and has no old invitation to come back with', async () => {
+  const removed = await cloud.signUp('removed@example.com');
+  const unanswered = invitation('removed@example.com');
+  await ask(owner, 'create_board_invite', unanswered);
+  const p_expected_source_invite_id = await joinFolder(owner, 'proj_1', removed);
+  expect(await ask(removed, 'create_board_review_thread', thread())).toBe('created');
+  const member = { p_target_user_id: removed.userId, p_expected_source_invite_id, p_expected_state_version: 1 };
+  expect(await ask(owner, 'revoke_board_access', { ...ofBoard, ...member })).toBe('revoked');
+
+  const acceptance = { p_invite_id: unanswered.p_request_id, p_accept: true };
+  expect(await ask(removed, 'respond_board_invite', acceptance)).toBe('revoked');
+  for (const table of ['boards', 'board_canvases', 'board_review_threads', 'board_review_comments']) {
+    expect(await idsIn(removed, table), table).toEqual([]);
+  }
+  expect(await ask(removed, 'create_board_review_thread', thread())).toBe('board_not_found');
+  expect(await ask(removed, 'list_board_collaboration_identity_projection', ofBoard)).toEqual([]);
+});
+
+test('a folder that is named like somebody else’s opens and renames nothing of theirs', async () => {
+  // As a team's: there is no row of it in `projects`.
+  await sql(`insert into board_folders (id, project_id, name) values ('proj_team', $1, 'Team')`, [
+    `personal_${owner.userId}`,
+  ]);
+  await sql(`update boards set project_id = 'proj_team'`);
+  await stranger.client.from('projects').insert({ id: 'proj_team', user_id: stranger.userId, name: 'Mine' });
+  await stranger.client.from('projects').update({ name: 'Taken' }).eq('id', 'proj_team');
+  const friend = await cloud.signUp('friend@example.com');
+  await joinFolder(stranger, 'proj_team', friend);
+  expect(await idsIn(friend, 'boards')).toEqual([]);
+  expect(await sql(`select name from board_folders where id = 'proj_team'`)).toEqual([{ name: 'Team' }]);
+});
+
+// Programs refuse a whole list for one row that breaks their rules.
+test.each([
+  [{ p_thread_id: NO_CLIENT_ID }, 'board_review_thread_input_invalid'],
+  [{ p_comment_id: NO_CLIENT_ID }, 'board_review_comment_input_invalid'],
+  [{ p_body: 'Oak?\ufeff' }, 'board_review_thread_input_invalid'],
+  [{ p_anchor_node_id: 'n1 ' }, 'board_review_anchor_invalid'],
+])('nobody spoils the review for all with %j', async (more, refusal) => {
+  expect(await ask(guest, 'create_board_review_thread', thread(more))).toBe(refusal);
+});
+
+test('nobody spoils the invitations of somebody else', async () => {
+  const spoiled = invitation('stranger@example.com', NO_CLIENT_ID);
+  expect(await ask(owner, 'create_board_invite', spoiled)).toBe('board_invite_request_id_required');
+  await owner.client
+    .from('profiles')
+    .update({ display_name: `\t${'🌿'.repeat(100)}` })
+    .eq('id', owner.userId);
+  await sql(`update boards set name = E'\\t'`);
+  await ask(owner, 'create_board_invite', invitation('stranger@example.com'));
+  expect(await ask(stranger, 'list_board_share_inbox')).toMatchObject([
+    { board_name: 'Untitled', owner_display_name: '🌿'.repeat(60) },
+  ]);
+});
