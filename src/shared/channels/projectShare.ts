@@ -124,6 +124,16 @@ interface ExpectedMembership {
   expectedStateVersion: number;
 }
 
+export type FolderMembership = ExpectedMembership & { projectId: string };
+
+export interface ProjectShareProfiles {
+  status: 'ready' | 'project_not_found';
+  projectId: string;
+  profiles: readonly ProjectShareProfile[];
+  /** What a member names to leave, where the server tells it. */
+  ownMembership?: ExpectedMembership;
+}
+
 export interface ProjectShareCalls {
   /** At least three characters, or two Korean syllables, with no blank at the ends. */
   'project-share:search-users': Call<
@@ -137,10 +147,7 @@ export interface ProjectShareCalls {
     Shared<{ status: 'ready' | 'project_not_found'; projectId: string; members: readonly ProjectShareMember[] }>
   >;
   /** For everybody in the folder. */
-  'project-share:list-profiles': Call<
-    OfProject,
-    Shared<{ status: 'ready' | 'project_not_found'; projectId: string; profiles: readonly ProjectShareProfile[] }>
-  >;
+  'project-share:list-profiles': Call<OfProject, Shared<ProjectShareProfiles>>;
   'project-share:create-invite': Call<ProjectInviteInput, Shared<ProjectInviteReceipt>>;
   'project-share:respond-invite': Call<
     OfKnownAccount & { inviteId: string; accept: boolean },

@@ -23,8 +23,9 @@ import { InviteField } from './InviteField.tsx';
 import { PeopleList } from './PeopleList.tsx';
 import styles from './ShareDialog.module.css';
 import { SharingSwitch } from './SharingSwitch.tsx';
-import { invitePerson, leaveProject, removePerson, stopSharing } from './shareCommands.ts';
+import { invitePerson, leaveFolder, leaveProject, removePerson, stopSharing } from './shareCommands.ts';
 import { closeShareDialog, type Shareable, useShareDialog } from './shareDialogState.ts';
+import { useFolderMembership } from './useFolderMembership.ts';
 import { type PeopleState, usePeople } from './usePeople.ts';
 
 /** Stands once in the main window, so that it stays while the board below it is opened anew. */
@@ -108,10 +109,14 @@ function JoinedProject({ board, user }: { board: BoardRecord; user: SessionUser 
   const { t } = useTranslation('share');
   const read = useCallback(() => readFellows(board.id, invokeMain), [board.id]);
   const people = usePeople(read);
+  const folder = useFolderMembership(board, user.id);
   return (
     <>
       <PeopleList people={people} selfId={user.id} />
-      <Button onClick={() => void leaveProject(board)}>{t('leave.action')}</Button>
+      <div className={styles.leaving}>
+        <Button onClick={() => void leaveProject(board)}>{t('leave.action')}</Button>
+        {folder && <Button onClick={() => void leaveFolder(folder, board.name)}>{t('leaveFolder.action')}</Button>}
+      </div>
     </>
   );
 }

@@ -1,5 +1,6 @@
 /** What people do about sharing, with the words that tell how it went. */
 import type { BoardRecord } from '../../../shared/board/records.ts';
+import type { FolderMembership } from '../../../shared/channels/projectShare.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { boardSharing, projects } from '../../project/index.ts';
@@ -56,11 +57,31 @@ export async function leaveProject({ id, name }: Pick<BoardRecord, 'id' | 'name'
   });
   if (!isAgreed) return;
   const isGone = await attempt(() => boardSharing.leave(id), i18n.t('share:leave.failed'));
-  if (!isGone) return;
+  if (isGone) await putAway([id], i18n.t('share:leave.done', { name }));
+}
+
+/** With the project by which it is known: its own name is not shown to its members. */
+export async function leaveFolder(membership: FolderMembership, name: string): Promise<void> {
+  const isAgreed = await confirm({
+    title: i18n.t('share:leaveFolder.question', { name }),
+    message: i18n.t('share:leaveFolder.detail'),
+    confirmLabel: i18n.t('share:leave.confirm'),
+    danger: true,
+  });
+  if (!isAgreed) return;
+  await attempt(async () => {
+    const boardIds = await boardSharing.leaveFolder(membership);
+    await putAway(boardIds, i18n.t('share:leaveFolder.done'));
+  }, i18n.t('share:leaveFolder.failed'));
+}
+
+async function putAway(boardIds: readonly string[], message: string): Promise<void> {
   closeShareDialog();
-  await closeBoardTab(id);
-  projects.removeBoard(id);
-  addToast({ message: i18n.t('share:leave.done', { name }) });
+  for (const id of boardIds) {
+    await closeBoardTab(id);
+    projects.removeBoard(id);
+  }
+  addToast({ message });
 }
 
 async function attempt(task: () => Promise<void>, title?: string): Promise<boolean> {

@@ -66,6 +66,17 @@ const share: typeof korean = {
     failed: 'You could not leave the project.',
     done: 'You have left “{{name}}”.',
   },
+  leaveFolder: {
+    action: 'Leave the whole folder',
+    question: 'Leave the folder of “{{name}}”?',
+    detail: 'You can no longer open the projects that you came into through this folder. What you did stays in them.',
+    failed: 'You could not leave the folder.',
+    done: 'You have left the folder.',
+  },
+  link: {
+    unavailable: 'Invite links cannot be used in this version',
+    instead: 'Ask the sender to invite you by your email address. The invitation then appears behind the bell.',
+  },
   refused: {
     invitee_unavailable: 'Nobody has signed up with this address.',
     already_member: 'They are already here.',

@@ -64,6 +64,17 @@ const share = {
     failed: '프로젝트에서 나가지 못했어요.',
     done: '‘{{name}}’에서 나왔어요.',
   },
+  leaveFolder: {
+    action: '폴더 전체에서 나가기',
+    question: '‘{{name}}’ 프로젝트가 있는 폴더에서 나갈까요?',
+    detail: '이 폴더를 통해 참여한 프로젝트를 더 이상 열 수 없어요. 내가 한 작업은 프로젝트에 남아요.',
+    failed: '폴더에서 나가지 못했어요.',
+    done: '폴더에서 나왔어요.',
+  },
+  link: {
+    unavailable: '이 버전에서는 초대 링크를 쓸 수 없어요',
+    instead: '보낸 사람에게 내 이메일 주소로 초대해 달라고 해 주세요. 초대는 종 모양 버튼에서 볼 수 있어요.',
+  },
   refused: {
     invitee_unavailable: '이 주소로 가입한 사람이 없어요.',
     already_member: '이미 함께하는 사람이에요.',

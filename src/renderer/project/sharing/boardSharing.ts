@@ -7,6 +7,7 @@ import { pause } from '../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
 import type { BoardSharePreparationReceipt, BoardSharingModeReceipt } from '../../../shared/channels/boardShare.ts';
+import type { FolderMembership } from '../../../shared/channels/projectShare.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, currentAccount } from '../../bridge/index.ts';
 import { type ActionParts, confirmed, requireUserId } from '../actions/actionParts.ts';
@@ -184,6 +185,21 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
         confirmed(left);
       }
       void sync();
+    },
+
+    /** Somebody else's folder. Answers the boards that the account came into through it. */
+    async leaveFolder(membership: FolderMembership): Promise<string[]> {
+      const expectedUserId = requireUserId();
+      const boardIds = projects.store
+        .getState()
+        .projects.flatMap(({ boards }) => boards)
+        .filter((board) => board.membershipSourceInviteId === membership.expectedSourceInviteId)
+        .map(({ id }) => id);
+      await Promise.all(boardIds.map(saveOpenBoard));
+      const { status } = confirmed(await invoke('project-share:leave-access', { expectedUserId, ...membership }));
+      if (status === 'conflict' || status === 'owner_cannot_leave') throw codedError(status);
+      void sync();
+      return boardIds;
     },
   };
 }

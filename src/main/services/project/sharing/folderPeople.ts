@@ -6,7 +6,7 @@ import type {
   ProjectShareCandidate,
   ProjectShareInvite,
   ProjectShareMember,
-  ProjectShareProfile,
+  ProjectShareProfiles,
 } from '../../../../shared/channels/projectShare.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -67,6 +67,8 @@ const card = z.object({
   user_id: idRule('project_share_profile_user_id_invalid'),
   display_name: rules.displayName,
   avatar_source_url: rule(z.string().trim().min(1).max(2_048).nullable(), 'project_share_avatar_source_invalid'),
+  source_invite_id: rules.inviteIdOrNull,
+  state_version: rules.stateVersionOrNull,
 });
 
 export async function searchInviteCandidates(
@@ -160,18 +162,19 @@ export async function listProfileCards(
   actor: string,
   input: LooseRecord,
   resolveProfileCards: ResolveProfileCards,
-): Promise<{ status: 'ready' | 'project_not_found'; projectId: string; profiles: ProjectShareProfile[] }> {
+): Promise<ProjectShareProfiles> {
   const { projectId } = rules.read(ofProject, input);
   const cards = await readCards(client, projectId);
   if (!cards.length) return { status: 'project_not_found', projectId, profiles: [] };
-  if (!cards.some(({ userId }) => userId === actor)) throw codedError(CARDS_SCOPE);
+  const own = cards.find(({ userId }) => userId === actor);
+  if (!own) throw codedError(CARDS_SCOPE);
   const avatars = await resolveProfileCards(cards);
   const profiles = cards.map(({ userId, displayName }) => ({
     userId,
     displayName,
     avatarDataUrl: avatars.get(userId) ?? null,
   }));
-  return { status: 'ready', projectId, profiles };
+  return { status: 'ready', projectId, profiles, ...(own.membership && { ownMembership: own.membership }) };
 }
 
 async function readCards(client: SupabaseClient, projectId: string) {
@@ -185,6 +188,10 @@ async function readCards(client: SupabaseClient, projectId: string) {
     userId: row.user_id,
     displayName: row.display_name,
     avatarSourceUrl: row.avatar_source_url,
+    membership:
+      row.source_invite_id && row.state_version
+        ? { expectedSourceInviteId: row.source_invite_id, expectedStateVersion: row.state_version }
+        : null,
   }));
 }
 
