@@ -1,3 +1,4 @@
+import type { Call } from './form.ts';
 import type { OpenCall } from './projectAnswers.ts';
 
 export interface LinkInviteCalls {
@@ -6,8 +7,8 @@ export interface LinkInviteCalls {
   'link-invite:revoke': OpenCall;
   'link-invite:inspect': OpenCall;
   'link-invite:accept': OpenCall;
-  'link-invite:peek-pending': OpenCall;
-  'link-invite:clear-pending': OpenCall;
+  'link-invite:peek-pending': Call<void, { token: string | null }>;
+  'link-invite:clear-pending': Call<{ token?: string }, { success: boolean }>;
 }
 
 export interface LinkInviteEvents {

@@ -14,13 +14,14 @@ import {
   runBoardSessionOperation,
 } from '../projectCoordinator.ts';
 import { projectNeighbours } from '../projectNeighbours.ts';
+import { pendingInviteLink } from '../sharing/pendingInviteLink.ts';
 import { type ChannelFence, requiring, validateExpectedBoardSelfLeaveFence } from './channelFences.ts';
 import { isAccountChannel, NEIGHBOUR_ROUTES, type NeighbourChannel, type NeighbourRoute } from './neighbourRoutes.ts';
 
-/** What every start asks has a true answer without its service: nobody can have opened a link to it yet. */
-const ANSWERS_WITHOUT_SERVICE: Readonly<Partial<Record<NeighbourChannel, LooseRecord>>> = {
-  'link-invite:peek-pending': { token: null },
-  'link-invite:clear-pending': { success: true },
+/** What every start asks is answered without loading a service. */
+const ANSWERS_WITHOUT_SERVICE: Readonly<Partial<Record<NeighbourChannel, (payload: LooseRecord) => LooseRecord>>> = {
+  'link-invite:peek-pending': () => ({ token: pendingInviteLink.peekPendingToken() }),
+  'link-invite:clear-pending': ({ token }) => ({ success: pendingInviteLink.clearPendingToken(token) }),
 };
 
 export function registerNeighbourChannels(channels: AppChannels): void {
@@ -32,7 +33,7 @@ export function registerNeighbourChannels(channels: AppChannels): void {
     channels.handle(name, async (input: unknown, { sender }): Promise<LooseRecord> => {
       const payload = recordOf(input);
       const answer = fence(payload) ?? (await askService(name, { route, area, fence, payload, sender }));
-      return { ...(answer ?? ANSWERS_WITHOUT_SERVICE[name] ?? unavailable) };
+      return { ...(answer ?? ANSWERS_WITHOUT_SERVICE[name]?.(payload) ?? unavailable) };
     });
   }
   channels.handle('board-collaboration:has-unconfirmed-changes', () => ({
