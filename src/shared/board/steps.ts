@@ -38,7 +38,7 @@ interface ListStep {
 const SHARED = 'shared';
 const SHARED_MAPS: ReadonlySet<string> = new Set(['planning', 'drawStrokesMap', 'objectAnalysis']);
 /** A position is one thing: half of it is no place. */
-const RECORD_MAPS: ReadonlySet<string> = new Set(['style', 'data']);
+export const RECORD_MAPS: ReadonlySet<string> = new Set(['style', 'data']);
 const NO_MAPS: ReadonlySet<string> = new Set();
 
 export function describeStep(before: BoardContent, after: BoardContent): BoardStep {

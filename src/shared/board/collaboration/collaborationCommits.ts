@@ -10,8 +10,8 @@ import {
 import { applyBoardCommands } from '../commands.ts';
 import type { HistoryMove } from '../history.ts';
 import type { BoardContent, BoardEnvelope, CommitRefusal, PlainRecord } from '../model.ts';
-import { cloneBoardRecord, isSameValue } from '../plainValues.ts';
-import { describeStep, revertStep } from '../steps.ts';
+import { cloneBoardRecord, isPlainRecord, isSameValue } from '../plainValues.ts';
+import { describeStep, RECORD_MAPS, revertStep } from '../steps.ts';
 import { toBoardContent } from '../storedForm.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
 import { normalizeBoundedId } from './contractError.ts';
@@ -69,9 +69,40 @@ export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): v
   writeContent(binding, withRowEdits(binding.snapshot, edits));
 }
 
+/**
+ * Where both sides have changed the same thing, the edits count: mostly the other side only holds an earlier one of them,
+ * whose answer never came.
+ */
 export function withRowEdits(content: BoardContent, { mine, base }: RowEdits): BoardContent {
+  if (!base) return withRecordsOf(content, mine);
+  const lists = COLLECTIONS.map(({ key }) => [key, caughtUp(base[key], mine[key], content[key])]);
   // Seen from the edited body, the one before it is a step that can be taken back.
-  return base ? revertStep(content, describeStep(mine, base)).content : withRecordsOf(content, mine);
+  return revertStep(content, describeStep(mine, { ...base, ...Object.fromEntries(lists) })).content;
+}
+
+/** The base, but as the other side has it wherever the edits have touched it. */
+function caughtUp(base: readonly StoredRecord[], mine: readonly StoredRecord[], theirs: readonly StoredRecord[]) {
+  const byId = (records: readonly StoredRecord[]) => new Map(records.map((record) => [record.id, record]));
+  const [before, own, other] = [byId(base), byId(mine), byId(theirs)];
+  const arrived = theirs.filter(({ id }) => own.has(id) && !before.has(id));
+  const known = base.map((record) => {
+    const [edited, there] = [own.get(record.id), other.get(record.id)];
+    if (!there || edited === record) return record;
+    return edited ? caughtUpFields(record, edited, there, RECORD_MAPS) : there;
+  });
+  return [...known, ...arrived];
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+
+function caughtUpFields(base: Fields, mine: Fields, theirs: Fields, maps?: ReadonlySet<string>): Fields {
+  const fields = Object.keys({ ...base, ...mine }).map((field) => {
+    const [before, own, other] = [base[field], mine[field], theirs[field]];
+    if (isSameValue(before, own)) return [field, before];
+    const isMap = maps?.has(field) && isPlainRecord(before) && isPlainRecord(own) && isPlainRecord(other);
+    return [field, isMap ? caughtUpFields(before, own, other) : other];
+  });
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
 }
 
 /** Nothing is removed: what one side lacks may be new on the other. */

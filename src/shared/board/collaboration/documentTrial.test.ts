@@ -24,6 +24,7 @@ const EDITS: Record<string, Edit> = {
     nodes.records.delete('b');
     nodes.order.delete(1);
   },
+  'a record that is no shared map': ({ collections }) => collections.nodes.records.set('a', node('a') as never),
   planning: ({ planning }) => planning.set('notes', { text: 'soon' }),
   'other metadata': ({ metadata }) => metadata.set('objectAnalysis', { a: 1 }),
   'a selection': ({ collections }) => collections.nodes.records.get('a')?.set('selected', true),

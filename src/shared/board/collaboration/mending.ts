@@ -28,7 +28,8 @@ function removeOrphanEdges(edges: CollectionTypes, nodes: CollectionTypes): void
 /** A frame that is gone, or that stands inside its own content, holds nothing. */
 function freeLostNodes({ records, order }: CollectionTypes): void {
   const nodes = order.toArray().map((id) => {
-    const parentId = records.get(id)?.get('parentId');
+    const record: unknown = records.get(id);
+    const parentId = record instanceof Y.Map ? record.get('parentId') : null;
     return { ...PLACELESS, id, ...(typeof parentId === 'string' && { parentId }) };
   });
   const healed = healParents(nodes);

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import type { PlainRecord } from '../model.ts';
+import { board, node } from '../testBoards.ts';
+import { withRowEdits } from './collaborationCommits.ts';
+
+type Side = PlainRecord | null;
+const boardOf = (data: Side) => board({ nodes: data ? [node('note', { data })] : [] });
+
+it.each<[string, base: Side, mine: Side, theirs: Side, met: Side]>([
+  ['half of a word has arrived', { text: 'w' }, { text: 'wall' }, { text: 'wa' }, { text: 'wall' }],
+  ['a new note has arrived, but not its words', null, { text: 'wall' }, { text: '' }, { text: 'wall' }],
+  ['an edit has arrived, but not the removal', { text: 'w' }, null, { text: 'wa' }, null],
+  ['another field was changed there', { text: 'w' }, { text: 'wall' }, { text: 'wa', a: 1 }, { text: 'wall', a: 1 }],
+  ['the note was changed only there', { text: 'w' }, { text: 'w' }, { text: 'wa' }, { text: 'wa' }],
+  ['the note was removed there', { text: 'w' }, { text: 'wall' }, null, null],
+])('edits meet another body when %s', (_name, base, mine, theirs, met) => {
+  expect(withRowEdits(boardOf(theirs), { base: boardOf(base), mine: boardOf(mine) })).toEqual(boardOf(met));
+});
