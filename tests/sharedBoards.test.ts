@@ -7,7 +7,8 @@ import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from '
 import type { CloudControl } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
 import type { AuthSession } from '../src/main/supabase/auth/authSessionProvider.ts';
-import { createDisk, openLiveBoard, openLiveWindow } from './support/liveBoard.ts';
+import { createTestDisk } from '../src/renderer/project/live/testDisk.ts';
+import { openLiveBoard, openLiveWindow } from './support/liveBoard.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shared-boards-'));
@@ -85,7 +86,7 @@ async function join(session: AuthSession, boardId = BOARD) {
   return person;
 }
 
-async function openWindow(program: Awaited<ReturnType<typeof join>>, id: number, disk = createDisk()) {
+async function openWindow(program: Awaited<ReturnType<typeof join>>, id: number, disk = createTestDisk()) {
   const window = await openLiveWindow(program, id, disk);
   people.push({ leave: window.controller.dispose });
   return window;
@@ -252,7 +253,7 @@ it('edits that only break together are mended for everybody', async () => {
 
 it('a window that was killed with edits on their way has them again, without a connection too', async () => {
   const [program, there] = await Promise.all([join(mina), join(jun)]);
-  const disk = createDisk();
+  const disk = createTestDisk();
   const first = await openWindow(program, 2, disk);
   first.add('before');
   await vi.waitFor(() => expect(there.nodes()).toContain('before@0'), PATIENCE);

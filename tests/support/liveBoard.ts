@@ -5,7 +5,7 @@ import { createBoardCollaborationConnectionService } from '../../src/main/servic
 import type { AuthSession, AuthSessionProvider } from '../../src/main/supabase/auth/authSessionProvider.ts';
 import { createBoardCollaborationController } from '../../src/renderer/project/live/boardCollaborationController.ts';
 import { createLiveBackEnd } from '../../src/renderer/project/live/liveBackEnd.ts';
-import type { LiveDocument, UnsentEdit, UnsentEdits } from '../../src/renderer/project/live/unsentEdits.ts';
+import type { UnsentEdits } from '../../src/renderer/project/live/unsentEdits.ts';
 import {
   applyRemoteUpdate,
   type CollaborationBinding,
@@ -76,23 +76,6 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
     },
     last: (type: BoardCollaborationEvent['type']) => events.findLast((event) => event.type === type),
     leave: () => service.disconnect(identity, window as never),
-  };
-}
-
-/** What a window keeps on its computer, which outlives it. */
-export function createDisk(): UnsentEdits {
-  const edits = new Map<string, UnsentEdit>();
-  let document: LiveDocument | null = null;
-  return {
-    stage: async (edit) => void edits.set(edit.operationId, edit),
-    pending: async () => [...edits.values()],
-    async confirm(ids) {
-      for (const id of ids) edits.delete(id);
-    },
-    async keepDocument(next) {
-      document = next;
-    },
-    readDocument: async () => document,
   };
 }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import * as Y from 'yjs';
 import { createEditDelivery, type EditLink } from './editDelivery.ts';
-import type { UnsentEdit } from './unsentEdits.ts';
+import { createTestDisk } from './testDisk.ts';
 
 const identity = { expectedUserId: 'mina', boardId: 'house', connectionId: 'one' };
 
@@ -12,21 +12,13 @@ beforeEach(() => {
 
 /** A main process that takes what `refuse` lets through, and a disk. */
 function createDelivery(refuse: (texts: string[]) => string | null = () => null) {
-  const disk = new Map<string, UnsentEdit>();
+  const disk = createTestDisk();
   const taken: string[][] = [];
   const world: { link: EditLink | null } = { link: { identity, documentId: 'doc' } };
   const state = { isUnsaved: false, isUnsafe: false };
   const onRefused = vi.fn();
   const edits = createEditDelivery({
-    unsent: {
-      stage: async (edit) => void disk.set(edit.operationId, edit),
-      pending: async () => [...disk.values()],
-      async confirm(ids) {
-        for (const id of ids) disk.delete(id);
-      },
-      keepDocument: async () => {},
-      readDocument: async () => null,
-    },
+    unsent: disk,
     invoke: (async (_channel: string, { update }: { update: Uint8Array }) => {
       const texts = textsOf(update);
       const refusal = refuse(texts);
@@ -64,15 +56,15 @@ it('edits without a connection stand on the disk, go together, and stay there un
     write(text);
     await edits.push();
   }
-  expect([taken, disk.size, state]).toEqual([[], 2, { isUnsaved: true, isUnsafe: false }]);
+  expect([taken, (await disk.pending()).length, state]).toEqual([[], 2, { isUnsaved: true, isUnsafe: false }]);
   world.link = { identity, documentId: 'doc' };
   edits.beginAnew(null);
   await edits.push();
   expect(taken).toEqual([['a', 'b']]);
   edits.confirm(1, 7);
-  expect([state.isUnsaved, disk.size]).toEqual([false, 2]);
+  expect([state.isUnsaved, (await disk.pending()).length]).toEqual([false, 2]);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(disk.size).toBe(0);
+  expect(await disk.pending()).toEqual([]);
 });
 
 it('a later edit never goes without the one before it', async () => {

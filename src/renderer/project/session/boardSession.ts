@@ -42,6 +42,8 @@ export interface BoardSession {
   readonly people: BoardPeople | null;
   /** The board goes on with another keeper, who is handed what the last one had not stored. Nobody's work is cut off. */
   moveTo(next: BoardKeeper): Promise<void>;
+  /** Edits that were made on an earlier body of the board. */
+  takeEdits(edits: RowEdits): void;
   /** What is not saved by now stays on this computer. */
   end(): void;
 }
@@ -214,6 +216,7 @@ export function createWorkSession(
       return keeper.people;
     },
     moveTo,
+    takeEdits: (edits) => keeper.body.takeEdits(edits),
     end() {
       pictures.close();
       arrivals.close();
@@ -249,6 +252,9 @@ function createViewSession(
     work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },
     people: null,
     moveTo: () => Promise.reject(codedError('board_read_only')),
+    takeEdits() {
+      throw codedError('board_read_only');
+    },
     end() {
       board.close();
       backEnd.dispose();

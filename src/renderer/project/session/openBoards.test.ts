@@ -1,11 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import * as Y from 'yjs';
 import { pause } from '../../../shared/async/pause.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
+import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { node } from '../../../shared/board/testBoards.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { createLocalCopies } from '../actions/localCopies.ts';
 import { openLiveKeeper } from '../live/liveKeeper.ts';
+import { createTestDisk } from '../live/testDisk.ts';
 import { createTestKeeper, labelsOf, textBoard } from '../saving/testRow.ts';
 import { canvasLists, forgetCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -39,14 +42,18 @@ async function setUp() {
     kept: window.kept,
     invoke: window.invoke as unknown as InvokeMain,
   };
+  const unsent = createTestDisk();
+  const told = { onOwed: vi.fn(), onConflict: vi.fn() };
   const openBoards = createOpenBoards({
     ...parts,
+    ...told,
     client: { rpc: async () => ({ data: { status: 'not_found' }, error: null }) },
     registry: { open: () => ({ close() {} }) as never },
-    freeze: { freezeExactBoardSession: vi.fn(), registerForcePreserve: vi.fn() },
+    freeze: { freezeExactBoardSession: () => ({ release() {} }) as never, registerForcePreserve: vi.fn() },
     readListAgain: () => {},
+    unsentOf: () => unsent,
   });
-  return { ...window, parts, openBoards };
+  return { ...window, ...told, parts, openBoards, unsent };
 }
 
 it('without a connection the boards that this computer keeps are listed, and the last one opens', async () => {
@@ -84,6 +91,44 @@ it('a project opens with the board that was open last on this computer', async (
   await openBoards.open('b');
   const question = expect.objectContaining({ boardId: 'b', canvasId: 'Bath' });
   expect(invoke).toHaveBeenCalledWith('project:get-board-detail', question);
+});
+
+it('edits that the server has not got are sent later when another board takes the place of theirs', async () => {
+  const { openBoards, onOwed } = await setUp();
+  await openBoards.open('b', 'Bath');
+  expect(onOwed).not.toHaveBeenCalled();
+  await openBoards.open('b', 'Kitchen');
+  expect(onOwed).toHaveBeenCalledOnce();
+});
+
+it('a closed board that was changed elsewhere, too, is told of and keeps its edits', async () => {
+  const { openBoards, answers, server, sync, onConflict } = await setUp();
+  const stamps = { collaborationSharingMetadataStatus: 'confirmed', collaborationSharingMode: 'private' } as const;
+  server.folders = [{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'House', revision: 5, ...stamps }] }];
+  await sync.syncSupabaseProjects();
+  answers['project:get-board-detail'] = () => ({ id: 'b', revision: 5, canvasId: 'Kitchen', ...textBoard('Theirs') });
+  for (const mark of await openBoards.owed('u')) await openBoards.saveOwed(mark);
+  expect(onConflict.mock.calls.flat()).toMatchObject([
+    { canvasId: 'Kitchen', name: 'House', status: 'newer-elsewhere' },
+    { canvasId: 'Bath', name: 'House', status: 'deleted-elsewhere' },
+  ]);
+  expect(await openBoards.owed('u')).toHaveLength(2);
+});
+
+it.each([
+  ['its board', () => ({ id: 'b', revision: 5, canvasId: 'Kitchen', ...textBoard('Theirs') }), true],
+  ['its project', () => null, false],
+])('unsaved work opens under its name after %s was deleted elsewhere', async (_, detail, isListed) => {
+  const { openBoards, answers, projects } = await setUp();
+  answers['project:get-board-detail'] = detail;
+  if (!isListed) projects.removeBoard('b');
+  const opened = await openBoards.open('b', 'Bath');
+  const session = opened.ok ? opened.session : null;
+  expect(session && [session.projectName(), labelsOf(session.board.store.getState().content)]).toEqual([
+    'House',
+    ['Bath'],
+  ]);
+  openBoards.drop('b');
 });
 
 it('removing one board of a deleted project leaves the edits in its other boards', async () => {
@@ -165,4 +210,19 @@ it('a board takes edits all the way into its shared document and back, also past
   await openBoards.followSharing();
   expect([shown(), session?.people]).toEqual([all, null]);
   expect(kept.held.get(canvasId)).toMatchObject({ mark: { unsaved: true }, content: { nodes: { length: 4 } } });
+});
+
+it('what never reached a shared document goes to the row when the sharing has ended meanwhile', async () => {
+  const { openBoards, canvasId, setMode, unsent, kept } = await setUpSharing();
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const document = createBoardCollaborationDocument({ boardId: 'b', documentId, content: textBoard('old', 'rug') });
+  const state = Y.encodeStateAsUpdate(document);
+  await unsent.keepDocument({ state, scope: 'read-write', stored: textBoard('old') });
+  await unsent.stage({ operationId: 'rug', documentId, update: state });
+  setMode('private');
+  await openBoards.open('b', canvasId);
+  await vi.waitFor(async () => expect(await unsent.pending()).toEqual([]));
+  const owed = kept.held.get(canvasId);
+  expect(owed && [owed.mark.unsaved, labelsOf(owed.content)]).toEqual([true, ['sofa', 'rug']]);
+  openBoards.drop('b');
 });

@@ -9,6 +9,7 @@ import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+import { isBoardSchemaFromFuture } from '../../../shared/board/boardSnapshotSchema.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { toBoardContent } from '../../../shared/board/storedForm.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -22,11 +23,12 @@ import {
 } from '../../bridge/index.ts';
 import type { LiveKeeperOptions } from '../live/liveKeeper.ts';
 import { isFinal } from '../live/liveState.ts';
+import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import { printOf } from '../saving/bodyPrints.ts';
 import { saveBody } from '../saving/bodySave.ts';
-import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
-import { createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
+import type { BodyKey, KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
+import { type Conflict, createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
 import type { BoardMirrorResult } from '../saving/projectMirror.ts';
 import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
 import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
@@ -42,10 +44,16 @@ import {
   createRowKeeper,
   createWorkSession,
 } from './boardSession.ts';
-import { canvasesOf, contentOf, planOpening } from './opening.ts';
+import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
 
 export type OpenAnswer =
   { ok: true; session: BoardSession } | { ok: false; reason: 'gone' | 'unreachable' | 'account-changed' };
+
+/** A board whose saving has stopped until its person has chosen. */
+export interface BoardConflict extends Pick<KeptBodyMark, 'boardId' | 'canvasId' | 'name' | 'revision'> {
+  status: Conflict['status'];
+  isOpen(): boolean;
+}
 
 export interface OpenBoardsOptions {
   projects: ProjectStore;
@@ -56,7 +64,11 @@ export interface OpenBoardsOptions {
   freeze: Pick<typeof boardSessionFreeze, 'freezeExactBoardSession' | 'registerForcePreserve'>;
   /** Only lists say whether a row is shared. */
   readListAgain: () => void;
+  /** A board was closed before the server had its edits. */
+  onOwed: () => void;
+  onConflict: (conflict: BoardConflict) => void;
   invoke?: InvokeMain;
+  unsentOf?: (place: LivePlace) => UnsentEdits;
 }
 
 interface Held {
@@ -75,7 +87,7 @@ const MOVE_DELAYS_MS = [2_000, 5_000, 15_000, 60_000] as const;
 export type OpenBoards = ReturnType<typeof createOpenBoards>;
 
 export function createOpenBoards(options: OpenBoardsOptions) {
-  const { projects, rows, kept, client, registry, freeze, invoke = invokeMain } = options;
+  const { projects, rows, kept, client, registry, freeze, invoke = invokeMain, unsentOf = createUnsentEdits } = options;
   const held = new Map<string, Held>();
   /** Opening and closing of one board, one after the other. */
   const turns = createKeyedQueue();
@@ -111,12 +123,13 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const { ownership } = resolveBoardAuthority(place ?? {});
     const [lastOpen] = wantedCanvas ? [] : await reading.keptCanvases(boardId);
     const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
-    const answer = await reading.askPatiently(boardId, { scope, canvasId: wanted, ownership });
+    const heard = await reading.askPatiently(boardId, { scope, canvasId: wanted, ownership });
+    const answer: ServerAnswer = (await isDeletedUnderEdits(heard, wanted)) ? { kind: 'gone' } : heard;
     const canvasId =
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
     const keptBody = own && (await kept.read(own).catch(() => null));
-    const saving = savingOf(scope, canvasId, boardId);
+    const saving = savingOf(scope, canvasId, boardId, keptBody?.mark);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
     const owed = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
     const joined =
@@ -145,7 +158,32 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const identity = identityOf(boardId, epoch);
     held.set(boardId, { session, userId, identity, unregister: registry.open(identity, session.work).close });
     opened.setState((count) => count + 1, true);
+    if (isOwn && !session.viewOnly) void turns.run(boardId, () => takeLeftEdits(saving.place));
     return { ok: true, session };
+  }
+
+  /** The sharing ended elsewhere before its document had got what an earlier window did here. */
+  async function takeLeftEdits(place: LivePlace): Promise<void> {
+    const unsent = unsentOf(place);
+    try {
+      const pending = await unsent.pending();
+      const document = pending.length ? await unsent.readDocument() : null;
+      if (!document) return;
+      const { readLeftEdits } = await import('../live/leftEdits.ts');
+      const open = held.get(place.boardId);
+      if (open?.session.canvasId !== place.canvasId || open.userId !== place.userId || !mayReturnToRow(open)) return;
+      open.session.takeEdits(readLeftEdits(place.boardId, document, pending));
+      if (await open.session.keepHere()) await unsent.confirm(pending.map(({ operationId }) => operationId));
+    } catch (error) {
+      console.warn('[boards] edits of an earlier sharing wait:', messageOf(error));
+    }
+  }
+
+  /** The server answers with another board of the project then, behind which nobody would find those edits again. */
+  async function isDeletedUnderEdits(answer: ServerAnswer, canvasId: string | null): Promise<boolean> {
+    if (answer.kind !== 'board' || !canvasId || openBoardCanvasId(answer.board) === canvasId) return false;
+    const marks = isSharedByNow(answer.board.id) ? [] : await reading.keptCanvases(answer.board.id);
+    return marks.some((mark) => mark.canvasId === canvasId && mark.unsaved);
   }
 
   function isSharedByNow(boardId: string): boolean {
@@ -222,13 +260,15 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     scope: AccountScope,
     canvasId: string,
     boardId: string,
+    mark?: KeptBodyMark,
   ): Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'> {
     const place = { userId: scope.userId ?? '', boardId, canvasId };
-    let row: ReturnType<PrivateBodyOptions['row']> = { name: '', projectId: '' };
+    const { name = '', projectId = '', canvasName } = mark ?? {};
+    let row: ReturnType<PrivateBodyOptions['row']> = { name, projectId, ...(canvasName && { canvasName }) };
     /** A row that has left the lists keeps the name that it had there. */
     const rowNow = () => {
       const listed = placeOf(boardId);
-      const canvasName = canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name;
+      const canvasName = canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? row.canvasName;
       if (listed) row = { name: listed.board.name, projectId: listed.project.id, ...(canvasName && { canvasName }) };
       return row;
     };
@@ -252,14 +292,40 @@ export function createOpenBoards(options: OpenBoardsOptions) {
         if (openBoardCanvasId(answer.board) !== canvasId) return { kind: 'gone' };
         const { revision = null, lifecycleVersion = null } = answer.board;
         if (revision === null) return { kind: 'unreachable' };
-        return { kind: 'body', body: { content: toBoardContent(answer.board), revision, lifecycleVersion } };
+        const isNewerFormat = isBoardSchemaFromFuture(answer.board);
+        return {
+          kind: 'body',
+          body: { content: toBoardContent(answer.board), revision, lifecycleVersion, isNewerFormat },
+        };
       },
       onMoved: (projectId) => projects.moveBoard(boardId, projectId),
       onSaved: ({ content, revision, updatedAt }) => {
         projects.takeBody(boardId, content);
         projects.patchBoard({ id: boardId, revision, updatedAt, nodeCount: content.nodes.length });
       },
+      onConflict(status, revision) {
+        if (!isAccountScopeCurrent(scope)) return;
+        options.onConflict({ boardId, canvasId, name: rowNow().name, status, revision, isOpen: () => isOpen(place) });
+      },
+      onNewerFormat() {
+        reopen(place).catch((error) => console.warn('[boards] a board of a newer program stays open:', codeOf(error)));
+      },
     };
+  }
+
+  /** As the server has it: a copy on this computer would open for editing again whenever the server is slow. */
+  function reopen(place: BodyKey): Promise<void> {
+    const { boardId, canvasId } = place;
+    return turns.run(boardId, async () => {
+      if (!isOpen(place)) return;
+      await saveAndEnd(boardId);
+      try {
+        await kept.forgetSaved((mark) => mark.boardId === boardId);
+        await openAnew(boardId, canvasId);
+      } finally {
+        moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
+      }
+    });
   }
 
   /** Saves first. What cannot reach the server stays on this computer and goes there later. */
@@ -270,6 +336,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     try {
       await batch.drained;
       end(open);
+      if (open.session.saving.getState().status !== 'saved') options.onOwed();
     } finally {
       batch.release();
     }
@@ -282,7 +349,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     projects.dropBody(open.session.boardId);
   }
 
-  function isOpen({ boardId, canvasId }: KeptBodyMark): boolean {
+  function isOpen({ boardId, canvasId }: BodyKey): boolean {
     return held.get(boardId)?.session.canvasId === canvasId;
   }
 
@@ -290,9 +357,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   async function saveOwed(mark: KeptBodyMark): Promise<Omit<BoardMirrorResult, 'boardId'>> {
     const { boardId, canvasId } = mark;
     const owed = await kept.read(mark);
-    if (!owed?.mark.unsaved || isOpen(mark)) return { status: 'unchanged-confirmed', retryable: false, reason: null };
+    const isLeft = mark.userId !== captureAccountScope().userId;
+    if (!owed?.mark.unsaved || isOpen(mark) || isLeft)
+      return { status: 'unchanged-confirmed', retryable: false, reason: null };
     const body = createPrivateBody({
-      ...savingOf(captureAccountScope(), canvasId, boardId),
+      ...savingOf(captureAccountScope(), canvasId, boardId, owed.mark),
       opened: { ...owed.mark, content: toBoardContent(owed.content) },
       onForeignContent: () => {},
     });

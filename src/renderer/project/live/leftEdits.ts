@@ -1,0 +1,20 @@
+import * as Y from 'yjs';
+import {
+  applyRemoteUpdate,
+  createCollaborationBinding,
+  disposeCollaborationBinding,
+} from '../../../shared/board/collaboration/collaborationBinding.ts';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { LiveDocument, UnsentEdit } from './unsentEdits.ts';
+
+/** What an earlier window did in a document that is no more, as edits that its row can take. */
+export function readLeftEdits(boardId: string, kept: LiveDocument, pending: readonly UnsentEdit[]): RowEdits {
+  const binding = createCollaborationBinding({ boardId, state: kept.state });
+  try {
+    const base = kept.stored ?? binding.snapshot;
+    const own = pending.filter(({ documentId }) => documentId === binding.types.metadata.get('documentId'));
+    return { base, mine: applyRemoteUpdate(binding, Y.mergeUpdates(own.map(({ update }) => update))) };
+  } finally {
+    disposeCollaborationBinding(binding);
+  }
+}

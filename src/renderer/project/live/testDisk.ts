@@ -1,0 +1,18 @@
+/** For tests: what a window keeps of a shared board on its computer, which outlives it. */
+import type { LiveDocument, UnsentEdit, UnsentEdits } from './unsentEdits.ts';
+
+export function createTestDisk(): UnsentEdits {
+  const edits = new Map<string, UnsentEdit>();
+  let document: LiveDocument | null = null;
+  return {
+    stage: async (edit) => void edits.set(edit.operationId, edit),
+    pending: async () => [...edits.values()],
+    async confirm(ids) {
+      for (const id of ids) edits.delete(id);
+    },
+    async keepDocument(next) {
+      document = next;
+    },
+    readDocument: async () => document,
+  };
+}
