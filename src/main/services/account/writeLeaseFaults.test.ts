@@ -104,17 +104,17 @@ async function runProgram(first: number, count: number, killAfter = Infinity): P
 
 it('leaves the server with what was reported done, and at most what nobody could know', async () => {
   const outcomes = new Map<number, string>();
-  const note = (lines: string[]) => {
-    for (const [outcome = '', id] of lines.map((line) => line.split(' '))) outcomes.set(Number(id), outcome);
-  };
-  let next = 0;
-  for (let run = 0; run < KILLS; run += 1) {
-    note(await runProgram(next, WRITES, Math.ceil(random() * (WRITES / KILLS) * 2)));
-    next = Math.max(...outcomes.keys()) + 1;
-  }
-  note((await runProgram(next, Math.max(WRITES - next, 40))).slice(0, -1));
-
   const reported = (outcome: string) => [...outcomes].filter(([, known]) => known === outcome).map(([id]) => id);
+  const run = async (count: number, killAfter?: number) => {
+    const lines = await runProgram(Math.max(-1, ...outcomes.keys()) + 1, count, killAfter);
+    for (const [outcome = '', id] of lines.map((line) => line.split(' '))) {
+      if (outcome !== 'recovered') outcomes.set(Number(id), outcome);
+    }
+  };
+  for (let kill = 0; kill < KILLS; kill += 1) await run(WRITES, Math.ceil(random() * (WRITES / KILLS) * 2));
+  // Writes are refused at once while a lease is in doubt, and on a busy computer more are: the work goes on then.
+  while ((outcomes.size < WRITES || reported('done').length <= 100) && outcomes.size < WRITES * 5) await run(100);
+
   expect(outcomes.size).toBeGreaterThanOrEqual(300);
   expect(reported('done').filter((id) => !stored.has(id))).toEqual([]);
   expect(reported('refused').filter((id) => stored.has(id))).toEqual([]);
