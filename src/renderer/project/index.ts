@@ -16,6 +16,7 @@ import { boardRows } from './saving/boardRows.ts';
 import { keptBodies } from './saving/keptBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
 import { createProjectMirror } from './saving/projectMirror.ts';
+import { tellOfConflict } from './savingNotices.ts';
 import { createOpenBoards } from './session/openBoards.ts';
 import { createBoardSharing } from './sharing/boardSharing.ts';
 import { createInvitations } from './sharing/invitations.ts';
@@ -45,6 +46,8 @@ export const openBoards = createOpenBoards({
   registry: boardSessions,
   freeze: boardSessionFreeze,
   readListAgain: () => void projectSync.syncSupabaseProjects(),
+  onOwed: () => projectMirror.schedule(),
+  onConflict: (conflict) => void tellOfConflict(conflict),
 });
 
 export const projectSync = createOwnedProjectSync({

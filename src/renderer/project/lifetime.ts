@@ -6,6 +6,7 @@ import { recall, remember } from '../bridge/remembered.ts';
 import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { boardRows } from './saving/boardRows.ts';
 import { keptBodies } from './saving/keptBodies.ts';
+import { tellOfWorkLeftHere } from './savingNotices.ts';
 import { followInvites } from './sharing/inviteNotices.ts';
 import { forgetCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
@@ -61,7 +62,9 @@ export function beginProjects(): () => void {
       if (accountUserId === currentAccount().userId) projects.noteReferencesSynced(boardId, revision);
     }),
     onMainEvent('auth:cleanup-local', (_event, { reason }) => {
-      if (reason === 'account-deleted') void forgetDeletedAccount(captureAccountScope().userId ?? '');
+      const userId = captureAccountScope().userId ?? '';
+      if (reason === 'account-deleted') void forgetDeletedAccount(userId);
+      if (reason === 'signout') void lookForWorkLeftHere(userId);
     }),
     // Somebody whose sign-in had run out is back.
     subscribeAccount(() => currentAccount().signedIn && saveAndLook()),
@@ -94,6 +97,11 @@ export async function forgetProjects(): Promise<void> {
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
   invitations.forget();
+}
+
+async function lookForWorkLeftHere(userId: string): Promise<void> {
+  const marks = await keptBodies.marks(userId).catch(() => []); // What cannot be read cannot be told of.
+  if (marks.some(({ unsaved }) => unsaved)) await tellOfWorkLeftHere();
 }
 
 /** Nobody will come back for what was never saved. */

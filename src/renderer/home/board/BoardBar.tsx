@@ -6,6 +6,7 @@ import { PeopleHere } from '../../board/people/PeopleHere.tsx';
 import type { BoardReview } from '../../board/reviews/boardReview.ts';
 import { ReviewsButton } from '../../board/reviews/ReviewsButton.tsx';
 import { projects } from '../../project/index.ts';
+import { isConflict } from '../../project/saving/privateBody.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -15,7 +16,7 @@ import { createBoard } from '../project/boardCommands.ts';
 import { kindOf } from '../projectItems.ts';
 import { openShareDialog } from '../sharing/shareDialogState.ts';
 import styles from './BoardBar.module.css';
-import { CONFLICTS, SaveConflict } from './SaveConflict.tsx';
+import { SaveConflict } from './SaveConflict.tsx';
 import { SharingOver } from './SharingOver.tsx';
 
 /** Which board this is, and whether it is safe. */
@@ -31,7 +32,7 @@ export function BoardBar({ session, review }: { session: BoardSession; review: B
     const place = findBoard(state.projects, boardId);
     return place && kindOf({ board: place.board, folder: place.project });
   });
-  const isInConflict = useStore(session.saving, ({ status }) => CONFLICTS.includes(status));
+  const isInConflict = useStore(session.saving, isConflict);
   const current = canvases.find(({ id }) => id === canvasId);
 
   return (
@@ -94,7 +95,7 @@ function SaveState({ session }: { session: BoardSession }) {
   const saving = useStore(session.saving);
   const pictures = useStore(session.pictures, ({ state }) => PICTURE_REASONS[state]);
   if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
-  if (saving.status === 'newer-elsewhere' || saving.status === 'deleted-elsewhere') return null;
+  if (isConflict(saving)) return null;
   const body = saving.status === 'waiting' ? saving.reason : saving.status;
   const reason = (body === 'saved' && pictures) || body;
   const Icon = {

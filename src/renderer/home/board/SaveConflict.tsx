@@ -1,20 +1,20 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { type Conflict, isConflict } from '../../project/saving/privateBody.ts';
+import { dismissConflictNotice } from '../../project/savingNotices.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Button } from '../../ui/index.ts';
 import { keepAsNewProject, removeFromComputer } from '../project/boardCommands.ts';
 import styles from './SaveConflict.module.css';
 
-/** Ways in which saving stops until its person has chosen. */
-export const CONFLICTS: readonly string[] = ['newer-elsewhere', 'deleted-elsewhere'];
-
 /** The own version stays on this computer until its person has said what becomes of it. */
 export function SaveConflict({ session }: { session: BoardSession }) {
   const { t } = useTranslation('project');
-  const { status } = useStore(session.saving);
+  const saving = useStore(session.saving);
   const [isBusy, setBusy] = useState(false);
-  if (!CONFLICTS.includes(status)) return null;
+  useEffect(() => dismissConflictNotice(session.canvasId), [session]);
+  if (!isConflict(saving)) return null;
 
   const choice = (label: string, run: () => Promise<unknown>, isMain = false): ReactNode => (
     <Button
@@ -30,18 +30,25 @@ export function SaveConflict({ session }: { session: BoardSession }) {
       {label}
     </Button>
   );
-  const isNewer = status === 'newer-elsewhere';
+  const isNewer = saving.status === 'newer-elsewhere';
+  const mayOverwrite = isNewer && !saving.isNewerFormat;
   return (
     <section className={styles.conflict} role="alert">
       <h2>{t(isNewer ? 'conflict.newer' : 'conflict.deleted')}</h2>
-      <p>{t(isNewer ? 'conflict.newerDetail' : 'conflict.deletedDetail')}</p>
+      <p>{t(detailOf(saving))}</p>
       <div className={styles.choices}>
         {choice(t('conflict.keepBoth'), () => keepAsNewProject(session), true)}
-        {isNewer && choice(t('conflict.keepMine'), () => session.resolveConflict('mine'))}
+        {mayOverwrite && choice(t('conflict.keepMine'), () => session.resolveConflict('mine'))}
         {isNewer
           ? choice(t('conflict.takeTheirs'), () => session.resolveConflict('theirs'))
           : choice(t('conflict.discard'), () => removeFromComputer(session.boardId, session.canvasId))}
       </div>
     </section>
   );
+}
+
+function detailOf(conflict: Conflict) {
+  if (conflict.hasNoRoom) return 'conflict.noRoomDetail';
+  if (conflict.status === 'deleted-elsewhere') return 'conflict.deletedDetail';
+  return conflict.isNewerFormat ? 'conflict.newerFormatDetail' : 'conflict.newerDetail';
 }

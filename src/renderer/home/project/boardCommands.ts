@@ -1,7 +1,7 @@
 /** What people do with the boards of one project, with the words that tell how it went. */
 import { openPage, openPageFromHere } from '../../app/pages/navigation.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
-import { projectActions, projects } from '../../project/index.ts';
+import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -62,8 +62,10 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
 export async function removeFromComputer(boardId: string, canvasId?: string): Promise<void> {
   await attempt(async () => {
     const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
-    if (notice) addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
-    if (notice?.type !== 'warning') await closeBoardTab(boardId);
+    // The server has it after all: with the next list it is saved as ever.
+    if (!notice) return syncSupabaseProjects();
+    addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
+    if (notice.type !== 'warning') await closeBoardTab(boardId);
   });
 }
 

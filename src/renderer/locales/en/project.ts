@@ -25,6 +25,7 @@ const project: typeof korean = {
     somebody: 'Somebody',
     over: 'Sharing has ended',
     overDetail: 'This is how the board was last. To work on it again, ask its owner for an invitation.',
+    leftHere: 'Some changes are only on this computer. They will be saved when you sign in here again.',
     viewOnly: { shared: 'View only', 'newer-format': 'Made with a newer version. View only' },
     saving: {
       saved: 'Saved',
@@ -52,7 +53,13 @@ const project: typeof korean = {
   conflict: {
     newer: 'This board was changed elsewhere',
     newerDetail: 'Your own changes are safe on this computer. What should become of them?',
-    deleted: 'This project is not on the server',
+    newerFormatDetail:
+      'A newer version of the program saved it. Update the program to edit it, or save your own changes as a new project.',
+    noRoomDetail: 'This computer has no room for your changes. Please choose before you close the window.',
+    newerAway: 'A board was also changed elsewhere. Your own changes wait on this computer for your choice.',
+    deletedAway: 'A board is no longer on the server. Your own changes wait on this computer for your choice.',
+    open: 'Open board',
+    deleted: 'This board is not on the server',
     deletedDetail: 'It may have been deleted elsewhere. What you see here is only on this computer.',
     keepBoth: 'Save as a new project',
     keepMine: 'Overwrite',

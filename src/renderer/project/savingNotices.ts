@@ -1,0 +1,50 @@
+/** Tells of work that only this computer holds, where no board is shown that would say so. */
+import { openPage, placeOf } from '../app/pages/navigation.ts';
+import { onAccountCleanup } from '../app/session/accountCleanup.ts';
+import { captureAccountScope, isAccountScopeCurrent } from '../bridge/index.ts';
+import { i18n } from '../locales/index.ts';
+import { addToast, dismissToast } from '../ui/index.ts';
+import type { BoardConflict } from './session/openBoards.ts';
+
+const LEFT_HERE_MS = 15_000;
+
+/** The revision that each board stood on when it was told of: every run of the mirror meets the same conflict again. */
+const told = new Map<string, number | null>();
+
+onAccountCleanup(() => {
+  for (const canvasId of told.keys()) dismissConflictNotice(canvasId);
+  told.clear();
+});
+
+export async function tellOfConflict({ boardId, canvasId, name, status, revision, isOpen }: BoardConflict) {
+  const scope = captureAccountScope();
+  await i18n.loadNamespaces('project');
+  const { route, params } = placeOf(location.hash);
+  const isShown = route === 'board' && params.id === boardId && isOpen();
+  if (isShown || told.get(canvasId) === revision || !isAccountScopeCurrent(scope)) return;
+  told.set(canvasId, revision);
+  addToast({
+    type: 'warning',
+    title: name,
+    message: i18n.t(status === 'newer-elsewhere' ? 'project:conflict.newerAway' : 'project:conflict.deletedAway'),
+    duration: 0,
+    replaceKey: keyOf(canvasId),
+    actions: [
+      { label: i18n.t('project:conflict.open'), onClick: () => openPage('board', { id: boardId, canvas: canvasId }) },
+    ],
+  });
+}
+
+/** The board asks by itself now. */
+export function dismissConflictNotice(canvasId: string): void {
+  dismissToast(keyOf(canvasId));
+}
+
+export async function tellOfWorkLeftHere(): Promise<void> {
+  await i18n.loadNamespaces('project');
+  addToast({ type: 'warning', message: i18n.t('project:board.leftHere'), duration: LEFT_HERE_MS });
+}
+
+function keyOf(canvasId: string): string {
+  return `save-conflict:${canvasId}`;
+}
