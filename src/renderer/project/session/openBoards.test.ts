@@ -102,21 +102,26 @@ it('edits that the server has not got are sent later when another board takes th
 });
 
 it('a closed board that was changed elsewhere, too, is told of and keeps its edits', async () => {
-  const { openBoards, answers, server, sync, onConflict } = await setUp();
+  const { openBoards, answers, server, sync, kept, onConflict } = await setUp();
+  const canvasId = primaryBoardCanvasId('b');
+  for (const mark of (await kept.marks('u')).slice(0, 1)) {
+    await kept.drop(mark);
+    await kept.keep({ ...mark, canvasId }, textBoard('Mine'));
+  }
   const stamps = { collaborationSharingMetadataStatus: 'confirmed', collaborationSharingMode: 'private' } as const;
   server.folders = [{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'House', revision: 5, ...stamps }] }];
   await sync.syncSupabaseProjects();
-  answers['project:get-board-detail'] = () => ({ id: 'b', revision: 5, canvasId: 'Kitchen', ...textBoard('Theirs') });
+  answers['project:get-board-detail'] = () => ({ id: 'b', revision: 5, canvasId, ...textBoard('Theirs') });
   for (const mark of await openBoards.owed('u')) await openBoards.saveOwed(mark);
   expect(onConflict.mock.calls.flat()).toMatchObject([
-    { canvasId: 'Kitchen', name: 'House', status: 'newer-elsewhere' },
     { canvasId: 'Bath', name: 'House', status: 'deleted-elsewhere' },
+    { canvasId, name: 'House', status: 'newer-elsewhere' },
   ]);
   expect(await openBoards.owed('u')).toHaveLength(2);
 });
 
 it.each([
-  ['its board', () => ({ id: 'b', revision: 5, canvasId: 'Kitchen', ...textBoard('Theirs') }), true],
+  ['its board', () => ({ id: 'b', revision: 5, ...textBoard('Another') }), true],
   ['its project', () => null, false],
 ])('unsaved work opens under its name after %s was deleted elsewhere', async (_, detail, isListed) => {
   const { openBoards, answers, projects } = await setUp();
