@@ -6,6 +6,7 @@ import type { SessionUser } from '../../shared/channels/auth.ts';
 import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { ShareDialog } from '../home/sharing/ShareDialog.tsx';
+import { useInviteLinks } from '../home/sharing/useInviteLinks.ts';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
 import { Button } from '../ui/index.ts';
@@ -16,6 +17,7 @@ import { TopBar } from './frame/TopBar.tsx';
 import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
 import { LoneMessage } from './LoneMessage.tsx';
 import styles from './MainWindow.module.css';
+import { usePlace } from './pages/navigation.ts';
 import { PageHost } from './pages/PageHost.tsx';
 import { readinessOf, session, useSession } from './session/session.ts';
 import { createStartupReport, markStartup } from './session/startupReport.ts';
@@ -24,13 +26,15 @@ import { SignInAgain, SignInScreen } from './signIn/SignInScreen.tsx';
 /** As in the style sheets. */
 const PHONE = '(max-width: 640px)';
 
-const MobileApp = lazy(async () => ({ default: (await import('../mobile/MobileApp.tsx')).MobileApp }));
+const MobileBar = lazy(async () => ({ default: (await import('../mobile/MobileBar.tsx')).MobileBar }));
+const MobileHome = lazy(async () => ({ default: (await import('../mobile/MobileHome.tsx')).MobileHome }));
 
 const startup = createStartupReport({ refreshSession: session.refresh });
 
 export function MainWindow() {
   const state = useSession();
   useDesktopUpdateNotice();
+  useInviteLinks();
 
   useEffect(() => {
     const shown = readinessOf(state);
@@ -55,18 +59,10 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
   return (
     <HelpGuideProvider userId={user.id}>
       <div className={styles.window} inert={closing || locked}>
-        {isPhone ? (
-          <Suspense fallback={null}>
-            <MobileApp user={user} />
-          </Suspense>
-        ) : (
-          <>
-            <TopBar user={user} />
-            <main className={styles.page}>
-              <PageHost />
-            </main>
-          </>
-        )}
+        <Suspense fallback={null}>{isPhone ? <MobileBar user={user} /> : <TopBar user={user} />}</Suspense>
+        <main className={styles.page}>
+          <ShownPage isPhone={isPhone} />
+        </main>
       </div>
       <Suspense fallback={null}>
         <SignupSurveyPrompt user={user} />
@@ -77,6 +73,17 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
       </Suspense>
       <ClosingVeil />
     </HelpGuideProvider>
+  );
+}
+
+/** Only the home has a form of its own for phones. Any other page stays as it is while the window changes its width. */
+function ShownPage({ isPhone }: { isPhone: boolean }) {
+  const { route } = usePlace();
+  if (!isPhone || route !== 'home') return <PageHost />;
+  return (
+    <Suspense fallback={null}>
+      <MobileHome />
+    </Suspense>
   );
 }
 

@@ -4,29 +4,24 @@ import type { SessionUser } from '../../shared/channels/auth.ts';
 import { AccountMenu } from '../app/frame/AccountMenu.tsx';
 import { TopBarBrand } from '../app/frame/TopBarBrand.tsx';
 import { openPage, type Place, usePlace } from '../app/pages/navigation.ts';
-import { PageHost } from '../app/pages/PageHost.tsx';
 import { Invitations } from '../home/sharing/Invitations.tsx';
 import { IconButton } from '../ui/index.ts';
-import styles from './MobileApp.module.css';
-import { MobileHome } from './MobileHome.tsx';
+import styles from './MobileBar.module.css';
 import { useTapGuard } from './tapGuard.ts';
 
-/** The main window where it is no wider than a phone: one thing at a time, and a way back. */
-export function MobileApp({ user }: { user: SessionUser }) {
+/** The top of the main window where it is no wider than a phone: one thing at a time, and a way back. */
+export function MobileBar({ user }: { user: SessionUser }) {
   const { t } = useTranslation();
   const place = usePlace();
   const isHome = place.route === 'home';
   return (
-    <>
-      <header className={styles.bar}>
-        {isHome ? <TopBarBrand label={t('topBar.goHome')} /> : <BackButton key={place.route} place={place} />}
-        <span className={styles.account}>
-          <Invitations />
-          <AccountMenu user={user} />
-        </span>
-      </header>
-      <main className={styles.page}>{isHome ? <MobileHome /> : <PageHost />}</main>
-    </>
+    <header className={styles.bar}>
+      {isHome ? <TopBarBrand label={t('topBar.goHome')} /> : <BackButton key={place.route} place={place} />}
+      <span className={styles.account}>
+        <Invitations />
+        <AccountMenu user={user} />
+      </span>
+    </header>
   );
 }
 
