@@ -2,6 +2,8 @@
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardLiveReviewEvent } from '../../../shared/channels/boardLiveReview.ts';
+import type { ReviewSubscription } from '../../../shared/channels/boardReview.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent, sendToMain } from '../../bridge/index.ts';
 
 export interface LiveCursor extends Point {
@@ -61,6 +63,17 @@ export interface LiveReviewOptions {
 const POINT_INTERVAL_MS = 60;
 const RETRY_MS = 15_000;
 
+/** Fails for an answer that does not prove this very subscription, or that its board is not there. */
+export async function subscribeLiveReviewConfirmed(asked: ReviewSubscription, invoke: InvokeMain) {
+  const answer = await invoke('board-live-review:subscribe', asked);
+  if (answer.success && 'boardId' in answer && answer.boardId === asked.boardId) {
+    if (answer.status === 'board_not_found') return answer;
+    const isOwn = answer.status === 'subscribed' && answer.subscriptionId === asked.subscriptionId;
+    if (isOwn && ['owner', 'reviewer'].includes(answer.accessRole)) return answer;
+  }
+  throw Object.assign(codedError(answer.error || 'board_live_review_subscribe_unconfirmed'), { answer });
+}
+
 export type LiveReview = ReturnType<typeof createLiveReview>;
 
 export function createLiveReview(options: LiveReviewOptions) {
@@ -78,15 +91,10 @@ export function createLiveReview(options: LiveReviewOptions) {
 
   async function join(): Promise<void> {
     const asked = subscription;
-    const answer = await invoke('board-live-review:subscribe', asked).catch(() => null);
+    const answer = await subscribeLiveReviewConfirmed(asked, invoke).catch(() => null);
     if (asked !== subscription) return;
-    const isConfirmed =
-      answer?.success === true &&
-      (answer.status === 'subscribed'
-        ? answer.subscriptionId === asked.subscriptionId
-        : answer.status === 'board_not_found');
-    isJoined = isConfirmed && answer.status === 'subscribed';
-    if (isConfirmed) tellPlace();
+    isJoined = answer?.status === 'subscribed';
+    if (answer) tellPlace();
     else joinAgain();
   }
 

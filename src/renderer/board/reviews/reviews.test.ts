@@ -135,7 +135,7 @@ it('a pointer that rests is told to whoever comes later', async () => {
     ...{ userId: 'me', boardId: 'b', sessionId: 's' },
     invoke: (async (_name: string, input: object) => {
       await joined.promise;
-      return { success: true, status: 'subscribed', ...input };
+      return { success: true, status: 'subscribed', accessRole: 'owner', ...input };
     }) as unknown as InvokeMain,
     onEvent: ((_name: string, listener: typeof hear) => {
       hear = listener;

@@ -3,6 +3,9 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { PersonProfile } from '../../board/people/people.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 
+const MOST_READS = 3;
+const READ_STEP_MS = 1_000;
+
 export type BoardProfiles = StoreApi<ReadonlyMap<string, PersonProfile>>;
 
 export function createBoardProfiles(
@@ -15,18 +18,61 @@ export function createBoardProfiles(
 
   return {
     profiles,
-    /** Asks once for all when somebody comes who is not known yet. */
+    /** Asks for all when somebody comes who is not known yet. Ends with the first answer; those that it lacks may follow. */
     async learn(userIds: readonly string[]): Promise<void> {
       const unknown = userIds.filter((userId) => !asked.has(userId));
       if (!unknown.length) return;
       for (const userId of unknown) asked.add(userId);
-      const answer = await invoke('board-share:list-profiles', { expectedUserId, boardId }).catch(() => null);
-      if (!answer?.success) return;
-      const known = answer.profiles.map(
-        ({ userId, displayName, email, avatarDataUrl }) =>
-          [userId, { name: displayName ?? email ?? '', picture: avatarDataUrl }] as const,
-      );
-      profiles.setState(new Map([...profiles.getState(), ...known.filter(([, { name }]) => name)]), true);
+      const first = Promise.withResolvers<void>();
+      publishProfilesWithRetry({
+        expectedUserIds: unknown,
+        async read() {
+          const answer = await invoke('board-share:list-profiles', { expectedUserId, boardId }).catch(() => null);
+          if (answer?.success) return { status: 'ready', profiles: answer.profiles };
+          first.resolve();
+          return { status: 'unavailable' };
+        },
+        publish(read) {
+          const known = read.map(
+            ({ userId, displayName, email, avatarDataUrl }) =>
+              [userId, { name: displayName ?? email ?? '', picture: avatarDataUrl }] as const,
+          );
+          profiles.setState(new Map([...profiles.getState(), ...known.filter(([, { name }]) => name)]), true);
+          first.resolve();
+        },
+      });
+      return first.promise;
     },
+  };
+}
+
+export interface ProfileReading<Profile> {
+  read: () => Promise<{ status: 'ready'; profiles: readonly Profile[] } | { status: 'unavailable' }>;
+  publish: (profiles: readonly Profile[]) => void;
+  expectedUserIds?: readonly string[];
+}
+
+/** Somebody who has just joined can be on the board before the list of its people has them. Answers how to stop. */
+export function publishProfilesWithRetry<Profile extends { userId: string }>({
+  read,
+  publish,
+  expectedUserIds = [],
+}: ProfileReading<Profile>): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isStopped = false;
+
+  async function readOnce(count: number): Promise<void> {
+    const answer = await read().catch(() => null);
+    if (isStopped) return;
+    if (answer?.status === 'ready') publish(answer.profiles);
+    const known = answer?.status === 'ready' ? answer.profiles.map(({ userId }) => userId) : [];
+    const isDone = known.length > 0 && expectedUserIds.every((userId) => known.includes(userId));
+    if (!isDone && count < MOST_READS) timer = setTimeout(() => void readOnce(count + 1), count * READ_STEP_MS);
+  }
+
+  void readOnce(1);
+  return () => {
+    isStopped = true;
+    clearTimeout(timer);
   };
 }

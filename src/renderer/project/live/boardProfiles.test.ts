@@ -1,0 +1,24 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { createBoardProfiles } from './boardProfiles.ts';
+
+afterEach(() => vi.useRealTimers());
+
+const listing = (...userIds: string[]) => ({
+  success: true,
+  profiles: userIds.map((userId) => ({ userId, displayName: userId })),
+});
+
+it.each([
+  ['at once', [listing('mina', 'jun')], [0], ['mina', 'jun']],
+  ['after a failure', [{ success: false }, listing('mina', 'jun')], [0, 1_000], ['mina', 'jun']],
+  ['of those that three reads bring', [listing('mina'), listing('mina'), listing()], [0, 1_000, 3_000], ['mina']],
+])('learns the names %s', async (_case, answers, times, named) => {
+  vi.useFakeTimers({ now: 0 });
+  const readAt: number[] = [];
+  const invoke = (async () => answers[readAt.push(Date.now()) - 1]) as unknown as InvokeMain;
+  const { learn, profiles } = createBoardProfiles({ userId: 'me', boardId: 'b' }, invoke);
+  await learn(['mina', 'jun']);
+  await vi.runAllTimersAsync();
+  expect([readAt, [...profiles.getState().keys()]]).toEqual([times, named]);
+});
