@@ -6,11 +6,12 @@ import {
   stripBoardBodyFields,
 } from '../../../shared/board/boardBodyLoadState.ts';
 import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
+import { collectThumbnailAssets } from '../../../shared/board/mediaKinds.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
 import { healParents } from '../../../shared/board/nodeTree.ts';
 import { cloneBoardList, cloneBoardRecord } from '../../../shared/board/plainValues.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
-import { isRecord, type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
+import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
 
 const UNTITLED = 'Untitled';
 const ASSET_ID = /^[0-9a-f]{64}$/;
@@ -117,11 +118,7 @@ export function resolveBoardThumbnailAssetId(board: BoardRecord): string | null 
   const chosen = [board.thumbnailAssetId, board.thumbnail_asset_id, board.thumbnail].find(isAssetId);
   if (chosen) return chosen;
   if (!isBoardBodyLoaded(board)) return isAssetId(board.catalogThumbnailAssetId) ? board.catalogThumbnailAssetId : null;
-  return (
-    listOf(board.nodes)
-      .map(({ data }) => recordOf(data).assetId)
-      .find(isAssetId) ?? null
-  );
+  return collectThumbnailAssets(listOf(board.nodes)).assetIds.find(isAssetId) ?? null;
 }
 
 function isAssetId(value: unknown): value is string {

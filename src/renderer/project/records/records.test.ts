@@ -47,7 +47,12 @@ describe('board records', () => {
 
   it('show the chosen picture, else the first one', () => {
     const [chosen, first] = ['a'.repeat(64), 'b'.repeat(64)];
-    const nodes = [{ data: { assetId: 'no id' } }, { data: { assetId: first } }];
+    const nodes = [
+      { data: { assetId: 'no id' } },
+      { type: 'documentFileNode', data: { assetId: 'c'.repeat(64) } },
+      { data: { assetId: 'd'.repeat(64), mimeType: 'model/gltf-binary' } },
+      { data: { assetId: first } },
+    ];
     expect(resolveBoardThumbnailAssetId({ ...whole, nodes, thumbnailAssetId: chosen })).toBe(chosen);
     expect(resolveBoardThumbnailAssetId({ ...whole, nodes })).toBe(first);
     expect(resolveBoardThumbnailAssetId({ ...listed, catalogThumbnailAssetId: first })).toBe(first);
