@@ -1,14 +1,16 @@
 import { FolderOpen, LayoutGrid, List, Plus, Sparkles, Star } from 'lucide-react';
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectRecord } from '../../shared/board/records.ts';
+import { importWithRetry } from '../app/pages/importWithRetry.ts';
 import { openPage } from '../app/pages/navigation.ts';
 import type { PageProps } from '../app/pages/pageRegistry.ts';
 import { markStartup } from '../app/session/startupReport.ts';
 import { projects, syncSupabaseProjects } from '../project/index.ts';
 import { Button, IconButton, ListState, Message, Select, SkeletonRows, SkeletonTiles } from '../ui/index.ts';
 import { useStoredChoice } from '../ui/storedChoice.ts';
+import { staleProjectFigures } from './figures/projectFigures.ts';
 import { folderNameOf } from './folderNames.ts';
 import styles from './HomePage.module.css';
 import { layoutSetting, orderSetting } from './listSettings.ts';
@@ -21,14 +23,24 @@ import { type ListPlace, listProjects, PROJECT_ORDERS, type ProjectOrder } from 
 import { RefreshButton } from './rowControls.tsx';
 import { TrashList } from './TrashList.tsx';
 
+const HomePanel = lazy(() => importWithRetry(() => import('./recent/HomePanel.tsx'), { label: 'recent' }));
+
 export default function HomePage({ params }: PageProps) {
   useTranslation(['common', 'tools']);
   const folders = useStore(projects.store, (state) => state.projects);
   const place = params.in ?? 'all';
+  const Screen = place === 'recent' ? HomePanel : place === 'trash' && TrashList;
+  useEffect(() => staleProjectFigures, []);
   return (
     <div className={styles.home}>
       <ProjectPanel folders={folders} place={place} />
-      {place === 'trash' ? <TrashList /> : <Projects key={place} folders={folders} place={placeOf(place, folders)} />}
+      {Screen ? (
+        <Suspense fallback={null}>
+          <Screen />
+        </Suspense>
+      ) : (
+        <Projects key={place} folders={folders} place={placeOf(place, folders)} />
+      )}
     </div>
   );
 }

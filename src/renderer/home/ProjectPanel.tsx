@@ -1,4 +1,4 @@
-import { Folder, FolderPlus, LayoutGrid, Plus, Star, Trash2, Users, UsersRound } from 'lucide-react';
+import { Clock, Folder, FolderPlus, LayoutGrid, Plus, Star, Trash2, Users, UsersRound } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
@@ -16,7 +16,7 @@ import { openShareDialog } from './sharing/shareDialogState.ts';
 
 export interface ProjectPanelProps {
   folders: readonly ProjectRecord[];
-  /** The `in` of the address: "all", "starred", "trash" or a folder's id. */
+  /** The `in` of the address: "all", "recent", "starred", "trash" or a folder's id. */
   place: string;
 }
 
@@ -73,6 +73,12 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
           count={boards.length}
           link="all"
           isCurrent={place === 'all'}
+        />
+        <Entry
+          icon={<Clock size={16} strokeWidth={1.6} aria-hidden />}
+          label={t('home.title')}
+          link="recent"
+          isCurrent={place === 'recent'}
         />
         <Entry
           icon={<Star size={16} strokeWidth={1.6} aria-hidden />}

@@ -1,6 +1,6 @@
 /** What every row of a project list offers beside opening it. */
 import { Ellipsis, RefreshCw, Star } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, type MenuAnchor } from '../ui/index.ts';
 import type { BoardKind } from './projectItems.ts';
@@ -10,9 +10,9 @@ const MENU_GAP = 4;
 /** Into the row from its lower left corner. */
 const KEYBOARD_MENU_INSET = { x: 12, y: 8 };
 
-export function StarToggle({ starred, onToggle }: { starred: boolean; onToggle: () => void }) {
+export function StarToggle({ starred, name, onToggle }: { starred: boolean; name?: string; onToggle: () => void }) {
   const { t } = useTranslation();
-  const label = t(starred ? 'boardList.unstar' : 'boardList.star');
+  const label = name ?? t(starred ? 'boardList.unstar' : 'boardList.star');
   return (
     <button
       type="button"
@@ -21,7 +21,6 @@ export function StarToggle({ starred, onToggle }: { starred: boolean; onToggle: 
       aria-label={label}
       aria-pressed={starred}
       title={label}
-      tabIndex={-1}
       onKeyDown={(event) => event.stopPropagation()}
       onClick={(event) => {
         event.stopPropagation();
@@ -88,6 +87,11 @@ function focusTargetOf(row: HTMLElement): HTMLElement | null {
 export function RefreshButton({ refresh }: { refresh: () => Promise<unknown> }) {
   const { t } = useTranslation();
   const [isBusy, setBusy] = useState(false);
+  const pressed = useRef<HTMLElement | null>(null);
+  // A button loses the focus while it is disabled.
+  useEffect(() => {
+    if (!isBusy && document.activeElement === document.body) pressed.current?.focus({ preventScroll: true });
+  }, [isBusy]);
   return (
     <IconButton
       icon={RefreshCw}
@@ -95,7 +99,8 @@ export function RefreshButton({ refresh }: { refresh: () => Promise<unknown> }) 
       disabled={isBusy}
       aria-busy={isBusy}
       className={styles.refresh}
-      onClick={() => {
+      onClick={({ currentTarget }) => {
+        pressed.current = currentTarget;
         setBusy(true);
         void refresh().finally(() => setBusy(false));
       }}

@@ -85,7 +85,8 @@ export function useListWindow(
       if (!outer || !inner) return;
       const listTop = inner.getBoundingClientRect().top - outer.getBoundingClientRect().top + outer.scrollTop;
       const top = listTop + Math.floor(position / columns) * (height + gap);
-      if (top < outer.scrollTop) outer.scrollTop = top - gap;
+      const covered = Number.parseFloat(getComputedStyle(outer).scrollPaddingTop) || 0;
+      if (top < outer.scrollTop + covered) outer.scrollTop = top - covered;
       else if (top + height > outer.scrollTop + outer.clientHeight) {
         outer.scrollTop = top + height + gap - outer.clientHeight;
       }

@@ -20,10 +20,11 @@ import {
 import { Thumbnail } from '../board/CreateFields.tsx';
 import { generateDock, toggleDock } from '../board/generateDock.ts';
 import { useSelectionInView } from '../board/useSelectionInView.ts';
-import { AI_TOOLS, type AiToolId } from '../tools/tools.ts';
+import { AI_TOOLS } from '../tools/tools.ts';
 import styles from './HistoryPanel.module.css';
 import { pictureIdOf, putOnBoard, reusePrompt } from './historyEntries.ts';
-import { HISTORY_TYPES, type HistoryTool, useHistoryList } from './historyList.ts';
+import { type HistoryTool, nameOfEntry, toolOf, useHistoryList } from './historyList.ts';
+import { useLegacyHistoryLabelMigration } from './legacyLabels.ts';
 
 /** Beside a board: everything that was made, ready to be used again. */
 export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
@@ -56,6 +57,7 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
   const { t } = useTranslation(['textToImage', 'tools', 'common']);
   const [tool, setTool] = useState<HistoryTool>('all');
   const list = useHistoryList(tool);
+  useLegacyHistoryLabelMigration();
   const toolNames = Object.entries(AI_TOOLS).map(([value, { label }]) => ({ value, label: textOf(label) }));
 
   async function reuse(entry: HistoryEntry): Promise<void> {
@@ -94,14 +96,14 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
               <button
                 type="button"
                 className={styles.picture}
-                aria-label={`${nameOf(entry)}: ${pickLabel}`}
+                aria-label={`${nameOfEntry(entry)}: ${pickLabel}`}
                 title={pickLabel}
                 onClick={() => void onPick(entry)}
               >
                 <EntryPicture assets={assets} entry={entry} />
               </button>
               <div className={styles.caption}>
-                <span>{nameOf(entry)}</span>
+                <span>{nameOfEntry(entry)}</span>
                 <ActionMenu
                   groups={() => [
                     {
@@ -119,7 +121,7 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
                     },
                   ]}
                 >
-                  <IconButton icon={Ellipsis} size="sm" label={t('entryMenu', { name: nameOf(entry) })} />
+                  <IconButton icon={Ellipsis} size="sm" label={t('entryMenu', { name: nameOfEntry(entry) })} />
                 </ActionMenu>
               </div>
             </li>
@@ -138,14 +140,4 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
 function EntryPicture({ assets, entry }: { assets: HistoryListProps['assets']; entry: HistoryEntry }) {
   const assetId = pictureIdOf(entry);
   return assetId && <Thumbnail assets={assets} assetId={assetId} />;
-}
-
-function toolOf({ type }: HistoryEntry): AiToolId | null {
-  const [tool] = Object.entries(HISTORY_TYPES).find(([, types]) => types.includes(type)) ?? [];
-  return (tool as AiToolId | undefined) ?? null;
-}
-
-function nameOf(entry: HistoryEntry): string {
-  const tool = toolOf(entry);
-  return tool ? textOf(AI_TOOLS[tool].label) : (entry.displayLabel ?? entry.type);
 }

@@ -3,7 +3,8 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { HistoryFilters, HistoryPageAnswer } from '../../../shared/channels/history.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent, useMainEvent } from '../../bridge/index.ts';
-import type { AiToolId } from '../tools/tools.ts';
+import { textOf } from '../../locales/index.ts';
+import { AI_TOOLS, type AiToolId } from '../tools/tools.ts';
 
 const PAGE_SIZE = 20;
 
@@ -20,6 +21,16 @@ export const HISTORY_TYPES: Readonly<Record<AiToolId, readonly string[]>> = {
 };
 
 export type HistoryTool = AiToolId | 'all';
+
+export function toolOf({ type }: HistoryEntry): AiToolId | null {
+  const [tool] = Object.entries(HISTORY_TYPES).find(([, types]) => types.includes(type)) ?? [];
+  return (tool as AiToolId | undefined) ?? null;
+}
+
+export function nameOfEntry(entry: HistoryEntry): string {
+  const tool = toolOf(entry);
+  return tool ? textOf(AI_TOOLS[tool].label) : (entry.displayLabel ?? entry.type);
+}
 
 export function buildHistoryCardQuery({ page, pageSize, payload, ...filters }: HistoryFilters): HistoryFilters {
   const whole = (value: unknown, least: number) =>

@@ -8,7 +8,7 @@ export const PAGES = {
     title: 'common:pages.project',
     icon: FolderOpen,
     ofOne: true,
-    load: () => import('../../home/project/ProjectPage.tsx'),
+    load: () => import('../../home/project/ProjectScreen.tsx'),
   },
   board: {
     title: 'common:pages.board',

@@ -2,7 +2,7 @@
 import type { ReviewOpenCount } from '../../../shared/channels/home.ts';
 import type { BoardListSummary, FiguresAnswer } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { type AccountScope, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 
 export type HomeReadResult<Figure> =
   { status: 'ready'; data: readonly Figure[] } | { status: 'unavailable'; data: null };
@@ -25,6 +25,36 @@ export async function loadBoardListSummaries(
 ): Promise<HomeReadResult<BoardListSummary>> {
   const answer = await invoke('project:list-summaries', { expectedUserId: userId ?? '', boardIds, from });
   return resultOf(answer, 'board_list_summaries_failed');
+}
+
+export interface RecentPage {
+  id: string;
+  boardId: string;
+  title: string;
+  icon: string | null;
+  updatedAt: string;
+}
+
+/** The newest first. What cannot be read shows nothing. */
+export async function readRecentPages(
+  scope: AccountScope,
+  boardIds: readonly string[],
+  { invoke = invokeMain, isCurrent = isAccountScopeCurrent }: RecentPagesParts = {},
+): Promise<{ status: 'ready'; data: readonly RecentPage[] }> {
+  const answer = boardIds.length > 0 ? await invoke('pages:list-recent', { boardIds }).catch(() => null) : null;
+  const pages = answer?.success && isCurrent(scope) ? answer.pages : [];
+  const data = pages
+    .map(({ id, boardId, title, icon, updatedAt, createdAt }) => ({
+      ...{ id, boardId, title: title ?? '', icon: icon ?? null },
+      updatedAt: updatedAt ?? createdAt ?? '',
+    }))
+    .sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
+  return { status: 'ready', data };
+}
+
+interface RecentPagesParts {
+  invoke?: InvokeMain;
+  isCurrent?: typeof isAccountScopeCurrent;
 }
 
 function resultOf<Figure>(answer: FiguresAnswer<Figure>, fallback: string): HomeReadResult<Figure> {

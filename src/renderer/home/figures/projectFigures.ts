@@ -41,6 +41,11 @@ export function useProjectFigures(boardId: string): ProjectFigureSet | undefined
   return useStore(figures, (held) => held[boardId]);
 }
 
+/** Whoever leaves the home goes to work, and the cards have to say what came of it. */
+export function staleProjectFigures(): void {
+  asked.clear();
+}
+
 /** Told by the board itself, which knows sooner. */
 export function noteOpenReviews(boardId: string, openReviews: number): void {
   figures.setState((held) => (held[boardId] ? { [boardId]: { ...held[boardId], openReviews } } : held));

@@ -116,10 +116,12 @@ function useShownTip(
     const lookSoon = () => requestAnimationFrame(look);
     addEventListener('hashchange', lookSoon);
     addEventListener('resize', lookSoon);
+    addEventListener('scroll', lookSoon, { capture: true });
     return () => {
       clearInterval(timer);
       removeEventListener('hashchange', lookSoon);
       removeEventListener('resize', lookSoon);
+      removeEventListener('scroll', lookSoon, { capture: true });
     };
   }, [state, words, surface, shownCount, leadsOnTo]);
 

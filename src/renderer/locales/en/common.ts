@@ -61,6 +61,16 @@ const common: typeof korean = {
     noBridge: 'This page opens inside the Tarvexbrd program.',
     unknown: 'This window cannot be opened yet.',
   },
+  home: {
+    title: 'Recent work',
+    generations: 'Made with AI',
+    generationsFailed: 'What you made could not be loaded.',
+    noGenerations: 'Create an image with AI, and it appears here.',
+    generationFallback: 'Result',
+    status: { success: 'Done', running: 'In progress', failed: 'Failed', cancelled: 'Cancelled' },
+    openProject: 'Open the project',
+    pages: 'Pages',
+  },
   boardList: {
     projects: 'Projects',
     all: 'All projects',

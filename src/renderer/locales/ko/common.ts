@@ -59,6 +59,16 @@ const common = {
     noBridge: '이 화면은 Tarvexbrd 프로그램 안에서 열려요.',
     unknown: '이 창은 아직 열 수 없어요.',
   },
+  home: {
+    title: '최근 작업',
+    generations: 'AI로 만든 결과',
+    generationsFailed: '만든 결과를 불러오지 못했어요.',
+    noGenerations: 'AI로 이미지를 만들면 여기에 모여요.',
+    generationFallback: '생성 결과',
+    status: { success: '완료', running: '만드는 중', failed: '실패', cancelled: '취소됨' },
+    openProject: '프로젝트 열기',
+    pages: '페이지',
+  },
   boardList: {
     projects: '프로젝트',
     all: '모든 프로젝트',

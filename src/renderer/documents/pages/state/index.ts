@@ -20,7 +20,7 @@ export function createPages({
     status: (pageId) => invoke('pages:edit-status', { pageId }),
   });
   const lists = createPageLists({ store, leases, invoke });
-  return { store, lists, detail: createPageDetail({ store, leases, invoke, drafts, lists }) };
+  return { store, leases, lists, detail: createPageDetail({ store, leases, invoke, drafts, lists }) };
 }
 
 /** The pages of this window. */

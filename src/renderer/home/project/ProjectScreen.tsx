@@ -1,27 +1,28 @@
-import { ChevronRight, Ellipsis, Frame, Plus } from 'lucide-react';
+import { ChevronRight, Frame, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage, pageLink } from '../../app/pages/navigation.ts';
 import type { PageProps } from '../../app/pages/pageRegistry.ts';
-import { ProjectPages } from '../../documents/pages/list/ProjectPages.tsx';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { ActionMenu, Button, IconButton, ListState, Message, SkeletonTiles } from '../../ui/index.ts';
+import { Button, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
 import { folderNameOf } from '../folderNames.ts';
 import { HelpTip } from '../help/HelpTip.tsx';
 import { ProjectNameField } from '../ProjectNameField.tsx';
 import { toggleStar } from '../projectCommands.ts';
 import { kindOf, type ProjectItem } from '../projectItems.ts';
 import { useProjectMenu } from '../projectMenu.tsx';
-import { BoardKindBadge, StarToggle } from '../rowControls.tsx';
+import { BoardKindBadge, MoreButton, StarToggle } from '../rowControls.tsx';
+import { SectionHome } from '../SectionHome.tsx';
 import { BoardTiles } from './BoardTiles.tsx';
 import { createBoard } from './boardCommands.ts';
-import styles from './ProjectPage.module.css';
+import { PageSection } from './PageSection.tsx';
+import styles from './ProjectScreen.module.css';
 import { useProjectBoards } from './useProjectBoards.ts';
 
-/** One project with its boards. */
-export default function ProjectPage({ params: { id = '' } }: PageProps) {
+/** One project with its boards and pages. */
+export default function ProjectScreen({ params: { id = '' } }: PageProps) {
   const { t } = useTranslation(['common', 'project', 'tools', 'pages']);
   const { projects: folders, status } = useStore(projects.store);
   const place = findBoard(folders, id);
@@ -38,6 +39,7 @@ function Project({ item }: { item: ProjectItem }) {
   const { t } = useTranslation(['common', 'project']);
   const { board, folder } = item;
   const [isRenaming, setRenaming] = useState(false);
+  const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const { groupsFor, dialogs } = useProjectMenu({ rename: () => setRenaming(true) });
   const { status, boards, pictures, reload } = useProjectBoards(board.id);
   const kind = kindOf(item);
@@ -63,18 +65,29 @@ function Project({ item }: { item: ProjectItem }) {
           {isOwn && (
             <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />
           )}
-          <ActionMenu groups={() => groupsFor(item).slice(1)} align="start">
-            <IconButton icon={Ellipsis} size="sm" label={t('boardList.more', { name: board.name })} />
-          </ActionMenu>
-          <span className={styles.space} />
-          {isOwn && (
-            <Button variant="primary" icon={Plus} data-help="new-board" onClick={() => void createBoard(board.id)}>
-              {t('project:boards.create')}
-            </Button>
-          )}
+          <MoreButton
+            label={t('boardList.more', { name: board.name })}
+            isOpen={menu !== null}
+            onOpen={setMenu}
+            onClose={() => setMenu(null)}
+          />
         </div>
       </header>
-      <section aria-label={t('project:boards.title')}>
+      <SectionHome
+        title={t('project:boards.title')}
+        action={
+          isOwn && (
+            <>
+              <span className={styles.help}>
+                <HelpTip surface="project" />
+              </span>
+              <Button variant="primary" icon={Plus} data-help="new-board" onClick={() => void createBoard(board.id)}>
+                {t('project:boards.create')}
+              </Button>
+            </>
+          )
+        }
+      >
         <ListState
           status={status}
           failure={t('project:boards.failed')}
@@ -85,11 +98,9 @@ function Project({ item }: { item: ProjectItem }) {
         >
           <BoardTiles projectId={board.id} boards={boards} pictures={pictures} canEdit={isOwn} />
         </ListState>
-      </section>
-      <ProjectPages boardId={board.id} canEdit={isOwn} />
-      <div className={styles.help}>
-        <HelpTip surface="project" />
-      </div>
+      </SectionHome>
+      <PageSection boardId={board.id} canEdit={isOwn} />
+      <PointMenu anchor={menu} groups={() => groupsFor(item).slice(1)} onClose={() => setMenu(null)} />
       {dialogs}
     </div>
   );

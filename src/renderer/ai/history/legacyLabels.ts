@@ -1,0 +1,24 @@
+/** Gives old entries of the history today's names, once on each computer. */
+import { useEffect } from 'react';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
+
+export const legacyLabelMigrationFlagKey = 'tarvexbrd.historyLabelsMigrated';
+
+/** For every screen that shows the history. A run that did not reach the server is made again by the next one. */
+export function useLegacyHistoryLabelMigration(): void {
+  useEffect(() => {
+    if (!hasDesktopBridge() || localStorage.getItem(legacyLabelMigrationFlagKey)) return;
+    let isShown = true;
+    invokeMain('history:migrate-legacy-labels').then(
+      ({ success, remoteSkipped, remoteError }) => {
+        if (isShown && success && !remoteSkipped && !remoteError)
+          localStorage.setItem(legacyLabelMigrationFlagKey, new Date().toISOString());
+      },
+      (error) => console.warn('[legacy-label-migration] history migration failed:', messageOf(error)),
+    );
+    return () => {
+      isShown = false;
+    };
+  }, []);
+}

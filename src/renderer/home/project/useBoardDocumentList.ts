@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import type { PageRecord } from '../../../shared/channels/pages.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { useLoaded } from '../../app/account/useLoaded.ts';
+import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
+import { pages } from '../../documents/pages/state/index.ts';
+
+const NO_ROWS: readonly PageRecord[] = [];
+
+/** The pages of a project: those that are known already, and then those of the server. */
+export function useBoardDocumentList(boardId: string) {
+  const rows = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
+  const [loaded, retry] = useLoaded(async () => {
+    await pages.lists.loadPages(boardId);
+    if (!pages.store.getState().pagesByBoard[boardId]) throw codedError('pages_list_failed');
+  });
+  return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
+}
+
+/** Who else is writing which of them. */
+export function useLeaseHolders(rows: readonly PageRecord[]): ReadonlyMap<string, LeaseHolder> {
+  const [holders, setHolders] = useState<ReadonlyMap<string, LeaseHolder>>(new Map());
+  useEffect(() => {
+    let isShown = true;
+    const ids = rows.map(({ id }) => id);
+    void pages.leases.readLeaseHolders(ids, () => isShown).then((read) => isShown && setHolders(read));
+    return () => {
+      isShown = false;
+    };
+  }, [rows]);
+  return holders;
+}

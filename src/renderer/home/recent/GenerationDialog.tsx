@@ -1,0 +1,51 @@
+import { FolderOpen } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { readDisplayEntry } from '../../ai/history/historyEntries.ts';
+import { LargePicture } from '../../ai/page/LargePicture.tsx';
+import { useLoaded } from '../../app/account/useLoaded.ts';
+import { accountAssets } from '../../project/pictures/accountAssets.ts';
+import { Button, Dialog } from '../../ui/index.ts';
+import { openProject } from '../projectCommands.ts';
+import { timeAgo } from '../timeAgo.ts';
+import styles from './HomePanel.module.css';
+import type { HomeGeneration } from './homeGenerations.ts';
+
+export interface GenerationDialogProps {
+  item: HomeGeneration;
+  title: string;
+  /** Absent when its project is gone. */
+  projectName: string | undefined;
+  onClose: () => void;
+}
+
+/** One entry of the history, large, with the words that it was made from. */
+export function GenerationDialog({
+  item: { entry, assetId, boardId },
+  title,
+  projectName,
+  onClose,
+}: GenerationDialogProps) {
+  const { t, i18n } = useTranslation();
+  const [loaded] = useLoaded(() => readDisplayEntry(entry));
+  const prompt = loaded.status === 'ready' && loaded.value?.userPrompt;
+  const openItsProject = boardId && projectName && (
+    <Button variant="primary" icon={FolderOpen} onClick={() => openProject(boardId)}>
+      {t('home.openProject')}
+    </Button>
+  );
+  return (
+    <Dialog open onClose={onClose} title={title} width={720} actions={openItsProject}>
+      <figure className={styles.large}>
+        <div>
+          <LargePicture assets={accountAssets} assetId={assetId ?? ''} />
+        </div>
+        <figcaption>
+          <p title={prompt || undefined}>{prompt}</p>
+          <small>
+            {[timeAgo(Date.parse(entry.createdAt), i18n.language), projectName].filter(Boolean).join(' · ')}
+          </small>
+        </figcaption>
+      </figure>
+    </Dialog>
+  );
+}

@@ -1,0 +1,120 @@
+/** What was made and written last, across all projects. */
+import { Sparkles } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { nameOfEntry } from '../../ai/history/historyList.ts';
+import { useLegacyHistoryLabelMigration } from '../../ai/history/legacyLabels.ts';
+import { useLoaded } from '../../app/account/useLoaded.ts';
+import { openPage } from '../../app/pages/navigation.ts';
+import { captureAccountScope, useMainEvent } from '../../bridge/index.ts';
+import { projects } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { Button, ListState, SkeletonTiles } from '../../ui/index.ts';
+import { readRecentPages } from '../figures/homeReads.ts';
+import home from '../HomePage.module.css';
+import { OfflineNote } from '../OfflineNote.tsx';
+import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
+import { ProjectPicture } from '../ProjectPicture.tsx';
+import { listProjects } from '../projectItems.ts';
+import { SectionHome, SectionNote } from '../SectionHome.tsx';
+import { GenerationDialog } from './GenerationDialog.tsx';
+import styles from './HomePanel.module.css';
+import { HomeTile } from './HomeTile.tsx';
+import { type HomeGeneration, readHomeGenerations } from './homeGenerations.ts';
+
+/** As many as the server is asked about at once. */
+const MOST_PROJECTS = 30;
+const MOST_PAGES = 12;
+
+export default function HomePanel() {
+  const { t } = useTranslation(['common', 'tools', 'pages', 'textToImage']);
+  const areProjectsKnown = useStore(projects.store, ({ status }) => status !== 'loading');
+  useLegacyHistoryLabelMigration();
+  return (
+    <div className={home.content}>
+      <header className={home.header}>
+        <h1>{t('home.title')}</h1>
+        <Button icon={Sparkles} onClick={() => openPage('textToImage')}>
+          {t('pages.textToImage')}
+        </Button>
+      </header>
+      <OfflineNote />
+      <div className={styles.sections}>
+        <SectionHome title={t('home.generations')}>
+          <Generations />
+        </SectionHome>
+        {areProjectsKnown && <Pages />}
+      </div>
+    </div>
+  );
+}
+
+function Generations() {
+  const { t } = useTranslation();
+  const nameOfProject = useProjectNames();
+  const [loaded, reload] = useLoaded(readHomeGenerations);
+  useMainEvent('job:completed', () => void reload());
+  const [open, setOpen] = useState<HomeGeneration | null>(null);
+  const items = loaded.status === 'ready' ? loaded.value : [];
+  const captionOf = ({ entry }: HomeGeneration) => nameOfEntry(entry) || t('home.generationFallback');
+  return (
+    <ListState
+      status={loaded.status}
+      failure={t('home.generationsFailed')}
+      onRetry={() => void reload()}
+      skeleton={<SkeletonTiles count={4} minWidth={152} />}
+      isEmpty={items.length === 0}
+      empty={<SectionNote>{t('home.noGenerations')}</SectionNote>}
+    >
+      <ul className={styles.tiles}>
+        {items.map((item) => (
+          <HomeTile
+            key={item.historyId}
+            caption={captionOf(item)}
+            label={nameOfProject(item.boardId)}
+            disabled={!item.clickable}
+            onClick={() => setOpen(item)}
+            status={item.status === 'success' ? null : item.status}
+            statusLabel={t(`home.status.${item.status}`)}
+            picture={item.assetId && <ProjectPicture seed={item.historyId} assetId={item.assetId} />}
+          />
+        ))}
+      </ul>
+      {open && (
+        <GenerationDialog
+          item={open}
+          title={captionOf(open)}
+          projectName={nameOfProject(open.boardId)}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </ListState>
+  );
+}
+
+function Pages() {
+  const { t, i18n } = useTranslation();
+  const nameOfProject = useProjectNames();
+  const [loaded] = useLoaded(() => {
+    const order = { place: { kind: 'all' }, order: 'edited', language: i18n.language } as const;
+    const newest = listProjects(projects.store.getState().projects, order).slice(0, MOST_PROJECTS);
+    return readRecentPages(
+      captureAccountScope(),
+      newest.map(({ board }) => board.id),
+    );
+  });
+  const recent = loaded.status === 'ready' ? loaded.value.data.slice(0, MOST_PAGES) : null;
+  // None were written, or they could not be read.
+  if (recent?.length === 0) return null;
+  const cards = recent?.map((page) => <PageCard key={page.id} page={page} remark={nameOfProject(page.boardId)} />);
+  return (
+    <SectionHome title={t('home.pages')}>{cards ? <PageCards>{cards}</PageCards> : <SkeletonPageCards />}</SectionHome>
+  );
+}
+
+/** Nothing for a project that is gone. */
+function useProjectNames(): (boardId: string | null) => string | undefined {
+  const folders = useStore(projects.store, (state) => state.projects);
+  return (boardId) => findBoard(folders, boardId ?? '')?.board.name;
+}

@@ -1,0 +1,38 @@
+/** The account's newest generations, as the home shows them. */
+import type { HistoryPageAnswer } from '../../../shared/channels/history.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { pictureIdOf } from '../../ai/history/historyEntries.ts';
+import { invokeMain } from '../../bridge/index.ts';
+
+export type GenerationStatus = 'success' | 'running' | 'failed' | 'cancelled';
+
+export interface HomeGeneration {
+  historyId: string;
+  /** It has a result to look at. */
+  clickable: boolean;
+  status: GenerationStatus;
+  assetId: string | null;
+  boardId: string | null;
+  entry: HistoryEntry;
+}
+
+/** By every word that writers of the history use for them; any other means that it is still on its way. */
+const ENDS: Readonly<Record<string, GenerationStatus>> = {
+  ...{ success: 'success', succeeded: 'success', completed: 'success' },
+  ...{ failed: 'failed', error: 'failed', cancelled: 'cancelled', canceled: 'cancelled' },
+};
+
+export async function readHomeGenerations(): Promise<HomeGeneration[]> {
+  const answer = (await invokeMain('history:query', { purpose: 'home', returnMeta: true })) as HistoryPageAnswer;
+  // Without the server's word, an empty list does not say that nothing was made.
+  if (answer.entries.length === 0 && answer.source !== 'remote') throw codedError(answer.reason ?? answer.source);
+  return answer.entries.map(homeGenerationOf);
+}
+
+function homeGenerationOf(entry: HistoryEntry): HomeGeneration {
+  const status = ENDS[entry.status.toLowerCase()] ?? 'running';
+  const assetId = pictureIdOf(entry) ?? null;
+  const clickable = status === 'success' && assetId !== null;
+  return { historyId: entry.id, clickable, status, assetId, boardId: entry.boardId ?? null, entry };
+}
