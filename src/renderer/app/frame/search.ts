@@ -21,7 +21,7 @@ export interface SearchSource {
 
 const HITS_PER_SOURCE = 6;
 
-const sources = new Set<() => SearchSource>([pageSource]);
+const sources = new Set<() => SearchSource>();
 
 /** Asked anew for every search, so that its heading follows the language. */
 export function addSearchSource(source: () => SearchSource): () => void {
@@ -34,12 +34,12 @@ export interface SearchResult {
   hits: SearchHit[];
 }
 
-/** A source that fails leaves the others their results. */
+/** The program's own screens come last. A source that fails leaves the others their results. */
 export async function searchEverywhere(query: string, signal: AbortSignal): Promise<SearchResult[]> {
   const wanted = query.trim();
   if (!wanted) return [];
   const results = await Promise.all(
-    [...sources].map(async (read) => {
+    [...sources, pageSource].map(async (read) => {
       const { heading, search } = read();
       try {
         return { heading, hits: (await search(wanted, signal)).slice(0, HITS_PER_SOURCE) };
