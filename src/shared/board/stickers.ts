@@ -28,7 +28,7 @@ export const CALLOUT_TONES: readonly CalloutTone[] = ['neutral', 'info', 'succes
 const STOCK_FONT_SIZES: readonly unknown[] = Object.values(STICKER_KINDS).map(({ fontSize }) => fontSize);
 
 export function normalizeStickerShape(shape: unknown): StickerShape {
-  return Object.hasOwn(STICKER_KINDS, String(shape)) ? (shape as StickerShape) : 'note';
+  return typeof shape === 'string' && Object.hasOwn(STICKER_KINDS, shape) ? (shape as StickerShape) : 'note';
 }
 
 export function normalizeCalloutTone(tone: unknown): CalloutTone {

@@ -9,6 +9,8 @@ interface Props {
   /** Leads out, beside trying again. */
   wayBack?: ReactNode;
   onRetry?: () => void;
+  /** Instead of the message, for a part that has no room for one. */
+  fallback?: ReactNode;
   children: ReactNode;
 }
 
@@ -26,6 +28,7 @@ export class ErrorBoundary extends Component<Props, { failed: boolean }> {
 
   override render() {
     if (!this.state.failed) return this.props.children;
+    if (this.props.fallback !== undefined) return this.props.fallback;
     const retry = () => {
       this.props.onRetry?.();
       this.setState({ failed: false });

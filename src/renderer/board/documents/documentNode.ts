@@ -7,6 +7,7 @@ import {
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import type { TextKey } from '../../locales/index.ts';
 
 export interface DocumentFacts {
@@ -51,7 +52,7 @@ export function fittedCard({ style }: BoardNode, ratio: number): { width: number
 /** Null for a node that holds no stored document. */
 export function documentOf({ type, data }: BoardNode): DocumentFacts | null {
   const { assetId, fileName, sizeBytes, previewAssetId, pageCount } = data;
-  const kind = documentKindOf(`.${data.kind}`);
+  const kind = documentKindOf(`.${textOf(data.kind)}`);
   if (type !== 'documentFileNode' || typeof assetId !== 'string' || !kind) return null;
   return {
     ...{ assetId, kind, fileName: typeof fileName === 'string' ? fileName : `document.${kind}` },

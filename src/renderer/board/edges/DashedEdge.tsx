@@ -1,3 +1,4 @@
+import { colourOf } from '../nodes/colours.ts';
 import { EDGE_DASHES, EDGE_WIDTH } from './boardEdges.ts';
 import styles from './DashedEdge.module.css';
 
@@ -21,7 +22,7 @@ export function DashedEdge({ id, sourceX, sourceY, targetX, targetY, style }: Da
         className={styles.edge}
         d={path}
         style={{
-          stroke: typeof style?.stroke === 'string' ? style.stroke : undefined,
+          stroke: colourOf(style?.stroke),
           strokeWidth: typeof style?.strokeWidth === 'number' ? style.strokeWidth : EDGE_WIDTH,
           strokeDasharray: EDGE_DASHES,
         }}

@@ -1,15 +1,21 @@
 import type { NodeProps } from '@xyflow/react';
 import { memo } from 'react';
+import { ErrorBoundary } from '../../app/errors/ErrorBoundary.tsx';
 import type { FlowNode } from '../canvas/flowNodes.ts';
 import styles from './BoardNodeView.module.css';
+import { cardView } from './card/CardNode.tsx';
 import { nodeViewOf } from './nodeViews.ts';
 
 export const BoardNodeView = memo(function BoardNodeView({ data: node, width = 0, height = 0 }: NodeProps<FlowNode>) {
   const { View } = nodeViewOf(node.type);
   const { opacity } = node.data;
+  const shown = { node, size: { width, height } };
   return (
     <div className={styles.node} style={typeof opacity === 'number' ? { opacity } : undefined}>
-      <View node={node} size={{ width, height }} />
+      {/* Others wrote it: one node that cannot be shown must not close the board to everybody. */}
+      <ErrorBoundary screen="board-node" fallback={<cardView.View {...shown} />}>
+        <View {...shown} />
+      </ErrorBoundary>
       {/* Where the flow library fastens the edges; they run from border to border by themselves. */}
       <i className={`source target ${styles.end}`} data-handlepos="right" />
     </div>

@@ -2,6 +2,8 @@
 import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
 import { isBoardNodeType } from '../../../shared/board/nodeKinds.ts';
 import { noteView } from '../../documents/pages/card/NoteNode.tsx';
+import type { Brush } from '../canvas/far/brush.ts';
+import type { SceneItem } from '../canvas/scene.ts';
 import { documentView } from '../documents/DocumentNode.tsx';
 import { linkView } from '../links/LinkNode.tsx';
 import { cardView } from './card/CardNode.tsx';
@@ -34,4 +36,13 @@ const NODE_VIEWS: Partial<Record<BoardNodeType, NodeView>> = {
 /** Kinds of later releases, and those whose screens are not there, are named cards. */
 export function nodeViewOf(type: string): NodeView {
   return (isBoardNodeType(type) && NODE_VIEWS[type]) || cardView;
+}
+
+export function paintNode(brush: Brush, item: SceneItem): void {
+  try {
+    nodeViewOf(item.node.type).paint(brush, item);
+  } catch {
+    // Others wrote it. It is reported when it is drawn whole, not with every move of the board.
+    cardView.paint(brush, item);
+  }
 }

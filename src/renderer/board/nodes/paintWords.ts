@@ -2,23 +2,17 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { type Brush, drawText } from '../canvas/far/brush.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
-import { textStyleOf } from '../text/textStyle.ts';
+import { inkOf, textStyleOf } from '../text/textStyle.ts';
 
 interface WordsOptions {
   padding?: number;
   /** Where in the node they stand, instead of the padding. */
   area?: Rect;
-  /** Without a colour of the text itself. */
-  colour?: string;
   centred?: boolean;
 }
 
 /** The words of a node as they are seen from afar. */
-export function paintWords(
-  brush: Brush,
-  item: SceneItem,
-  { padding = 0, area, colour, centred = false }: WordsOptions,
-): void {
+export function paintWords(brush: Brush, item: SceneItem, { padding = 0, area, centred = false }: WordsOptions): void {
   const text = plainTextOf(item.node.data.textHtml);
   if (!text) return;
   const { fontSize, fontWeight, textAlign, color } = textStyleOf(item.node);
@@ -31,7 +25,14 @@ export function paintWords(
   const rect = { x: item.x + x, y: item.y + y, width, height };
   drawText(
     brush,
-    { text, fontSize, weight: fontWeight, align: textAlign, colour: color || colour || brush.colours.ink, centred },
+    {
+      text,
+      fontSize,
+      weight: fontWeight,
+      align: textAlign,
+      colour: color || inkOf(item.node) || brush.colours.ink,
+      centred,
+    },
     rect,
   );
 }

@@ -3,11 +3,11 @@ import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { fitToWords, heightForWords } from './fitToWords.ts';
+import { heightForWords } from './fitToWords.ts';
 import styles from './RichText.module.css';
 import { handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
 import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
-import { cssOf, textStyleOf } from './textStyle.ts';
+import { cssOf } from './textStyle.ts';
 
 interface RichTextProps {
   node: BoardNode;
@@ -36,21 +36,7 @@ function Words({ html, node }: WordsProps) {
   useLayoutEffect(() => {
     if (element.current) element.current.innerHTML = html;
   }, [html]);
-  useFittingHeight(node);
-  return <div ref={element} className={styles.words} style={cssOf(textStyleOf(node))} data-node-content />;
-}
-
-/** Larger letters need more room. Only for who chose them: the others get the new height with the letters. */
-function useFittingHeight(node: BoardNode): void {
-  const canvas = useCanvas();
-  const { fontSize, fontFamily, fontWeight } = textStyleOf(node);
-  const look = `${fontSize} ${fontFamily} ${fontWeight}`;
-  const shown = useRef(look);
-  useLayoutEffect(() => {
-    if (shown.current === look) return;
-    shown.current = look;
-    if (canvas.state.getState().selection.nodes.has(node.id)) fitToWords(canvas, node.id, 'font-size');
-  }, [canvas, node.id, look]);
+  return <div ref={element} className={styles.words} style={cssOf(node)} data-node-content />;
 }
 
 function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: string | undefined }) {
@@ -60,8 +46,6 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
   const element = useRef<HTMLDivElement>(null);
   // What is written here is the newest; others who write in the same words are seen once it is closed.
   const first = useRef(html);
-
-  useFittingHeight(node);
 
   useEffect(() => {
     const editor = element.current;
@@ -85,7 +69,9 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
   );
 
   const save = () => {
-    const textHtml = sanitizeBoardHtml(element.current?.innerHTML.replace(/^(<br>|\s)+$/, ''));
+    // Empty lines and lists are no words. Where spaces are kept, the browser breaks lines by a character.
+    const written = element.current?.textContent?.trim() && element.current.innerHTML.replaceAll('\n', '<br>');
+    const textHtml = sanitizeBoardHtml(written);
     const set: PlainRecord = { data: { textHtml } };
     const height = heightForWords(node);
     if (height) set.style = { width: sizeOf(node).width, height };
@@ -98,7 +84,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
     <div
       ref={element}
       className={`${styles.words} ${styles.editor} nodrag nopan`}
-      style={cssOf(textStyleOf(node))}
+      style={cssOf(node)}
       role="textbox"
       tabIndex={0}
       aria-multiline

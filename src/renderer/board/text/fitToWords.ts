@@ -3,7 +3,9 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
+import { drawnElement, onceDrawn } from '../nodes/drawnElement.ts';
 import { resizingOf } from '../nodes/resizing.ts';
+import { heightAroundWords, normalizeShape } from '../nodes/shape/shapes.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 
 /** They keep the height that somebody gave them while their words fit into it. */
@@ -12,34 +14,44 @@ const GROWING: ReadonlySet<string> = new Set(['stickerNode', 'shapeNode']);
 /** Null when the node keeps its height, or is not drawn whole. */
 export function heightForWords(node: BoardNode): number | null {
   const { followsContent } = resizingOf(node);
-  const box = document.querySelector(`.react-flow__node[data-id="${CSS.escape(node.id)}"]`);
+  const box = drawnElement(node.id);
   const words = box?.querySelector<HTMLElement>('[data-node-content]');
   if (!words || !(followsContent || GROWING.has(node.type))) return null;
-  let needed = words.offsetHeight;
-  for (let around = words.parentElement; around && around !== box; around = around.parentElement) {
-    const { paddingTop, paddingBottom, borderTopWidth, borderBottomWidth } = getComputedStyle(around);
-    for (const edge of [paddingTop, paddingBottom, borderTopWidth, borderBottomWidth])
-      needed += Number.parseFloat(edge);
-  }
+  const needed =
+    node.type === 'shapeNode'
+      ? heightAroundWords(normalizeShape(node.data.shape), words.offsetHeight)
+      : words.offsetHeight + edgesAround(words, box);
   const { height } = sizeOf(node);
   const wanted = Math.max(nodeKindOf(node.type)?.minSize.height ?? 0, Math.ceil(needed));
   return wanted === height || (!followsContent && wanted < height) ? null : wanted;
+}
+
+function edgesAround(words: Element, box: Element | null): number {
+  let edges = 0;
+  for (let around = words.parentElement; around && around !== box; around = around.parentElement) {
+    const { paddingTop, paddingBottom, borderTopWidth, borderBottomWidth } = getComputedStyle(around);
+    for (const edge of [paddingTop, paddingBottom, borderTopWidth, borderBottomWidth]) edges += Number.parseFloat(edge);
+  }
+  return edges;
 }
 
 /** After somebody made a node too small for what it says. */
 export function growToContent(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
   const type = canvas.state.getState().scene.byId.get(nodeId)?.node.type ?? '';
   if (type === 'tableNode') fitRows(canvas, nodeId, merge);
-  else if (GROWING.has(type)) requestAnimationFrame(() => fitToWords(canvas, nodeId, merge));
+  else if (GROWING.has(type)) fitToWords(canvas, nodeId, merge);
 }
 
 /** Less than this is not worth a step of undo. */
 const TOLERANCE = 4;
 
+/** Once the change is drawn; `merge` is its step of undo. */
 export function fitToWords(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
-  const node = canvas.state.getState().scene.byId.get(nodeId)?.node;
-  const height = node && canvas.isEditable() ? heightForWords(node) : null;
-  if (!node || !height || Math.abs(height - sizeOf(node).height) < TOLERANCE) return;
-  const style = { width: sizeOf(node).width, height };
-  canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { style } }] }], { merge });
+  onceDrawn(nodeId, () => {
+    const node = canvas.state.getState().scene.byId.get(nodeId)?.node;
+    const height = node && canvas.isEditable() ? heightForWords(node) : null;
+    if (!node || !height || Math.abs(height - sizeOf(node).height) < TOLERANCE) return;
+    const style = { width: sizeOf(node).width, height };
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { style } }] }], { merge });
+  });
 }

@@ -1,42 +1,38 @@
 /** Writing in a text of the board. Every change ends with the element's own "input", so that one place saves it. */
 
 /** Markers that turn the line they begin into something, with the editing command that does it. */
-const TYPED_SHORTCUTS: ReadonlyMap<string, string> = new Map(
-  Object.entries({
-    '-': 'insertUnorderedList',
-    '*': 'insertUnorderedList',
-    '1.': 'insertOrderedList',
-    '1)': 'insertOrderedList',
-  }),
-);
+const TYPED_SHORTCUTS = Object.entries({
+  '-': 'insertUnorderedList',
+  '*': 'insertUnorderedList',
+  '1.': 'insertOrderedList',
+  '1)': 'insertOrderedList',
+});
 
+/** By the browser's own command, as all changes here: what goes past it would confuse its undo. */
 export function insertHtmlAtCaret(element: HTMLElement | null, html: string): void {
   if (!element || !html) return;
-  const selection = getSelection();
-  const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
-  const fragment = document.createRange().createContextualFragment(html);
-  const last = fragment.lastChild;
-  if (!range || !element.contains(range.commonAncestorContainer)) {
-    element.append(fragment);
-  } else {
-    range.deleteContents();
-    range.insertNode(fragment);
-    if (last) selection?.collapse(last.parentNode, [...(last.parentNode?.childNodes ?? [])].indexOf(last) + 1);
-  }
+  if (rangeIn(element)) document.execCommand('insertHTML', false, html);
+  else element.insertAdjacentHTML('beforeend', html);
   notifyChange(element);
 }
 
-/** True when the words before the caret were a marker, which is then gone. */
+/** True when the line before the caret was a marker, which is then gone. */
 export function applyTypedShortcut(element: HTMLElement): boolean {
   const selection = getSelection();
-  if (!selection?.isCollapsed || !selection.anchorNode || !element.contains(selection.anchorNode)) return false;
-  const text = textBeforeCaret(element, selection.anchorNode, selection.anchorOffset);
-  const command = text && TYPED_SHORTCUTS.get(text.data.slice(0, text.end));
-  if (!text || !command) return false;
-  text.node.deleteData(0, text.end);
-  document.execCommand(command);
-  notifyChange(element);
-  return true;
+  const before = rangeIn(element)?.cloneRange();
+  if (!selection || !before?.collapsed || caretBlock(element, 'li')) return false;
+  before.setStart(element, 0);
+  const words = before.toString();
+  const [marker, command] = TYPED_SHORTCUTS.find(([typed]) => words.endsWith(typed)) ?? [];
+  if (!command) return false;
+  // Only the browser knows where the line begins, among breaks, blocks and bold words.
+  selection.modify('extend', 'backward', 'paragraphboundary');
+  if (selection.toString() !== marker) {
+    selection.collapseToEnd();
+    return false;
+  }
+  document.execCommand('delete');
+  return run(element, command);
 }
 
 /** True when the key is dealt with and must not reach the element. */
@@ -51,26 +47,8 @@ function keyHandler(element: HTMLElement, { key, shiftKey }: KeyboardEvent): boo
   if (key === ' ') return applyTypedShortcut(element);
   if (key === 'Tab') return caretBlock(element, 'li') !== null && run(element, shiftKey ? 'outdent' : 'indent');
   if (key !== 'Enter') return false;
-  if (shiftKey) {
-    breakLine(element);
-    return true;
-  }
+  if (shiftKey) return run(element, 'insertLineBreak');
   return caretBlock(element, 'li') !== null && run(element, 'insertParagraph');
-}
-
-function breakLine(element: HTMLElement): void {
-  insertHtmlAtCaret(element, '<br>');
-  const selection = getSelection();
-  if (!selection?.rangeCount || !element.contains(selection.anchorNode)) return;
-  const caret = selection.getRangeAt(0);
-  const rest = caret.cloneRange();
-  rest.setEndAfter((caretBlock(element, 'li, p, div') ?? element).lastChild ?? element);
-  const behind = rest.cloneContents();
-  if (behind.textContent || behind.querySelector('br')) return;
-  // The last break of a block begins no line that could be written in; the one before it does.
-  caret.insertNode(document.createElement('br'));
-  caret.collapse(true);
-  notifyChange(element);
 }
 
 export function run(element: HTMLElement, command: string): boolean {
@@ -89,16 +67,8 @@ function caretBlock(element: HTMLElement, selector: string): Element | null {
   return block && element.contains(block) ? block : null;
 }
 
-/** The caret stands in a text, or between elements behind one. */
-function textBeforeCaret(element: HTMLElement, place: Node, offset: number) {
-  if (place instanceof Text) return { node: place, data: place.data, end: offset };
-  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-  const behind = place.childNodes[offset] ?? null;
-  let last: Text | null = null;
-  while (texts.nextNode()) {
-    const text = texts.currentNode as Text;
-    const isBefore = place.contains(text) && (!behind || text.compareDocumentPosition(behind) & 4);
-    if (isBefore) last = text;
-  }
-  return last && { node: last, data: last.data, end: last.length };
+function rangeIn(element: HTMLElement): Range | null {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+  return range && element.contains(range.commonAncestorContainer) ? range : null;
 }

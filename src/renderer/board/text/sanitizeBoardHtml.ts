@@ -3,6 +3,8 @@ import DOMPurify from 'dompurify';
 import { sanitizeRichTextNode } from '../../../shared/board/richText.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark br div p ul ol li'.split(' ');
+/** Not even the harmless attributes: the canvas finds its own parts by "data-" names. */
+const PLAIN_MARKUP = { ALLOWED_TAGS, ALLOWED_ATTR: [], ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false };
 const MOST_KEPT = 2_000;
 
 const clean = new Map<string, string>();
@@ -13,7 +15,7 @@ export function sanitizeBoardHtml(html: unknown): string {
   if (!/[<&]/.test(html)) return html;
   const known = clean.get(html);
   if (known !== undefined) return known;
-  const result = DOMPurify.sanitize(html, { ALLOWED_TAGS, ALLOWED_ATTR: [], KEEP_CONTENT: true });
+  const result = DOMPurify.sanitize(html, PLAIN_MARKUP);
   if (clean.size >= MOST_KEPT) clean.clear();
   clean.set(html, result);
   return result;
@@ -23,12 +25,42 @@ export function sanitizeBoardHtml(html: unknown): string {
 export function pastedRichText(html: string): string {
   // An inert document: nothing in it loads or runs.
   const { body } = new DOMParser().parseFromString(html, 'text/html');
+  spellOutLayout(body);
   const kept = [...body.childNodes]
     .map(sanitizeRichTextNode)
     .join('')
+    .replace(/\f*(^|$|<br>|<\/?(?:ul|ol|li)>)\f*/g, '$1')
+    .replace(/\f+/g, ' ')
     .replace(/(<br>)+$/, '');
   return sanitizeBoardHtml(kept);
 }
+
+const KEEPS_SPACES = 'pre, [style*="white-space:pre"], [style*="white-space: pre"], [style*="collapse: preserve"]';
+
+/**
+ * A text keeps every space and no style, so what the source said by those is said by tags. White space that only laid
+ * out the markup becomes a form feed, which is one space between words and nothing at the ends of a line.
+ */
+function spellOutLayout(body: HTMLElement): void {
+  for (const cell of body.querySelectorAll('td, th')) cell.append(' ');
+  const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+    if (!text.parentElement?.closest(KEEPS_SPACES)) text.nodeValue = text.nodeValue?.replace(/[ \t\r\n]+/g, '\f') ?? '';
+  }
+  // Some editors wrap all that they copy in it.
+  for (const bold of body.querySelectorAll('b')) {
+    if (bold.style.fontWeight === 'normal') bold.replaceWith(...bold.childNodes);
+  }
+  for (const block of body.querySelectorAll('div, p')) {
+    const before = block.previousSibling;
+    const isBehindWords = before && INLINE.test(before.nodeName) && before.textContent?.trim();
+    if (isBehindWords) block.before(body.ownerDocument.createElement('br'));
+    // An empty line is one break, not its own and that of its block.
+    if (!block.textContent) block.replaceWith(...block.childNodes);
+  }
+}
+
+const INLINE = /^(#text|span|a|b|strong|i|em|u|s|strike)$/i;
 
 const words = new Map<string, string>();
 

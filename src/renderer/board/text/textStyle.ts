@@ -2,7 +2,10 @@
 import type { CSSProperties } from 'react';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodeFactories.ts';
+import { normalizeStickerShape } from '../../../shared/board/stickers.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
+import { DARK_INK, inkOn } from '../nodes/colours.ts';
+import { noteColourOf } from '../nodes/sticker/noteColours.ts';
 
 export interface TextStyle {
   fontFamily: string;
@@ -34,6 +37,14 @@ export function fontStackOf(fontFamily: string): string {
   return FONT_FAMILIES.find(({ value }) => value === fontFamily)?.stack ?? FONT_FAMILIES[0].stack;
 }
 
-export function cssOf({ fontFamily, fontSize, fontWeight, fontStyle, textAlign, color }: TextStyle): CSSProperties {
-  return { fontFamily: fontStackOf(fontFamily), fontSize, fontWeight, fontStyle, textAlign, ...(color && { color }) };
+/** Of words without a colour of their own; empty for the ink of the theme. */
+export function inkOf({ type, data }: BoardNode): string {
+  if (type !== 'stickerNode')
+    return typeof data.bgOpacity === 'number' && data.bgOpacity < 0.5 ? '' : inkOn(data.bgColor);
+  return normalizeStickerShape(data.stickerShape) === 'note' ? inkOn(noteColourOf(data)) || DARK_INK : '';
+}
+
+export function cssOf(node: BoardNode): CSSProperties {
+  const { fontFamily, color, ...style } = textStyleOf(node);
+  return { ...style, fontFamily: fontStackOf(fontFamily), color: color || inkOf(node) || undefined };
 }

@@ -1,7 +1,7 @@
 import { AlignStartVertical } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
-import { IconButton, Popover } from '../../ui/index.ts';
+import { IconButton } from '../../ui/index.ts';
 import {
   type ActionGroup,
   actionContextOf,
@@ -12,6 +12,7 @@ import {
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { firstShortcut } from '../keyboard/shortcuts.ts';
 import styles from './ActionButtons.module.css';
+import { PanelButton } from './controls.tsx';
 
 interface ActionButtonsProps {
   groups: readonly ActionGroup[];
@@ -50,15 +51,10 @@ export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
 export function AlignButtons() {
   const { t } = useTranslation('canvas');
   return (
-    <Popover position="top">
-      <Popover.Target>
-        <IconButton icon={AlignStartVertical} label={t('align.label')} tipSide="top" />
-      </Popover.Target>
-      <Popover.Dropdown>
-        <div className={styles.align} data-own-pointer>
-          <ActionButtons groups={['align']} tipSide="bottom" />
-        </div>
-      </Popover.Dropdown>
-    </Popover>
+    <PanelButton icon={AlignStartVertical} label={t('align.label')}>
+      <div className={styles.align} data-own-pointer>
+        <ActionButtons groups={['align']} tipSide="bottom" />
+      </div>
+    </PanelButton>
   );
 }

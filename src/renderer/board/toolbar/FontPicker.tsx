@@ -1,9 +1,9 @@
 import { ChevronDown } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Popover } from '../../ui/index.ts';
 import { FONT_FAMILIES, fontStackOf } from '../text/textStyle.ts';
 import styles from './FontPicker.module.css';
+import { useOutsideClosePopover } from './useOutsideClosePopover.ts';
 
 interface FontPickerProps {
   value: string;
@@ -14,11 +14,11 @@ interface FontPickerProps {
 /** Every face is written in itself. */
 export function FontPicker({ value, disabled = false, onChange }: FontPickerProps) {
   const { t } = useTranslation('canvas');
-  const [isOpen, setOpen] = useState(false);
+  const { open, setOpen } = useOutsideClosePopover();
   const nameOf = (fontFamily: string) => t(`style.fonts.${(fontFamily || 'sans') as 'sans'}`);
   const shown = FONT_FAMILIES.some((face) => face.value === value) ? value : '';
   return (
-    <Popover position="bottom-start" opened={isOpen} onChange={setOpen}>
+    <Popover position="bottom-start" opened={open} onChange={setOpen}>
       <Popover.Target>
         <button
           type="button"
@@ -26,7 +26,7 @@ export function FontPicker({ value, disabled = false, onChange }: FontPickerProp
           style={{ fontFamily: fontStackOf(value) }}
           disabled={disabled}
           aria-label={`${t('style.font')}: ${nameOf(shown)}`}
-          onClick={() => setOpen(!isOpen)}
+          onClick={() => setOpen(!open)}
         >
           {nameOf(shown)}
           <ChevronDown size={14} strokeWidth={1.6} aria-hidden />

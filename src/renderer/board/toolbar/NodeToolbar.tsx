@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
+import { ErrorBoundary } from '../../app/errors/ErrorBoundary.tsx';
 import { removeSelection, toggleLock } from '../actions/selectionEdits.ts';
 import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
 import { SELECT_TOOL, type Selection } from '../canvas/canvas.ts';
@@ -12,7 +13,7 @@ import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
 import { takeFocus } from '../keyboard/followKeys.ts';
-import { isEditableTarget, WAITING_FIELD } from '../keyboard/isEditableTarget.ts';
+import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
@@ -49,7 +50,7 @@ export function NodeToolbar() {
     <Floating
       bounds={bounds}
       above={GAP + (isFrame ? FRAME_NAME : 0)}
-      key={`${first?.node.type}:${items.length}:${cells?.nodeId}`}
+      key={`${first?.id}:${items.length}:${cells?.nodeId}`}
     >
       <div
         className={styles.toolbar}
@@ -70,7 +71,11 @@ export function NodeToolbar() {
           <SelectedTable item={first} table={table} />
         ) : (
           <>
-            {Settings && <Settings items={items} />}
+            {Settings && (
+              <ErrorBoundary screen="board-toolbar" fallback={null}>
+                <Settings items={items} />
+              </ErrorBoundary>
+            )}
             {isStrokes && <StrokeSettings strokes={flowStrokes.filter(({ id }) => selection.strokes.has(id))} />}
             {(Settings || isStrokes) && <span className={styles.line} />}
             {items.length > 1 && <AlignButtons />}
@@ -85,7 +90,7 @@ export function NodeToolbar() {
 /** To the words or the cell that somebody was writing in, otherwise to the board. */
 function returnKeys(board: HTMLElement): void {
   const words = board.querySelector<HTMLElement>('[contenteditable="true"]');
-  const field = words ?? board.querySelector<HTMLElement>(`[${WAITING_FIELD}]`);
+  const field = words ?? board.querySelector<HTMLElement>('[data-cell] > textarea');
   if (field) field.focus({ preventScroll: true });
   else takeFocus(board);
   if (!words) return;

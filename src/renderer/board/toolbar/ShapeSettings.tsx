@@ -2,9 +2,11 @@ import { SquareDashed } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { SHAPE_DEFAULTS } from '../../../shared/board/nodeFactories.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { IconButton } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
+import { colourOf } from '../nodes/colours.ts';
 import { isOpenShape, normalizeShape, SHAPES } from '../nodes/shape/shapes.ts';
 import { SHAPE_ICONS } from '../tools/ToolOptionPanels.tsx';
 import { Choices } from './Choices.tsx';
@@ -18,7 +20,6 @@ export function ShapeSettings({ items }: SettingsProps) {
   const canvas = useCanvas();
   const data: PlainRecord = items[0]?.node.data ?? {};
   const shape = normalizeShape(data.shape);
-  const colourOf = (value: unknown, fallback: string) => (typeof value === 'string' ? value : fallback);
   return (
     <>
       <PanelButton icon={SHAPE_ICONS[shape]} label={t('shape.label')}>
@@ -35,22 +36,22 @@ export function ShapeSettings({ items }: SettingsProps) {
       {!isOpenShape(shape) && (
         <ColourButton
           label={t('style.fill')}
-          value={colourOf(data.bgColor, SHAPE_DEFAULTS.bgColor)}
+          value={colourOf(data.bgColor)}
           none={t('style.noColour')}
           onPick={(colour) => changeData(canvas, () => ({ bgColor: colour || 'transparent' }))}
         />
       )}
       <ColourButton
         label={t('style.stroke')}
-        value={colourOf(data.strokeColor, SHAPE_DEFAULTS.strokeColor)}
-        outline
+        value={colourOf(data.strokeColor) || SHAPE_DEFAULTS.strokeColor}
+        of="outline"
         onPick={(strokeColor) => changeData(canvas, () => ({ strokeColor }))}
       />
       <PanelButton icon={SquareDashed} label={t('style.strokeStyle')}>
         <div className={styles.panel}>
           <Choices
             label={t('style.strokeStyle')}
-            value={colourOf(data.strokeStyle, 'solid')}
+            value={textOf(data.strokeStyle) || 'solid'}
             choices={(['solid', 'dashed', 'dotted'] as const).map((kind) => [kind, t(`style.strokes.${kind}`)])}
             onChange={(strokeStyle) => changeData(canvas, () => ({ strokeStyle }))}
           />

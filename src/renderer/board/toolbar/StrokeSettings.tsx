@@ -25,7 +25,7 @@ export function StrokeSettings({ strokes }: { strokes: readonly FlowStroke[] }) 
           value={size}
           min={1}
           max={48}
-          onChange={(next) => change({ size: next }, 'stroke-size')}
+          onChange={(next) => change({ size: next }, ['stroke-size', ...strokes.map(({ id }) => id)].join(':'))}
         />
       </PanelButton>
     </>

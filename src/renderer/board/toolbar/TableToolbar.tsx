@@ -1,7 +1,4 @@
 import {
-  AlignCenter,
-  AlignLeft,
-  AlignRight,
   BetweenHorizontalStart,
   BetweenVerticalStart,
   Bold,
@@ -16,9 +13,18 @@ import {
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../shared/board/table/tableCommands.ts';
-import { cellIndex, EMPTY_CELL, type TableModel, type TableSelection } from '../../../shared/board/table/tableModel.ts';
+import {
+  cellIndex,
+  contains,
+  EMPTY_CELL,
+  rectOf,
+  type TableModel,
+  type TableSelection,
+} from '../../../shared/board/table/tableModel.ts';
 import { IconButton } from '../../ui/index.ts';
-import { ColourButton, FontSizeField } from './controls.tsx';
+import { inkOn } from '../nodes/colours.ts';
+import actionStyles from './ActionButtons.module.css';
+import { ColourButton, FontSizeField, TextAlignButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
 
 interface TableToolbarProps {
@@ -61,6 +67,7 @@ export function TableToolbar({ locked, table, selection, onChange, ...actions }:
         label={t(locked ? 'nodeToolbar.unlockFirst' : 'delete')}
         {...(!locked && { shortcut: 'Delete' })}
         tipSide="top"
+        className={actionStyles.danger}
         aria-disabled={locked}
         onClick={() => !locked && onDelete()}
       />
@@ -75,7 +82,7 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
   const { row, column, endRow, endColumn } = selection;
   const cell = table.cells[cellIndex(table, row, column)] ?? EMPTY_CELL;
   const isRange = endRow > row || endColumn > column;
-  const isMerged = table.merges.some((merge) => merge.row === row && merge.column === column);
+  const isMerged = table.merges.some((merge) => contains(rectOf(merge), selection));
   const change = (payload: Partial<typeof cell>) => onChange({ action: 'change-cells', payload });
   const buttons: readonly (readonly [LucideIcon, string, TableCommand])[] = [
     [BetweenHorizontalStart, t('table.insertRow'), { action: 'insert-row', payload: { position: 'after' } }],
@@ -83,8 +90,6 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
     [TableRowsSplit, t('table.deleteRows'), { action: 'delete-rows' }],
     [TableColumnsSplit, t('table.deleteColumns'), { action: 'delete-columns' }],
   ];
-  const alignment = { left: AlignLeft, center: AlignCenter, right: AlignRight }[cell.textAlign] ?? AlignLeft;
-  const nextAlignment = { left: 'center', center: 'right' }[cell.textAlign] ?? 'left';
   return (
     <span className={styles.cells} data-board-table-settings>
       <FontSizeField value={cell.fontSize} onChange={(fontSize) => change({ fontSize })} />
@@ -96,17 +101,13 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
         tipSide="top"
         onClick={() => change({ fontWeight: cell.fontWeight >= 600 ? 400 : 700 })}
       />
-      <IconButton
-        icon={alignment}
-        label={t('style.align')}
-        tipSide="top"
-        onClick={() => change({ textAlign: nextAlignment })}
-      />
+      <TextAlignButton value={cell.textAlign} onChange={(textAlign) => change({ textAlign })} />
       <ColourButton
         label={t('style.textColour')}
+        of="letters"
         value={cell.textColor}
         none={t('style.themeColour')}
-        shownWithout="var(--sorn-ink)"
+        shownWithout={inkOn(cell.backgroundColor) || 'var(--sorn-ink)'}
         onPick={(textColor) => change({ textColor })}
       />
       <ColourButton
@@ -119,7 +120,7 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
       {buttons.map(([icon, label, command]) => (
         <IconButton key={label} icon={icon} label={label} tipSide="top" onClick={() => onChange(command)} />
       ))}
-      {(isRange || isMerged) && (
+      {isRange && (
         <IconButton
           icon={isMerged ? TableCellsSplit : TableCellsMerge}
           label={t(isMerged ? 'table.split' : 'table.merge')}

@@ -1,15 +1,4 @@
-import {
-  AlignCenter,
-  AlignLeft,
-  AlignRight,
-  Bold,
-  Italic,
-  List,
-  ListOrdered,
-  type LucideIcon,
-  Strikethrough,
-  Underline,
-} from 'lucide-react';
+import { Bold, Italic, List, ListOrdered, type LucideIcon, Strikethrough, Underline } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PlainRecord } from '../../../shared/board/model.ts';
@@ -18,17 +7,10 @@ import { changeData } from '../actions/selectionEdits.ts';
 import { hasTextLook, type TextLook, toggleTextLook } from '../actions/textLooks.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { NOTE_INK } from '../nodes/sticker/noteColours.ts';
 import { run } from '../text/richTextEditing.ts';
-import { type TextStyle, textStyleOf } from '../text/textStyle.ts';
-import { ColourButton, FontSizeField } from './controls.tsx';
+import { inkOf, type TextStyle, textStyleOf } from '../text/textStyle.ts';
+import { ColourButton, FontSizeField, TextAlignButton } from './controls.tsx';
 import { FontPicker } from './FontPicker.tsx';
-
-const ALIGNMENTS: readonly (readonly [TextStyle['textAlign'], LucideIcon])[] = [
-  ['left', AlignLeft],
-  ['center', AlignCenter],
-  ['right', AlignRight],
-];
 
 export function TextSettings({ items }: { items: readonly SceneItem[] }) {
   const { t } = useTranslation('canvas');
@@ -39,9 +21,6 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
   const style = textStyleOf(first.node);
   const change = (next: Partial<TextStyle>, merge?: string) =>
     changeData(canvas, ({ node }) => ({ textStyle: { ...(node.data.textStyle as PlainRecord), ...next } }), merge);
-  const place = ALIGNMENTS.findIndex(([align]) => align === style.textAlign);
-  const [, alignIcon] = ALIGNMENTS[place] ?? [null, AlignLeft];
-  const [nextAlignment] = ALIGNMENTS[(place + 1) % ALIGNMENTS.length] ?? ['left'];
   const lookButton = (look: TextLook, icon: LucideIcon, shortcut: string) => (
     <IconButton
       icon={icon}
@@ -58,9 +37,10 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
       <FontSizeField value={style.fontSize} onChange={(fontSize) => change({ fontSize }, 'font-size')} />
       <ColourButton
         label={t('style.textColour')}
+        of="letters"
         value={style.color}
         none={t('style.themeColour')}
-        shownWithout={first.node.data.stickerShape === 'note' ? NOTE_INK : 'var(--sorn-ink)'}
+        shownWithout={inkOf(first.node) || 'var(--sorn-ink)'}
         onPick={(color) => change({ color })}
       />
       {isWriting ? (
@@ -71,12 +51,7 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
           {lookButton('italic', Italic, 'Mod+I')}
         </>
       )}
-      <IconButton
-        icon={alignIcon}
-        label={t('style.align')}
-        tipSide="top"
-        onClick={() => change({ textAlign: nextAlignment })}
-      />
+      <TextAlignButton value={style.textAlign} onChange={(textAlign) => change({ textAlign })} />
     </>
   );
 }

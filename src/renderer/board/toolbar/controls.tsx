@@ -1,13 +1,14 @@
 /** The small controls that the settings of several kinds share. */
 import { ColorInput, ColorPicker } from '@mantine/core';
-import { Blend, type LucideIcon } from 'lucide-react';
+import { AlignCenter, AlignLeft, AlignRight, Blend, type LucideIcon } from 'lucide-react';
 import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ColorSwatch, IconButton, NumberField, Popover, Slider, Tip, useEscape } from '../../ui/index.ts';
+import { ColorSwatch, IconButton, NumberField, Popover, Slider, Tip } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import styles from './NodeToolbar.module.css';
+import { useOutsideClosePopover } from './useOutsideClosePopover.ts';
 
 /** The last gives its place to no colour, where that can be chosen. */
 export const BOARD_COLOURS = [
@@ -37,7 +38,8 @@ interface ColourButtonProps {
   none?: string;
   /** What no colour looks like, where that is a colour after all. */
   shownWithout?: string;
-  outline?: boolean;
+  /** What takes the colour, where that is not an area. */
+  of?: 'outline' | 'letters';
   onPick: (colour: string) => void;
 }
 
@@ -48,19 +50,21 @@ export function ColourButton({
   nameOf = (colour) => colour,
   none,
   shownWithout,
-  outline,
+  of,
   onPick,
 }: ColourButtonProps) {
+  const { open, setOpen } = useOutsideClosePopover();
   const isNone = !value || value === 'transparent';
   const shown = colours ?? BOARD_COLOURS.slice(0, none ? -1 : undefined);
   return (
-    <Popover position="top">
+    <Popover position="top" opened={open} onChange={setOpen}>
       <Popover.Target>
         <ColourDot
           label={label}
           colour={isNone ? (shownWithout ?? 'transparent') : value}
-          data-none={(isNone && !outline && !shownWithout) || undefined}
-          data-outline={outline || undefined}
+          data-none={(isNone && !shownWithout) || undefined}
+          data-of={of}
+          onClick={() => setOpen(!open)}
         />
       </Popover.Target>
       <Popover.Dropdown>
@@ -173,6 +177,24 @@ export function FontSizeField({ value, onChange }: FontSizeFieldProps) {
   );
 }
 
+const ALIGNMENTS = [
+  { align: 'left', icon: AlignLeft, next: 'center' },
+  { align: 'center', icon: AlignCenter, next: 'right' },
+  { align: 'right', icon: AlignRight, next: 'left' },
+] as const;
+
+interface TextAlignButtonProps {
+  value: string;
+  onChange: (textAlign: (typeof ALIGNMENTS)[number]['align']) => void;
+}
+
+/** Shows how the lines stand, and goes round. */
+export function TextAlignButton({ value, onChange }: TextAlignButtonProps) {
+  const { t } = useTranslation('canvas');
+  const { icon, next } = ALIGNMENTS.find(({ align }) => align === value) ?? ALIGNMENTS[0];
+  return <IconButton icon={icon} label={t('style.align')} tipSide="top" onClick={() => onChange(next)} />;
+}
+
 interface PanelButtonProps {
   icon: LucideIcon;
   label: string;
@@ -181,13 +203,11 @@ interface PanelButtonProps {
 }
 
 export function PanelButton({ icon, label, children }: PanelButtonProps) {
-  const [isOpen, setOpen] = useState(false);
-  // The keys are the board's, which would let go of the selection.
-  useEscape(isOpen, () => setOpen(false));
+  const { open, setOpen } = useOutsideClosePopover();
   return (
-    <Popover position="top" opened={isOpen} onChange={setOpen}>
+    <Popover position="top" opened={open} onChange={setOpen}>
       <Popover.Target>
-        <IconButton icon={icon} label={label} tipSide="top" onClick={() => setOpen(!isOpen)} />
+        <IconButton icon={icon} label={label} tipSide="top" onClick={() => setOpen(!open)} />
       </Popover.Target>
       <Popover.Dropdown>{typeof children === 'function' ? children(() => setOpen(false)) : children}</Popover.Dropdown>
     </Popover>
@@ -209,7 +229,8 @@ export function Amount({ label, value, unit = '', ...range }: AmountProps) {
   return (
     <div className={styles.slider}>
       <span id={id}>{label}</span>
-      <Slider {...range} value={value} label={(shown) => `${shown}${unit}`} aria-labelledby={id} />
+      <span aria-hidden>{`${value}${unit}`}</span>
+      <Slider {...range} value={value} label={null} aria-labelledby={id} />
     </div>
   );
 }

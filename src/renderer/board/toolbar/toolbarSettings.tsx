@@ -4,7 +4,7 @@ import type { ComponentType } from 'react';
 import { useTranslation } from 'react-i18next';
 import { FREE_FRAME, framePresetIdFromLegacyLabel } from '../../../shared/board/framePresets.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
-import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
+import { type BoardNodeType, isBoardNodeType } from '../../../shared/board/nodeKinds.ts';
 import {
   CALLOUT_TONES,
   type CalloutTone,
@@ -16,7 +16,8 @@ import { PictureTools } from '../../ai/board/PictureTools.tsx';
 import { changeData, changeFramePreset, changeStickerShape } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { FRAME_COLOURS } from '../nodes/frame/frameColours.ts';
+import { colourOf } from '../nodes/colours.ts';
+import { FRAME_COLOURS, frameColourOf } from '../nodes/frame/frameColours.ts';
 import { NOTE_COLOURS, noteColourOf } from '../nodes/sticker/noteColours.ts';
 import { symbolLanguageOf } from '../symbols/SymbolView.tsx';
 import { FramePresets } from '../tools/FramePresets.tsx';
@@ -42,19 +43,18 @@ const SETTINGS: Partial<Record<BoardNodeType, ComponentType<SettingsProps>>> = {
 };
 
 export function settingsOf({ type }: BoardNode): ComponentType<SettingsProps> {
-  return SETTINGS[type as BoardNodeType] ?? OpacityButton;
+  return (isBoardNodeType(type) && SETTINGS[type]) || OpacityButton;
 }
 
 function TextNodeSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const { bgColor } = items[0]?.node.data ?? {};
   return (
     <>
       <TextSettings items={items} />
       <ColourButton
         label={t('style.background')}
-        value={typeof bgColor === 'string' ? bgColor : ''}
+        value={colourOf(items[0]?.node.data.bgColor)}
         none={t('style.noColour')}
         onPick={(colour) => changeData(canvas, () => ({ bgColor: colour || 'transparent' }))}
       />
@@ -73,7 +73,7 @@ function StickerSettings({ items }: SettingsProps) {
       <>
         <ColourButton
           label={t('style.colour')}
-          value={typeof data.color === 'string' ? data.color : ''}
+          value={colourOf(data.color)}
           none={t('style.themeColour')}
           shownWithout="var(--sorn-ink)"
           onPick={(color) => changeData(canvas, () => ({ color }))}
@@ -132,7 +132,7 @@ function FrameSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
   const { data }: { data: PlainRecord } = items[0]?.node ?? { data: {} };
-  const colour = FRAME_COLOURS[Number(data.colorIdx)] ?? '';
+  const colour = frameColourOf(data);
   const presetId = data.presetId ?? framePresetIdFromLegacyLabel(data.label, items[0]) ?? FREE_FRAME;
   return (
     <>

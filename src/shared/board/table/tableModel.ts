@@ -1,7 +1,7 @@
 /** The table that boards, pages and slides edit: tracks with relative sizes, cells row by row, and merges. */
 
 import { codedError } from '../../errors/codedError.ts';
-import { isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
+import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 import type { Size } from '../model.ts';
 
 export type TableCell = {
@@ -200,8 +200,8 @@ function isCount(value: unknown, limit: number): value is number {
 function trackSizes(value: unknown, count: number): number[] {
   const sizes: unknown[] = Array.isArray(value) ? value : [];
   return Array.from({ length: count }, (_, index) => {
-    const size = Number(sizes[index]);
-    return Number.isFinite(size) && size > 0 ? size : 1;
+    const size = finiteNumberOf(sizes[index]) ?? 0;
+    return size > 0 ? size : 1;
   });
 }
 

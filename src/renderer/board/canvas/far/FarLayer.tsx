@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { themeSetting } from '../../../ui/appearance.ts';
-import { nodeViewOf } from '../../nodes/nodeViews.ts';
+import { paintNode } from '../../nodes/nodeViews.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../CanvasContext.ts';
 import styles from './FarLayer.module.css';
 import { createFarSheet, type FarSheet } from './farView.ts';
@@ -18,7 +18,7 @@ export function FarLayer() {
 
   useLayoutEffect(() => {
     if (!still.current || !carried.current) return;
-    const shared = { canvas, paintNode: paint };
+    const shared = { canvas, paintNode };
     const all = [
       createFarSheet({ ...shared, surface: still.current, shows: 'still' }),
       createFarSheet({ ...shared, surface: carried.current, shows: 'carried' }),
@@ -49,6 +49,3 @@ export function FarLayer() {
     </>
   );
 }
-
-const paint: Parameters<typeof createFarSheet>[0]['paintNode'] = (brush, item) =>
-  nodeViewOf(item.node.type).paint(brush, item);

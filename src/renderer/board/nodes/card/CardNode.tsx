@@ -1,4 +1,5 @@
 import { File, FileSpreadsheet, FileText, Link2, type LucideIcon, Presentation } from 'lucide-react';
+import { isBoardNodeType } from '../../../../shared/board/nodeKinds.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
@@ -14,7 +15,7 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
 
 /** Names what lies behind the card; its own screen shows more. */
 function CardNode({ node }: NodeViewProps) {
-  const Icon = ICONS[node.type] ?? File;
+  const Icon = (isBoardNodeType(node.type) && ICONS[node.type]) || File;
   return (
     <div className={styles.card}>
       <Icon size={20} strokeWidth={1.6} aria-hidden />

@@ -2,7 +2,9 @@
 
 import { type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke, PlainRecord, Point } from '../../../../shared/board/model.ts';
-import { movedStroke, strokeBounds, strokePath } from '../../strokes/flowStrokes.ts';
+import { finiteNumberOf, isRecord, listOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { movedStroke, strokeBounds, strokePath, strokePoints } from '../../strokes/flowStrokes.ts';
+import { colourOf } from '../colours.ts';
 
 export interface DrawnLine {
   id: string;
@@ -23,11 +25,10 @@ const drawings = new WeakMap<PlainRecord, Drawing>();
 export function drawingOf({ data }: BoardNode): Drawing {
   const known = drawings.get(data);
   if (known) return known;
-  const strokes = Array.isArray(data.strokes) ? (data.strokes as FlowStroke[]) : [];
   const drawing = {
-    width: Number(data.width) || 1,
-    height: Number(data.height) || 1,
-    lines: strokes.map(drawnLine),
+    width: finiteNumberOf(data.width) || 1,
+    height: finiteNumberOf(data.height) || 1,
+    lines: strokesIn(data).map(drawnLine),
   };
   drawings.set(data, drawing);
   return drawing;
@@ -35,10 +36,10 @@ export function drawingOf({ data }: BoardNode): Drawing {
 
 export function drawnLine(stroke: FlowStroke): DrawnLine {
   return {
-    id: String(stroke.id),
+    id: textOf(stroke.id),
     path: strokePath(stroke),
-    color: typeof stroke.color === 'string' ? stroke.color : 'currentColor',
-    size: Number(stroke.size) || 2,
+    color: colourOf(stroke.color) || 'currentColor',
+    size: finiteNumberOf(stroke.size) || 2,
     opacity: typeof stroke.opacity === 'number' ? stroke.opacity : 1,
   };
 }
@@ -58,19 +59,23 @@ export function createDrawNode(strokes: readonly FlowStroke[]): BoardNode | null
 }
 
 /** The other way: the strokes of a drawing as they lie on the board. */
-export function strokesOfDrawing({ data }: BoardNode, { x, y, width, height }: Rect): FlowStroke[] {
-  const strokes = Array.isArray(data.strokes) ? (data.strokes as FlowStroke[]) : [];
-  const scale: Point = { x: width / (Number(data.width) || 1), y: height / (Number(data.height) || 1) };
-  return strokes.map((stroke) => ({
+export function strokesOfDrawing(node: BoardNode, { x, y, width, height }: Rect): FlowStroke[] {
+  const drawn = drawingOf(node);
+  const scale: Point = { x: width / drawn.width, y: height / drawn.height };
+  return strokesIn(node.data).map((stroke) => ({
     ...stroke,
     id: `stroke_${crypto.randomUUID()}`,
-    size: (Number(stroke.size) || 2) * scale.x,
-    points: (stroke.points as Point[]).map((point) => ({ x: x + point.x * scale.x, y: y + point.y * scale.y })),
+    size: drawnLine(stroke).size * scale.x,
+    points: strokePoints(stroke).map((point) => ({ x: x + point.x * scale.x, y: y + point.y * scale.y })),
   }));
+}
+
+function strokesIn({ strokes }: PlainRecord): FlowStroke[] {
+  return listOf(strokes).filter(isRecord) as FlowStroke[];
 }
 
 function inkBounds(stroke: FlowStroke): Rect {
   const { x, y, width, height } = strokeBounds(stroke);
-  const ink = (Number(stroke.size) || 0) / 2 + 1;
+  const ink = drawnLine(stroke).size / 2 + 1;
   return { x: x - ink, y: y - ink, width: width + 2 * ink, height: height + 2 * ink };
 }

@@ -1,4 +1,6 @@
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
@@ -8,41 +10,45 @@ import { frameColourOf } from './frameColours.ts';
 
 function FrameNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
-  const canvas = useCanvas();
   const isNaming = useCanvasState(({ editing }) => editing === node.id);
-  const label = typeof node.data.label === 'string' ? node.data.label : '';
-  const rename = (next: string) => {
-    canvas.write(null);
-    if (next.trim() === label) return;
-    canvas.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set: { data: { label: next.trim() } } }] }]);
-  };
+  const label = textOf(node.data.label);
   return (
     <div className={styles.frame} style={{ '--frame': frameColourOf(node.data) } as React.CSSProperties}>
       <div className={styles.caption} data-node-caption>
-        {isNaming ? (
-          <input
-            className={styles.name}
-            defaultValue={label}
-            maxLength={80}
-            aria-label={t('frame.name')}
-            data-own-escape
-            data-own-pointer
-            // biome-ignore lint/a11y/noAutofocus: the name is asked for
-            autoFocus
-            onFocus={(event) => event.currentTarget.select()}
-            onBlur={(event) => rename(event.currentTarget.value)}
-            onKeyDown={(event) => {
-              event.stopPropagation();
-              if (event.nativeEvent.isComposing) return;
-              if (event.key === 'Enter') event.currentTarget.blur();
-              if (event.key === 'Escape') canvas.write(null);
-            }}
-          />
-        ) : (
-          <span>{label || t('frame.unnamed')}</span>
-        )}
+        {isNaming ? <NameField nodeId={node.id} label={label} /> : <span>{label || t('frame.unnamed')}</span>}
       </div>
     </div>
+  );
+}
+
+/** Written as it is typed, like all words: a press on the board takes the field away without telling it. */
+function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
+  const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
+  const [{ before, merge }] = useState(() => ({ before: label, merge: crypto.randomUUID() }));
+  const rename = (next: string) =>
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id, set: { data: { label: next.trim() } } }] }], { merge });
+  return (
+    <input
+      className={styles.name}
+      defaultValue={before}
+      placeholder={t('frame.unnamed')}
+      maxLength={80}
+      aria-label={t('frame.name')}
+      data-own-escape
+      data-own-pointer
+      // biome-ignore lint/a11y/noAutofocus: the name is asked for
+      autoFocus
+      onFocus={(event) => event.currentTarget.select()}
+      onChange={(event) => rename(event.currentTarget.value)}
+      onBlur={() => canvas.write(null)}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === 'Escape' && event.currentTarget.value !== before) rename(before);
+        if (event.key === 'Escape' || event.key === 'Enter') canvas.write(null);
+      }}
+    />
   );
 }
 
@@ -60,7 +66,7 @@ function paint(brush: Brush, item: SceneItem): void {
   const fontSize = 12 / scale;
   if (width > fontSize * 5) {
     const name = { x, y: y - fontSize * 1.8, width, height: fontSize * 1.4 };
-    drawText(brush, { text: String(node.data.label ?? ''), fontSize, colour: colours.muted }, name);
+    drawText(brush, { text: textOf(node.data.label), fontSize, colour: colours.muted }, name);
   }
 }
 

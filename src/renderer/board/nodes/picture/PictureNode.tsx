@@ -1,6 +1,7 @@
 import { Box, ImageOff, Play } from 'lucide-react';
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { textOf } from '../../../../shared/records/looseValues.ts';
 import { WaitingPicture } from '../../../ai/board/WaitingPicture.tsx';
 import { isStoredModel, openModel } from '../../../ai/models/openModel.ts';
 import { readWaiting } from '../../../ai/run/waitingNode.ts';
@@ -25,7 +26,7 @@ function Picture({ node, size }: NodeViewProps) {
   const { assetId, isStill, turns } = pictureOf(node);
   const longSide = Math.max(size.width, size.height);
   const detail = useCanvasState(({ restZoom }) => pictureSizeFor(longSide * restZoom * devicePixelRatio));
-  const Mark = String(node.data.mimeType ?? node.data.assetType).startsWith('video') ? Play : Box;
+  const Mark = textOf(node.data.mimeType ?? node.data.assetType).startsWith('video') ? Play : Box;
   const isAcross = turns % 2 === 1;
   const turned: CSSProperties = {
     width: isAcross ? size.height : size.width,

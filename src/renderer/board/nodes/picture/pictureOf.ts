@@ -1,6 +1,7 @@
 /** Which stored picture a node shows, and how it is turned. */
 import { isMotionOrModelNode } from '../../../../shared/board/mediaKinds.ts';
 import type { BoardNode } from '../../../../shared/board/model.ts';
+import { finiteNumberOf } from '../../../../shared/records/looseValues.ts';
 
 export interface NodePicture {
   assetId: string | null;
@@ -19,6 +20,6 @@ export function pictureOf(node: BoardNode): NodePicture {
 }
 
 export function turnsOf(rotation: unknown): NodePicture['turns'] {
-  const turns = Math.round(Number(rotation) / 90) % 4;
-  return (Number.isFinite(turns) ? (turns + 4) % 4 : 0) as NodePicture['turns'];
+  const turns = Math.round((finiteNumberOf(rotation) ?? 0) / 90) % 4;
+  return ((turns + 4) % 4) as NodePicture['turns'];
 }

@@ -5,10 +5,11 @@ import { SHAPE_DEFAULTS } from '../../../../shared/board/nodeFactories.ts';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { RichText } from '../../text/RichText.tsx';
+import { colourOf } from '../colours.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintWords } from '../paintWords.ts';
 import styles from './ShapeNode.module.css';
-import { isOpenShape, lineDirectionOf, normalizeShape, STROKE_DASHES, shapePath, wordsAreaOf } from './shapes.ts';
+import { dashesOf, isOpenShape, lineDirectionOf, normalizeShape, shapePath, wordsAreaOf } from './shapes.ts';
 
 function ShapeNode({ node, size }: NodeViewProps) {
   const look = lookOf(node.data);
@@ -71,15 +72,15 @@ function paint(brush: Brush, item: SceneItem): void {
 function lookOf(data: PlainRecord) {
   const shape = normalizeShape(data.shape);
   const strokeWidth = typeof data.strokeWidth === 'number' ? data.strokeWidth : SHAPE_DEFAULTS.strokeWidth;
-  const bgColor = typeof data.bgColor === 'string' ? data.bgColor : SHAPE_DEFAULTS.bgColor;
+  const bgColor = colourOf(data.bgColor);
   return {
     shape,
     strokeWidth,
     direction: lineDirectionOf(data),
-    stroke: typeof data.strokeColor === 'string' && data.strokeColor ? data.strokeColor : SHAPE_DEFAULTS.strokeColor,
+    stroke: colourOf(data.strokeColor) || SHAPE_DEFAULTS.strokeColor,
     fill: isOpenShape(shape) || !bgColor || bgColor === 'transparent' ? 'none' : bgColor,
     fillOpacity: typeof data.bgOpacity === 'number' ? data.bgOpacity : 1,
-    dashes: STROKE_DASHES[String(data.strokeStyle)]?.(strokeWidth) || undefined,
+    dashes: dashesOf(data.strokeStyle, strokeWidth),
   };
 }
 

@@ -2,7 +2,7 @@
 
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Point, Size } from '../../../../shared/board/model.ts';
-import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { finiteNumberOf, recordOf } from '../../../../shared/records/looseValues.ts';
 
 export const SHAPES = ['rectangle', 'rounded', 'ellipse', 'triangle', 'diamond', 'line', 'arrow'] as const;
 export type ShapeKind = (typeof SHAPES)[number];
@@ -19,7 +19,7 @@ export function isOpenShape(shape: ShapeKind): boolean {
 /** Where a line leads in the area of its node, each way 1, -1 or 0 for straight through the middle. */
 export function lineDirectionOf({ lineDirection }: PlainRecord): Point {
   const { x, y } = recordOf(lineDirection);
-  const direction = { x: Math.sign(Number(x)) || 0, y: Math.sign(Number(y)) || 0 };
+  const direction = { x: Math.sign(finiteNumberOf(x) || 0), y: Math.sign(finiteNumberOf(y) || 0) };
   return direction.x || direction.y ? direction : { x: 1, y: 0 };
 }
 
@@ -96,8 +96,13 @@ export function wordsAreaOf(shape: ShapeKind, { width, height }: Size): Rect {
   };
 }
 
-export const STROKE_DASHES: Readonly<Record<string, (width: number) => string>> = {
-  solid: () => '',
-  dashed: (width) => `${width * 4} ${width * 3}`,
-  dotted: (width) => `0 ${width * 2.5}`,
-};
+/** The other way. The edges grow with the shape, so they cannot simply be added. */
+export function heightAroundWords(shape: ShapeKind, words: number): number {
+  const { top, bottom } = WORD_EDGES[shape] ?? { top: 0, bottom: 0 };
+  return Math.max(words + 2 * PADDING, (words + PADDING) / (1 - top), words / (1 - top - bottom));
+}
+
+export function dashesOf(strokeStyle: unknown, width: number): string | undefined {
+  if (strokeStyle === 'dashed') return `${width * 4} ${width * 3}`;
+  return strokeStyle === 'dotted' ? `0 ${width * 2.5}` : undefined;
+}

@@ -6,14 +6,14 @@ import { SymbolView } from '../../symbols/SymbolView.tsx';
 import { RichText } from '../../text/RichText.tsx';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintWords } from '../paintWords.ts';
-import { NOTE_INK, noteColourOf } from './noteColours.ts';
+import { noteColourOf } from './noteColours.ts';
 import styles from './StickerNode.module.css';
 
 function StickerNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
   const shape = normalizeStickerShape(node.data.stickerShape);
   if (shape === 'symbol') return <SymbolView data={node.data} />;
-  const colour = shape === 'note' ? { backgroundColor: noteColourOf(node.data), color: NOTE_INK } : undefined;
+  const colour = shape === 'note' ? { backgroundColor: noteColourOf(node.data) } : undefined;
   return (
     <div
       className={styles.sticker}
@@ -33,8 +33,7 @@ function paint(brush: Brush, item: SceneItem): void {
   if (shape === 'symbol') surface.fillStyle = colours.muted;
   const inset = shape === 'symbol' ? item.width / 4 : 0;
   surface.fillRect(item.x + inset, item.y + inset, item.width - 2 * inset, item.height - 2 * inset);
-  if (shape !== 'symbol')
-    paintWords(brush, item, { padding: 12, centred: true, ...(shape === 'note' && { colour: NOTE_INK }) });
+  if (shape !== 'symbol') paintWords(brush, item, { padding: 12, centred: true });
 }
 
 export const stickerView: NodeView = {

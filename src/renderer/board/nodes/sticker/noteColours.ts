@@ -1,5 +1,6 @@
-/** Paper, the same in both themes, with an ink that is read on all of them. */
+/** Paper, the same in both themes. */
 import type { PlainRecord } from '../../../../shared/board/model.ts';
+import { colourOf } from '../colours.ts';
 
 export const NOTE_COLOURS = [
   '#f3dc8e',
@@ -11,8 +12,7 @@ export const NOTE_COLOURS = [
   '#cfc0e0',
   '#e7e1d6',
 ] as const;
-export const NOTE_INK = '#2c2a27';
 
 export function noteColourOf({ bgColor }: PlainRecord): string {
-  return typeof bgColor === 'string' && bgColor ? bgColor : NOTE_COLOURS[0];
+  return colourOf(bgColor) || NOTE_COLOURS[0];
 }

@@ -12,10 +12,11 @@ import {
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
-import { fontStackOf } from '../../text/textStyle.ts';
+import { inkOn } from '../colours.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { changeTable, settleBorder } from './boardTables.ts';
 import { CellEditor } from './CellEditor.tsx';
+import { CellView } from './CellView.tsx';
 import { TableHandles } from './TableHandles.tsx';
 import styles from './TableNode.module.css';
 import { edgesOf } from './tableEdges.ts';
@@ -32,37 +33,22 @@ function TableNode({ node, size }: NodeViewProps) {
   return (
     <div className={styles.table} style={tracksOf(table)}>
       {visibleTableCells(table).map((visible) => {
-        const { row, column, rowSpan, columnSpan, cell } = visible;
+        const { cell, ...place } = visible;
         const isSelected = cells !== null && contains(cells, rectOf(visible));
         const isFirst =
           isSelected && contains(rectOf(visible), { ...cells, endRow: cells.row, endColumn: cells.column });
-        const isWriting = isFirst && cells.mode === 'editing';
+        const hasEditor = isFirst && canvas.isEditable();
+        const isWriting = hasEditor && cells.mode === 'editing';
         return (
-          <div
-            key={`${row}:${column}`}
-            className={styles.cell}
-            data-cell={`${row}:${column}`}
-            data-selected={isSelected || undefined}
-            style={{
-              gridArea: `${row + 1} / ${column + 1} / span ${rowSpan} / span ${columnSpan}`,
-              alignItems: ALIGN[cell.verticalAlign],
-              textAlign: cell.textAlign as 'left',
-              color: cell.textColor || undefined,
-              backgroundColor: cell.backgroundColor || undefined,
-              fontFamily: fontStackOf(cell.fontFamily),
-              fontSize: cell.fontSize,
-              fontWeight: cell.fontWeight,
-              fontStyle: cell.fontStyle,
-              textDecoration: [cell.underline && 'underline', cell.linethrough && 'line-through']
-                .filter(Boolean)
-                .join(' '),
-            }}
+          <CellView
+            key={`${place.row}:${place.column}`}
+            {...place}
+            {...cell}
+            isSelected={isSelected}
+            isWriting={isWriting}
           >
-            {!isWriting && <span>{cell.text}</span>}
-            {isFirst && canvas.isEditable() && (
-              <CellEditor text={cell.text} isWaiting={!isWriting} selection={cells} onChange={change} />
-            )}
-          </div>
+            {hasEditor && <CellEditor text={cell.text} isWaiting={!isWriting} selection={cells} onChange={change} />}
+          </CellView>
         );
       })}
       {isAlone && node.data.locked !== true && canvas.isEditable() && (
@@ -85,8 +71,6 @@ function TableNode({ node, size }: NodeViewProps) {
     </div>
   );
 }
-
-const ALIGN: Readonly<Record<string, string>> = { top: 'start', middle: 'center', bottom: 'end' };
 
 function tracksOf({ columnWidths, rowHeights }: TableModel) {
   // In thousands, because shares that add up to less than one leave a part of the table empty.
@@ -119,8 +103,9 @@ function paint(brush: Brush, item: SceneItem): void {
     }
     surface.strokeRect(rect.x, rect.y, rect.width, rect.height);
     const words = { x: rect.x + 8, y: rect.y, width: Math.max(1, rect.width - 16), height: rect.height };
-    const { text, fontSize, fontWeight: weight, textColor } = cell;
-    drawText(brush, { text, fontSize, weight, colour: textColor || colours.ink, centred: true }, words);
+    const { text, fontSize, fontWeight: weight } = cell;
+    const colour = cell.textColor || inkOn(cell.backgroundColor) || colours.ink;
+    drawText(brush, { text, fontSize, weight, colour, align: cell.textAlign as 'left', centred: true }, words);
   }
 }
 

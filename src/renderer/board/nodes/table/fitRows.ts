@@ -1,6 +1,7 @@
 /** Rows grow until their texts fit. They never shrink by themselves, because somebody chose their heights. */
 import { type TableModel, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
+import { onceDrawn } from '../drawnElement.ts';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
@@ -9,14 +10,14 @@ const AROUND = 9;
 
 /** Once the change is drawn; `merge` is its step of undo. */
 export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
-  requestAnimationFrame(() => {
+  onceDrawn(nodeId, (element) => {
     const item = canvas.state.getState().scene.byId.get(nodeId);
     const table = item && tableOfNode(item.node);
-    const element = document.querySelector(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`);
-    if (!table || !element || !canvas.isEditable()) return;
+    if (!table || !canvas.isEditable()) return;
     const edges = edgesOf(table.rowHeights, item.height);
     const heights = table.rowHeights.map((_, row) => (edges[row + 1] ?? 0) - (edges[row] ?? 0));
-    const grown = grownHeights(table, heights, (row, column) => textHeight(element, row, column));
+    const needed = textHeights(element);
+    const grown = grownHeights(table, heights, (row, column) => needed.get(`${row}:${column}`) ?? 0);
     const height = Math.ceil(grown.reduce((sum, one) => sum + one, 0));
     if (height <= item.height + 1) return;
     // Tracks keep their scale: a further row has the size 1.
@@ -41,7 +42,12 @@ function grownHeights(
   return grown;
 }
 
-function textHeight(element: Element, row: number, column: number): number {
-  const text = element.querySelector<HTMLElement>(`[data-cell="${row}:${column}"] > :not([data-waiting])`);
-  return text?.offsetHeight ? text.offsetHeight + AROUND : 0;
+function textHeights(element: Element): Map<string | undefined, number> {
+  const texts = element.querySelectorAll<HTMLElement>('[data-cell] > :not([data-waiting])');
+  return new Map(
+    [...texts].map(({ parentElement, offsetHeight }) => [
+      parentElement?.dataset.cell,
+      offsetHeight && offsetHeight + AROUND,
+    ]),
+  );
 }

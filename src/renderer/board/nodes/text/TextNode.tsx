@@ -2,21 +2,26 @@ import { useTranslation } from 'react-i18next';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { RichText } from '../../text/RichText.tsx';
+import { colourOf } from '../colours.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintWords } from '../paintWords.ts';
 import styles from './TextNode.module.css';
 
 function TextNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
-  const { bgColor } = node.data;
   return (
-    <div className={styles.text} style={typeof bgColor === 'string' ? { backgroundColor: bgColor } : undefined}>
+    <div className={styles.text} style={{ backgroundColor: colourOf(node.data.bgColor) }}>
       <RichText node={node} placeholder={t('text.placeholder')} />
     </div>
   );
 }
 
 function paint(brush: Brush, item: SceneItem): void {
+  const fill = colourOf(item.node.data.bgColor);
+  if (fill) {
+    brush.surface.fillStyle = fill;
+    brush.surface.fillRect(item.x, item.y, item.width, item.height);
+  }
   paintWords(brush, item, { padding: 4 });
 }
 

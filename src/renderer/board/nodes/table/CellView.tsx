@@ -1,0 +1,41 @@
+import { memo, type ReactNode } from 'react';
+import type { TableCell, TableMerge } from '../../../../shared/board/table/tableModel.ts';
+import { fontStackOf } from '../../text/textStyle.ts';
+import { inkOn } from '../colours.ts';
+import styles from './TableNode.module.css';
+
+/** Flat, so that a letter typed in one cell of thousands draws that one again. */
+interface CellViewProps extends TableCell, TableMerge {
+  isSelected: boolean;
+  /** Its text is in its editor. */
+  isWriting: boolean;
+  children?: ReactNode;
+}
+
+const ALIGN = new Map(Object.entries({ top: 'start', middle: 'center', bottom: 'end' }));
+
+export const CellView = memo(function CellView(props: CellViewProps) {
+  const { row, column, rowSpan, columnSpan, isSelected, isWriting, children, ...cell } = props;
+  return (
+    <div
+      className={styles.cell}
+      data-cell={`${row}:${column}`}
+      data-selected={isSelected || undefined}
+      style={{
+        gridArea: `${row + 1} / ${column + 1} / span ${rowSpan} / span ${columnSpan}`,
+        alignItems: ALIGN.get(cell.verticalAlign),
+        textAlign: cell.textAlign as 'left',
+        color: cell.textColor || inkOn(cell.backgroundColor),
+        backgroundColor: cell.backgroundColor,
+        fontFamily: fontStackOf(cell.fontFamily),
+        fontSize: cell.fontSize,
+        fontWeight: cell.fontWeight,
+        fontStyle: cell.fontStyle,
+        textDecoration: [cell.underline && 'underline', cell.linethrough && 'line-through'].filter(Boolean).join(' '),
+      }}
+    >
+      {!isWriting && <span>{cell.text}</span>}
+      {children}
+    </div>
+  );
+});

@@ -1,0 +1,140 @@
+/** Inside the nodes of a board: writing, their toolbars, and what others may have put into them. */
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { BoardNode } from '../src/shared/board/model.ts';
+import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
+
+const SOON = { timeout: 60_000 };
+
+let lab: BoardLab;
+let board: LabPage;
+beforeAll(async () => {
+  lab = await startBoardLab();
+});
+afterEach(async () => {
+  expect(board.failures).toEqual([]);
+  await board.close();
+});
+afterAll(() => lab.close());
+
+/** Side by side in the window, each named by its place in the list; the first is selected. */
+async function openWith(...nodes: Pick<BoardNode, 'type' | 'data' | 'style'>[]) {
+  board = await lab.open('empty');
+  const loaded: string[] = [];
+  board.page.on('request', (request) => loaded.push(request.url()));
+  await board.page.evaluate((text) => {
+    const { edit, select, viewport } = globalThis.boardLab;
+    const placed = (JSON.parse(text) as BoardNode[]).map((node, index) => ({
+      ...node,
+      id: `n${index}`,
+      position: viewport.toBoard({ x: 300 + index * 120, y: 400 }),
+    }));
+    edit([{ type: 'nodes.add', nodes: placed }]);
+    select({ nodes: ['n0'] });
+  }, JSON.stringify(nodes));
+  await board.page.locator(`[data-id="n${nodes.length - 1}"]`).waitFor();
+  return { ...board, loaded, keyboard: board.page.keyboard };
+}
+
+test('nodes that somebody has tampered with load nothing, and can be selected and deleted', async () => {
+  const address = 'url(/tracker.svg#a)';
+  const wordless = { toString: 1 };
+  const points = [0, 9].map((x) => ({ x, y: 0 }));
+  const kinds: [string, BoardNode['data']][] = [
+    ['shapeNode', { bgColor: address, strokeColor: address, strokeStyle: '__proto__' }],
+    ['drawNode', { strokes: [null, { id: 'line', color: address, points }] }],
+    ['stickerNode', { stickerShape: wordless }],
+    ['tableNode', { table: { rows: 1, columns: 1, cells: [{ textAlign: 'constructor' }] } }],
+    ['noteNode', { pageId: wordless, title: wordless, label: wordless }],
+    ['constructor', {}],
+  ];
+  const style = { width: 80, height: 80 };
+  const { page, loaded, click, content } = await openWith(...kinds.map(([type, data]) => ({ type, data, style })));
+  for (const index of kinds.keys()) {
+    await page.evaluate((id) => globalThis.boardLab.select({ nodes: [id] }), `n${index}`);
+    await click(`n${index}`);
+    await page.getByRole('button', { name: '삭제', exact: true }).click();
+  }
+  expect((await content()).nodes).toEqual([]);
+  expect(loaded.filter((url) => url.includes('tracker'))).toEqual([]);
+});
+
+test('a marker makes a list only of the line that it begins, and a paste can be taken back', async () => {
+  const { page, keyboard, node, content } = await openWith({ type: 'textNode', data: { textHtml: '<b>Oak</b>' } });
+  const written = async () => (await node('n0')).data.textHtml;
+  await keyboard.press('Enter');
+  await keyboard.press('End');
+  await keyboard.press('Control+b');
+  await keyboard.type('- 2');
+  await keyboard.press('Shift+Enter');
+  await keyboard.type('- Linen');
+  const list = '<b>Oak</b>- 2<br><ul><li>Linen</li></ul>';
+  expect(await written()).toBe(list);
+
+  await page.locator(':focus').evaluate((editor) => {
+    const paste = new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+    paste.clipboardData?.setData('text/html', '<i>grey</i>');
+    editor.dispatchEvent(paste);
+  });
+  expect(await written()).toContain('Linen<i>grey</i>');
+  await keyboard.press('Control+z');
+  expect(await written()).toBe(list);
+
+  await keyboard.press('Control+a');
+  await keyboard.press('Enter');
+  await keyboard.press('Enter');
+  await keyboard.press('Escape');
+  await expect.poll(async () => (await content()).nodes, SOON).toEqual([]);
+});
+
+test('other letters are one step of undo with the room that they need, and stay readable on a fill', async () => {
+  const data = { shape: 'triangle', bgColor: '#2f3b46', textHtml: 'Oak floor and linen curtains', textStyle: {} };
+  const { page, keyboard, node } = await openWith({ type: 'shapeNode', data, style: { width: 160, height: 60 } });
+  const before = await node('n0');
+  const words = page.locator('[data-node-content]');
+  expect(await words.evaluate((element) => getComputedStyle(element).color)).toBe('rgb(248, 247, 244)');
+  await keyboard.press('Control+b');
+  const cutOff = () =>
+    words.evaluate((element) => {
+      const [inner, outer] = [element, element.closest('[data-id]')].map((part) => part?.getBoundingClientRect());
+      return Number(inner?.bottom) - Number(outer?.bottom);
+    });
+  await expect.poll(cutOff, SOON).toBeLessThan(0);
+  await keyboard.press('Control+z');
+  expect(await node('n0')).toEqual(before);
+
+  await page.getByRole('button', { name: '글자 색' }).click();
+  await page.getByLabel('색상 코드').waitFor();
+  await keyboard.press('Escape');
+  await page.getByLabel('색상 코드').waitFor({ state: 'detached' });
+  expect(await board.selected()).toEqual(['n0']);
+});
+
+test('a frame keeps the name that was being composed when the board is pressed, and Escape takes one back', async () => {
+  const style = { width: 300, height: 200 };
+  const { page, keyboard, node } = await openWith({ type: 'frameNode', data: { label: 'A' }, style });
+  await keyboard.press('Enter');
+  await keyboard.type('Hall');
+  await keyboard.press('Escape');
+  expect((await node('n0')).data.label).toBe('A');
+  await keyboard.press('Enter');
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.imeSetComposition', { text: '방', selectionStart: 1, selectionEnd: 1 });
+  await page.mouse.click(1100, 700);
+  expect((await node('n0')).data.label).toBe('방');
+});
+
+test('letters go on into a table after its toolbar, and after the undo of the row that they were meant for', async () => {
+  const table = { rows: 1, columns: 2 };
+  const { page, keyboard, node } = await openWith({ type: 'tableNode', data: { table } });
+  await keyboard.press('Enter');
+  await keyboard.type('Oak');
+  await page.getByLabel('글자 크기').first().fill('16');
+  await keyboard.press('Enter');
+  await keyboard.type('s');
+  await keyboard.press('Tab');
+  await page.getByRole('button', { name: '아래에 행 추가' }).click();
+  await keyboard.press('Control+z');
+  await keyboard.type('stone');
+  const cells = [{ text: 'Oaks', fontSize: 16 }, { text: 'stone' }];
+  expect((await node('n0')).data.table).toMatchObject({ ...table, cells });
+});
