@@ -21,6 +21,13 @@ it.each([
   else expect(copy).toBeNull();
 });
 
+it.each(['gif', 'webp'] as const)('lets a moving %s go on moving, and makes a still one lighter', async (format) => {
+  const frames = await Promise.all([paint(400, 300), paint(400, 300).negate()].map((frame) => frame.png().toBuffer()));
+  const moving = sharp(frames, { join: { animated: true } }).toFormat(format);
+  expect(await smallerPicture(await moving.toBuffer(), 100)).toBeNull();
+  expect(await smallerPicture(await paint(400, 300).toFormat(format).toBuffer(), 100)).toMatchObject({ width: 100 });
+});
+
 it('leaves to the window what the library cannot read', async () => {
   expect(await smallerPicture(Buffer.from('BM no picture'), 100)).toBeNull();
 });
