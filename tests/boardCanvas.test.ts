@@ -203,6 +203,26 @@ test('nodes travel over the clipboard with their edges, and get ids of their own
   expect(copies).toEqual(expect.arrayContaining([edges[1]?.source, edges[1]?.target]));
 });
 
+test('the menu cuts, and a paste lands under the pointer also after the board has moved under it', async () => {
+  board = await lab.open();
+  const { page, content, middleOf, selected } = board;
+  const { x, y } = await middleOf('ellipse');
+  await page.mouse.click(x, y, { button: 'right' });
+  await page.getByRole('menuitem', { name: '잘라내기' }).click();
+  expect((await content()).nodes.map(({ id }) => id)).not.toContain('ellipse');
+  await page.mouse.click(700, 780);
+  await page.evaluate(() => globalThis.boardLab.viewport.set({ x: 5000, y: 5000, zoom: 1 }));
+  await page.waitForFunction(() => globalThis.boardLab.viewport.get().x === 5000);
+  await page.keyboard.press('Control+v');
+  await page.waitForFunction(() => globalThis.boardLab.state.getState().selection.nodes.size === 1);
+  expect(await middleOf((await selected())[0] ?? '')).toEqual({ x: 700, y: 780 });
+
+  // Two quick dots of the pen begin no text.
+  await page.keyboard.press('p');
+  await page.mouse.dblclick(400, 300);
+  expect((await content()).nodes.at(-1)?.type).toBe('shapeNode');
+});
+
 test('a spreadsheet pastes its cells into the chosen one, and the keys walk on from there', async () => {
   board = await lab.open();
   const { page, node, rectOf } = board;

@@ -114,5 +114,6 @@ export async function imageDisplaySize(
 
 export function fittedSize({ width, height }: Size, longestSide: number): Size {
   const scale = Math.min(1, longestSide / Math.max(width, height));
-  return { width: Math.round(width * scale), height: Math.round(height * scale) };
+  const fitted = (side: number) => Math.max(1, Math.round(side * scale));
+  return { width: fitted(width), height: fitted(height) };
 }

@@ -101,6 +101,8 @@ export function actionContextOf(canvas: BoardCanvasCore): ActionContext {
 const isFree = ({ editable, locked }: ActionContext) => editable && !locked;
 const hasNodes = (count: number) => (context: ActionContext) => isFree(context) && context.items.length >= count;
 const hasAny = ({ items, strokes, edges }: ActionContext) => items.length + strokes + edges > 0;
+/** An edge is nothing without its nodes. */
+const hasCopyable = ({ items, strokes }: ActionContext) => items.length + strokes > 0;
 
 /** The end of every toolbar. */
 export function nodeToolbarActions({ lock = true } = {}): BoardAction[] {
@@ -173,7 +175,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     icon: Scissors,
     label: 'canvas:actions.cut',
     shortcut: 'Mod+X',
-    visible: hasAny,
+    visible: hasCopyable,
     enabled: isFree,
     run: () => void document.execCommand('cut'),
   },
@@ -183,7 +185,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     icon: Copy,
     label: 'canvas:actions.copy',
     shortcut: 'Mod+C',
-    visible: hasAny,
+    visible: hasCopyable,
     run: () => void document.execCommand('copy'),
   },
   {
@@ -204,7 +206,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     icon: CopyPlus,
     label: 'canvas:actions.duplicate',
     shortcut: 'Mod+D',
-    visible: ({ items, strokes }) => items.length + strokes > 0,
+    visible: hasCopyable,
     enabled: ({ editable }) => editable,
     run: ({ canvas }) => copyInPlace(canvas, { x: 24, y: 24 }),
   },

@@ -1,5 +1,6 @@
 /** What documents, links and frames offer beyond what every node does. */
 import { Download, FileOutput, RefreshCw } from 'lucide-react';
+import { readingRows } from '../../../shared/board/geometry/readingOrder.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { downloadDocument } from '../documents/documentActions.ts';
@@ -38,9 +39,7 @@ export const FILE_ACTIONS: readonly BoardAction[] = [
     label: 'canvas:frameExport.action',
     visible: ({ items }) => items.length > 0 && items.every(({ node }) => node.type === 'frameNode'),
     run: ({ canvas, items }) => {
-      // In the order in which one reads them.
-      const frames = items.toSorted((one, other) => one.y - other.y || one.x - other.x);
-      frameExport.setState({ open: { canvas, frames } });
+      frameExport.setState({ open: { canvas, frames: readingRows(items).flat() } });
     },
   },
 ];

@@ -14,6 +14,7 @@ import { measureSelectionBounds } from '../../../shared/board/geometry/measures.
 import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
 import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/stickers.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import {
@@ -24,11 +25,15 @@ import {
   selectedItems,
 } from '../canvas/selection.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
+import { arrangeEdits, inTheirFrames, strokesWith } from '../gestures/frameMembers.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
+import { smallestOf } from '../gestures/resizeGesture.ts';
+import { resizedRect } from '../gestures/resizeRect.ts';
 import { createDrawNode, strokesOfDrawing } from '../nodes/drawing/drawings.ts';
 import { turnsOf } from '../nodes/picture/pictureOf.ts';
+import { resizingOf } from '../nodes/resizing.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { growToContent } from '../text/fitToWords.ts';
+import { fitToWords, growToContent } from '../text/fitToWords.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 
 /** What lies in a frame stays on the board, unless it is taken away with it. */
@@ -36,27 +41,35 @@ export function removeSelection(canvas: BoardCanvasCore, { withContent = false }
   const { scene, selection } = canvas.state.getState();
   const ids = withContent ? idsWithContent(scene, selection.nodes) : selection.nodes;
   const nodes = selectedItems(scene, { ...selection, nodes: ids }).filter(({ node }) => !isLocked(node));
+  const drawn = withContent ? strokesWith(scene, selection, canvas.content().flowStrokes) : [];
   const edits: BoardEdit[] = [
     { type: 'nodes.remove', ids: nodes.map(({ id }) => id) },
     { type: 'edges.remove', ids: [...selection.edges] },
-    { type: 'strokes.remove', ids: [...selection.strokes] },
+    { type: 'strokes.remove', ids: [...selection.strokes, ...drawn.map(({ id }) => id)] },
   ];
   const filled = edits.filter((edit) => 'ids' in edit && edit.ids.length > 0);
   if (filled.length) canvas.edit(filled);
 }
 
-/** The selected nodes take these data; what is locked stays as it is. */
+/** The selected nodes take these data; what is locked stays as it is. Changes of one `setting` in a row are one step of undo. */
 export function changeData(
   canvas: BoardCanvasCore,
   dataOf: (item: SceneItem) => PlainRecord | null,
-  merge?: string,
+  setting: string = crypto.randomUUID(),
 ): void {
-  const { scene, selection } = canvas.state.getState();
+  const { scene, selection, mounted } = canvas.state.getState();
   const patches = selectedItems(scene, selection).flatMap((item): RecordPatch[] => {
     const data = isLocked(item.node) ? null : dataOf(item);
     return data ? [{ id: item.id, set: { data } }] : [];
   });
-  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], merge ? { merge } : undefined);
+  if (!patches.length) return;
+  const merge = [setting, ...selection.nodes].join(':');
+  canvas.edit([{ type: 'nodes.patch', patches }], { merge });
+  // Other letters, or another outline around them, need other room.
+  for (const { id, set } of patches) {
+    const { textStyle, shape } = recordOf(set?.data);
+    if ((textStyle || shape) && mounted.has(id)) fitToWords(canvas, id, merge);
+  }
 }
 
 /** A sticker that becomes another one takes its size too. Symbols have no words that another one could show. */
@@ -103,19 +116,18 @@ export function distributeSelection(canvas: BoardCanvasCore, axis: 'x' | 'y'): v
 
 /** With the arrow keys; held down, all of it is one step of undo. */
 export function nudgeSelection(canvas: BoardCanvasCore, travel: Point): void {
-  const edits = moveEdits(canvas, movable(canvas), travel);
-  if (edits.length) canvas.edit(edits, { merge: 'nudge' });
+  canvas.edit(moveEdits(canvas, canvas.state.getState().selection, travel), stepOfSelection(canvas, 'nudge'));
 }
 
-export function growSelection(canvas: BoardCanvasCore, { x, y }: Point): void {
-  const patches = movable(canvas).map(({ id, node, width, height }) => {
-    const { minSize } = nodeKindOf(node.type) ?? { minSize: { width: 1, height: 1 } };
-    const ratio = nodeKindOf(node.type)?.media ? height / width : null;
-    const grown = { width: Math.max(minSize.width, width + x), height: Math.max(minSize.height, height + y) };
-    const style = ratio ? { width: width + x + y, height: Math.round((width + x + y) * ratio) } : grown;
-    return { id, set: { style } };
+/** As at the handle of the right or the lower side. */
+export function growSelection(canvas: BoardCanvasCore, travel: Point): void {
+  const handle = { x: travel.x ? 1 : 0, y: travel.y ? 1 : 0 } as const;
+  const patches = movable(canvas).map((item) => {
+    const rules = { minSize: smallestOf(item), keepProportions: resizingOf(item.node).proportional === 'always' };
+    const { width, height } = resizedRect(item, handle, travel, rules);
+    return { id: item.id, set: { style: { width, height } } };
   });
-  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], { merge: 'grow' });
+  arrange(canvas, patches, stepOfSelection(canvas, 'grow'));
 }
 
 /** The frame keeps its corner and its width; the free form keeps its height as well. */
@@ -125,7 +137,7 @@ export function changeFramePreset(canvas: BoardCanvasCore, { id: presetId, ratio
     const style = { width, height: ratio ? Math.round(width / ratio) : height };
     return { id, set: { data: { presetId }, style } };
   });
-  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
+  arrange(canvas, patches);
 }
 
 /** Within the frame, or the board itself, that the nodes lie on. */
@@ -171,7 +183,7 @@ export function joinStrokes(canvas: BoardCanvasCore): void {
   if (!node) return;
   const { ok } = canvas.edit([
     { type: 'strokes.remove', ids: [...selection.strokes] },
-    { type: 'nodes.add', nodes: [node] },
+    { type: 'nodes.add', nodes: inTheirFrames(canvas, [node]) },
   ]);
   if (ok) canvas.select({ nodes: [node.id] });
 }
@@ -193,7 +205,17 @@ function moveNodes(canvas: BoardCanvasCore, positions: ReadonlyMap<string, Point
     id,
     set: { position: { ...position } },
   }));
-  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
+  arrange(canvas, patches);
+}
+
+function arrange(canvas: BoardCanvasCore, patches: readonly RecordPatch[], undo?: { merge: string }): void {
+  if (patches.length) canvas.edit(arrangeEdits(canvas, patches), undo);
+}
+
+/** Goes on while the same is done to the same things. */
+function stepOfSelection(canvas: BoardCanvasCore, doing: string): { merge: string } {
+  const { nodes, strokes } = canvas.state.getState().selection;
+  return { merge: [doing, ...nodes, ...strokes].join(':') };
 }
 
 function movable(canvas: BoardCanvasCore): SceneItem[] {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { LiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { createTableNode } from '../../../shared/board/nodeFactories.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { beginMove } from '../gestures/moveGesture.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
@@ -39,4 +40,19 @@ test('a drag of somebody else moves the node here, and their pointer alone draws
   const drag = { sequence: 1, released: false, nodes: [{ nodeId: 'note', x: 30, y: 40, baseX: 0, baseY: 0 }] };
   canvas.setParticipants([{ sessionId: 'jun', drag }]);
   expect(scene().byId.get('note')).toMatchObject({ x: 30, y: 40 });
+});
+
+test('the keys mean the cells of a table only while it is there, and selected alone', () => {
+  const { canvas } = open();
+  const table = createTableNode({});
+  const cellsAfter = (change: () => void) => {
+    canvas.select({ nodes: [table.id] });
+    canvas.selectCells(table.id, { row: 0, column: 0 });
+    change();
+    return canvas.state.getState().cells;
+  };
+  canvas.edit([{ type: 'nodes.add', nodes: [table] }]);
+  expect(cellsAfter(() => canvas.select({ nodes: [table.id] }))).not.toBeNull();
+  expect(cellsAfter(() => canvas.select({ nodes: [table.id, 'note'] }))).toBeNull();
+  expect(cellsAfter(canvas.board.undo)).toBeNull();
 });

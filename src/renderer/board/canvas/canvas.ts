@@ -119,7 +119,7 @@ export function createCanvas({
   const release = board.store.subscribe(({ content, editable }, before) => {
     if (!editable && before.editable) state.setState({ draft: null, editing: null });
     if (content === before.content) return;
-    const { scene, selection, editing } = state.getState();
+    const { scene, selection, editing, cells } = state.getState();
     const next = content.nodes === before.content.nodes ? scene : sceneOf(content, scene);
     state.setState({
       scene: next,
@@ -129,6 +129,7 @@ export function createCanvas({
         strokes: still(selection.strokes, (id) => content.flowStrokes.some((stroke) => stroke.id === id)),
       },
       editing: editing && next.byId.has(editing) ? editing : null,
+      cells: cells && cellsStillIn(next, cells),
     });
   });
 
@@ -177,7 +178,8 @@ export function createCanvas({
     select(selection: Partial<{ [Kind in keyof Selection]: Iterable<string> }>): void {
       const { nodes = [], edges = [], strokes = [] } = selection;
       const next = { nodes: new Set(nodes), edges: new Set(edges), strokes: new Set(strokes) };
-      state.setState(({ cells }) => ({ selection: next, cells: cells && next.nodes.has(cells.nodeId) ? cells : null }));
+      const isAlone = (nodeId: string) => next.nodes.has(nodeId) && next.nodes.size + next.strokes.size === 1;
+      state.setState(({ cells }) => ({ selection: next, cells: cells && isAlone(cells.nodeId) ? cells : null }));
     },
     selectCells(nodeId: string, wanted: Partial<TableSelection>): void {
       const item = state.getState().scene.byId.get(nodeId);
@@ -223,6 +225,16 @@ export function createCanvas({
       pictures.dispose();
     },
   };
+}
+
+/** An undo, or somebody else, may have taken their rows away or locked the table. */
+function cellsStillIn({ byId }: Scene, cells: NonNullable<CanvasState['cells']>): CanvasState['cells'] {
+  const node = byId.get(cells.nodeId)?.node;
+  const table = node && node.data.locked !== true && tableOfNode(node);
+  if (!table) return null;
+  const selection = normalizeTableSelection(cells.selection, table);
+  // Never on with writing in another cell.
+  return isSameValue(selection, cells.selection) ? cells : { ...cells, selection: { ...selection, mode: 'cell' } };
 }
 
 /** The same set while everything in it is still there. */

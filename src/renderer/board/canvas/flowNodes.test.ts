@@ -4,7 +4,7 @@ import { NOTHING } from './canvas.ts';
 import { createFlowNodes, flowEdgesOf } from './flowNodes.ts';
 import { createScene } from './scene.ts';
 
-test('an edge runs over the frame that it begins in, and under what is put on the frame', () => {
+test('an edge runs over its frame and under what is put on it, and what is carried passes over other frames', () => {
   const node = (id: string, type: string, parentId?: string): BoardNode => ({
     id,
     type,
@@ -33,4 +33,8 @@ test('an edge runs over the frame that it begins in, and under what is put on th
   expect(edge?.zIndex).toBeLessThanOrEqual(layer('inside'));
   expect(layer('over')).toBeGreaterThan(layer('inside'));
   expect(layer('outside')).toBeGreaterThan(layer('over'));
+
+  const draft = { moving: { ids: new Set(['inside']), x: 1, y: 0 } };
+  const carried = createFlowNodes()({ scene, mounted, draft }).find(({ id }) => id === 'inside');
+  expect(carried?.zIndex).toBeGreaterThan(layer('over'));
 });

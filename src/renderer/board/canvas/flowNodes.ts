@@ -21,7 +21,9 @@ export function createFlowNodes() {
       if (isFrame) layer += LAYERS_A_FRAME;
       if (!mounted.has(item.id)) continue;
       const place = draftedRect(item, draft);
-      const zIndex = isFrame ? layer - 1 : layer;
+      // Carried out of its frame, it would vanish under the next one.
+      const isLifted = draft?.moving?.ids.has(item.id) && !draft.moving.ids.has(item.node.parentId ?? '');
+      const zIndex = isFrame ? layer - 1 : isLifted ? 0 : layer;
       const known = before.get(item.id);
       const isSame = known?.data === item.node && known.zIndex === zIndex && isAt(known, place);
       next.set(item.id, isSame ? known : flowNodeOf(item, place, zIndex));

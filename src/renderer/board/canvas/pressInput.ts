@@ -1,12 +1,13 @@
 /** Presses and turns of the wheel that no tool takes: pushing and zooming the board, opening nodes, and the menus. */
+import { holds } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { nodeAt, strokeAt } from '../gestures/hitTest.ts';
+import { hitAt, nodeAt } from '../gestures/hitTest.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
 import { newText } from '../tools/newNodes.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
-import type { BoardCanvasCore } from './canvas.ts';
+import { type BoardCanvasCore, SELECT_TOOL } from './canvas.ts';
 import { selectionBounds } from './selection.ts';
 
 export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () => void {
@@ -24,17 +25,10 @@ export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () =
   function openMenu(event: MouseEvent): void {
     if (event.target instanceof Element && event.target.closest('[data-own-pointer]')) return;
     event.preventDefault();
-    const { scene, selection } = canvas.state.getState();
     const place = isByKey(event) ? middleOfSelection(canvas) : { x: event.clientX, y: event.clientY };
-    const point = canvas.viewport.toBoard(place);
-    const item = nodeAt(scene, point, canvas.viewport.get());
-    const stroke = item ? null : strokeAt(canvas.content().flowStrokes, point, canvas.viewport.get());
-    if (item && !selection.nodes.has(item.id)) canvas.select({ nodes: [item.id] });
-    else if (item && selection.nodes.size === 1) nodeViewOf(item.node.type).pressForMenu?.(canvas, item, point);
-    if (stroke && !selection.strokes.has(stroke.id)) canvas.select({ strokes: [stroke.id] });
-    // The menu of the board says nothing about what is selected elsewhere.
-    if (!item && !stroke) canvas.select({});
-    canvas.showMenu(item || stroke ? 'contextMenu' : 'canvasMenu', place);
+    if (!isByKey(event)) selectForMenu(canvas, canvas.viewport.toBoard(place), event.target);
+    const { nodes, edges, strokes } = canvas.state.getState().selection;
+    canvas.showMenu(nodes.size + edges.size + strokes.size > 0 ? 'contextMenu' : 'canvasMenu', place);
   }
 
   element.addEventListener('wheel', turnWheel, { signal, passive: false });
@@ -53,14 +47,30 @@ export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () =
   };
 }
 
-/** A double press goes into a node; on the free board it begins a text. */
+/** The gaps of a selection, and the inside of a selected frame, mean what is selected. */
+function selectForMenu(canvas: BoardCanvasCore, point: Point, target: EventTarget | null): void {
+  const { scene, selection } = canvas.state.getState();
+  const hit = hitAt(canvas, point, target);
+  if (!hit) {
+    const bounds = selectionBounds(scene, canvas.content().flowStrokes, selection);
+    if (!bounds || !holds(bounds, point)) canvas.select({});
+  } else if (!selection[hit.kind].has(hit.id)) {
+    canvas.select({ [hit.kind]: [hit.id] });
+  } else if (hit.item && selection.nodes.size === 1) {
+    nodeViewOf(hit.item.node.type).pressForMenu?.(canvas, hit.item, point);
+  }
+}
+
+/** A double press of the arrow goes into a node; on the free board it begins a text. */
 export function followOpening(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const open = ({ target, clientX, clientY }: MouseEvent) => {
-    if (target instanceof Element && target.closest('[data-own-pointer]')) return;
+    const { scene, selection, tool } = canvas.state.getState();
+    if (tool !== SELECT_TOOL || (target instanceof Element && target.closest('[data-own-pointer]'))) return;
     const point: Point = canvas.viewport.toBoard({ x: clientX, y: clientY });
-    const item = nodeAt(canvas.state.getState().scene, point, canvas.viewport.get());
+    const item = nodeAt(scene, point, canvas.viewport.get());
+    const isOnLine = selection.edges.size + selection.strokes.size > 0;
     if (item) openNode(canvas, item);
-    else if (canvas.isEditable()) addNode(canvas, newText(point).node, true);
+    else if (canvas.isEditable() && !isOnLine) addNode(canvas, newText(point).node, true);
   };
   element.addEventListener('dblclick', open);
   return () => element.removeEventListener('dblclick', open);

@@ -25,6 +25,14 @@ export function withContent(scene: Scene, ids: Iterable<string>): Set<string> {
   return all;
 }
 
+export function itemsWithContent(scene: Scene, items: readonly SceneItem[]): SceneItem[] {
+  const ids = withContent(
+    scene,
+    items.map(({ id }) => id),
+  );
+  return scene.items.filter(({ id }) => ids.has(id));
+}
+
 export function isLocked(node: BoardNode): boolean {
   return node.data.locked === true;
 }
@@ -40,7 +48,7 @@ export function canvasNodeOf({ id, node, x, y, width, height }: SceneItem): Canv
   return { id, type, position, parentId, data, positionAbsolute: { x, y }, width, height };
 }
 
-function isInsideAny(node: BoardNode, ids: ReadonlySet<string>, { byId }: Scene): boolean {
+export function isInsideAny(node: BoardNode, ids: ReadonlySet<string>, { byId }: Scene): boolean {
   for (let frame = node.parentId; frame; frame = byId.get(frame)?.node.parentId) if (ids.has(frame)) return true;
   return false;
 }

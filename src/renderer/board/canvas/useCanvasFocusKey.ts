@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
+import { matchesShortcut } from '../keyboard/shortcuts.ts';
 
 export interface FocusOptions {
   maxZoom: number;
@@ -53,9 +54,8 @@ export function useCanvasFocusKey({
   }, [canvasFocus, nodesRef, pendingSingleSelectionNodeIdRef, disabled]);
 }
 
-function isFocusKey(
-  { code, ctrlKey, metaKey, altKey, isComposing, target }: KeyboardEvent,
-  disabled: boolean,
-): boolean {
-  return code === 'KeyZ' && !disabled && !ctrlKey && !metaKey && !altKey && !isComposing && !isEditableTarget(target);
+function isFocusKey(event: KeyboardEvent, disabled: boolean): boolean {
+  const { isComposing, target } = event;
+  const isElsewhere = isEditableTarget(target) || (target instanceof Element && target.closest('[role="dialog"]'));
+  return matchesShortcut(event, ['Z', 'Shift+Z']) && !disabled && !isComposing && !isElsewhere;
 }

@@ -8,7 +8,10 @@ import { tableToHtml, tableToText } from '../../../shared/board/table/tableTrans
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { withContent } from '../canvas/selection.ts';
+import { strokesWith } from '../gestures/frameMembers.ts';
+import { shiftedBy } from '../gestures/gesture.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
+import { strokePoints } from '../strokes/flowStrokes.ts';
 import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
 import type { AssetImportScope } from './assetImportScope.ts';
 import { prepareNodeForClipboard } from './prepareNodes.ts';
@@ -28,7 +31,7 @@ export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
   const waiting = new Set(nodes.flatMap(({ id, data }) => (data.isGhost === true ? id : [])));
   // What a job will fill stands on the board once.
   const ids = withContent(scene, selection.nodes).difference(waiting);
-  const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));
+  const strokes = strokesWith(scene, selection, flowStrokes);
   if (!ids.size && !strokes.length) return null;
   const copied = nodes
     .filter(({ id }) => ids.has(id))
@@ -91,10 +94,10 @@ export function clipFromHtml(html: string): BoardClip | null {
 }
 
 export function movedClip(clip: BoardClip, travel: Point): BoardClip {
-  const move = ({ x, y }: Point): Point => ({ x: Math.round(x + travel.x), y: Math.round(y + travel.y) });
+  const move = (place: Point): Point => shiftedBy(place, travel);
   return {
     ...clip,
     nodes: clip.nodes.map((node) => (node.parentId ? node : { ...node, position: move(node.position) })),
-    strokes: clip.strokes.map((stroke) => ({ ...stroke, points: (stroke.points as Point[]).map(move) })),
+    strokes: clip.strokes.map((stroke) => ({ ...stroke, points: strokePoints(stroke).map(move) })),
   };
 }

@@ -29,17 +29,17 @@ import { prepareNodesForPaste } from './pasteSizing.ts';
 import { commitClipboardImage, takesClipboardImages } from './pictures.ts';
 import { readClipboardItems, readPastedImageUrl, readSystemClipboard } from './readTransfer.ts';
 
-const DRAWN_MS = 60;
-
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
-  /** Where the pointer was last: a paste lands there. */
+  /** Where the pointer is in the window, also while the board moves under it: a paste lands there. */
   let pointer: Point | null = null;
 
   function situation(target: EventTarget | null) {
-    const { selection } = canvas.state.getState();
+    const { selection, menus } = canvas.state.getState();
+    // The board's own menu floats outside its page.
+    const isByMenu = menus.contextMenu !== null;
     return {
       hasTextSelection: getSelection()?.isCollapsed === false,
-      isPanelOwner: isWriting(target) || !isOnBoardPage(element, target),
+      isPanelOwner: !isByMenu && (isWriting(target) || !isOnBoardPage(element, target)),
       hasBoardSelection: selection.nodes.size + selection.strokes.size > 0,
     };
   }
@@ -65,7 +65,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     if (!transfer || routeClipboard('paste', situation(event.target)) !== PASTE_BOARD) return;
     if (pasteIntoTable(canvas, event) === true) return;
     event.preventDefault();
-    await receive(canvas, transfer, pointer ?? middleOf(canvas));
+    await receive(canvas, transfer, placeOnBoard(canvas, pointer));
   }
 
   const ending = new AbortController();
@@ -76,7 +76,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   element.addEventListener(
     'pointermove',
     ({ clientX, clientY }) => {
-      pointer = canvas.viewport.toBoard({ x: clientX, y: clientY });
+      pointer = { x: clientX, y: clientY };
     },
     { signal },
   );
@@ -116,7 +116,7 @@ export async function pasteFromMenu(canvas: BoardCanvasCore, place: Point | null
     return;
   }
   if (pasteIntoTable(canvas, new ClipboardEvent('paste', { clipboardData, cancelable: true })) === true) return;
-  await receive(canvas, clipboardData, place ? canvas.viewport.toBoard(place) : middleOf(canvas));
+  await receive(canvas, clipboardData, placeOnBoard(canvas, place));
 }
 
 function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
@@ -181,8 +181,7 @@ async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Poin
   const { node } = newText(at);
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, false, merge);
-  // It is drawn by then.
-  setTimeout(() => fitToWords(canvas, node.id, merge), DRAWN_MS);
+  fitToWords(canvas, node.id, merge);
 }
 
 function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point): void {
@@ -195,7 +194,7 @@ function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point)
   addNode(canvas, { ...node, position, style: { width, height } }, false, merge);
   // It is full already: what is pasted next goes beside it.
   canvas.state.setState({ cells: null });
-  setTimeout(() => fitRows(canvas, node.id, merge), DRAWN_MS);
+  fitRows(canvas, node.id, merge);
 }
 
 async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): Promise<void> {
@@ -213,7 +212,10 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   const sized = { ...clip, nodes };
   const bounds = clipBounds(sized);
   if (!bounds) return;
-  const travel = { x: at.x - bounds.x - bounds.width / 2, y: at.y - bounds.y - bounds.height / 2 };
+  const travel = {
+    x: Math.round(at.x - bounds.x - bounds.width / 2),
+    y: Math.round(at.y - bounds.y - bounds.height / 2),
+  };
   const records = renewedClip(movedClip(sized, besideTwins(canvas, sized, travel)), canvas.board.boardId);
   if (await admitDocuments(clip, { nodes: records.nodes, targetBoardId: canvas.board.boardId })) {
     insertRecords(canvas, records);
@@ -239,7 +241,9 @@ function besideTwins(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Poin
   return free;
 }
 
-function middleOf(canvas: BoardCanvasCore): Point {
+/** Without a place in the window, the middle of what is seen. */
+function placeOnBoard(canvas: BoardCanvasCore, place: Point | null): Point {
+  if (place) return canvas.viewport.toBoard(place);
   const { x, y, width, height } = canvas.viewport.visible();
   return { x: x + width / 2, y: y + height / 2 };
 }

@@ -3,7 +3,7 @@ import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { frameFor } from '../gestures/frameMembers.ts';
+import { inTheirFrames } from '../gestures/frameMembers.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
@@ -73,17 +73,6 @@ export function renewedClip({ nodes, edges, strokes, boardId }: BoardClip, targe
     })),
     strokes: strokes.map((stroke) => ({ ...stroke, id: `stroke_${crypto.randomUUID()}` })),
   };
-}
-
-/** What lands on a frame lies in it. */
-export function inTheirFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
-  const { scene } = canvas.state.getState();
-  return nodes.map((node) => {
-    if (node.parentId) return node;
-    const { x, y } = node.position;
-    const frame = frameFor(scene, node, { x, y, ...sizeOf(node) });
-    return frame ? { ...node, parentId: frame.id, position: { x: x - frame.x, y: y - frame.y } } : node;
-  });
 }
 
 /** The word before the old id's unique part says what kind of node it is. */

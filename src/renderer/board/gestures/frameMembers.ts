@@ -1,13 +1,71 @@
-/** Which frame a node belongs to. A node follows its middle; a frame lies in another one only as a whole. */
+/** Which frame a node belongs to. A node follows its middle; a frame lies in a larger one, and only as a whole. */
+import { applyRecordPatch } from '../../../shared/board/commands.ts';
 import { contains, holds, type Rect } from '../../../shared/board/geometry/rects.ts';
-import type { BoardNode, RecordPatch } from '../../../shared/board/model.ts';
+import type { BoardNode, FlowStroke, RecordPatch } from '../../../shared/board/model.ts';
 import { reparentPatches } from '../../../shared/board/nodeTree.ts';
-import type { Scene, SceneItem } from '../canvas/scene.ts';
-import { isLocked } from '../canvas/selection.ts';
+import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
+import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../canvas/scene.ts';
+import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/selection.ts';
+import type { BoardEdit } from '../store/openBoard.ts';
+import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
 
 /** The innermost frame for a node at this place. */
-export function frameFor(scene: Scene, node: BoardNode, place: Rect, except: ReadonlySet<string> = new Set()) {
-  return scene.frames.findLast((frame) => !except.has(frame.id) && liesIn(frame, node, place)) ?? null;
+export function frameFor(scene: Scene, node: BoardNode, place: Rect): SceneItem | null {
+  return scene.frames.findLast((frame) => liesIn(frame, node, place)) ?? null;
+}
+
+/** For new nodes: what lands on a frame lies in it, and over everything that was there before. */
+export function inTheirFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
+  const { scene } = canvas.state.getState();
+  const isLoose = ({ parentId, type }: BoardNode) => !parentId && type !== 'frameNode';
+  const lowest = nodes.filter(isLoose).reduce((layer, node) => Math.min(layer, layerOf(node)), Infinity);
+  // The scene runs from the lowest to the topmost, so the last one of each frame stays.
+  const highest = new Map(scene.items.map(({ node }) => [node.parentId, layerOf(node)]));
+  return nodes.map((node) => {
+    if (node.parentId) return node;
+    const { x, y } = node.position;
+    const frame = frameFor(scene, node, { x, y, ...sizeOf(node) });
+    const lift = isLoose(node) ? (highest.get(frame?.id) ?? lowest) - lowest : 0;
+    return {
+      ...node,
+      ...(frame && { parentId: frame.id, position: { x: x - frame.x, y: y - frame.y } }),
+      ...(lift > 0 && { data: { ...node.data, layerOrder: layerOf(node) + lift } }),
+    };
+  });
+}
+
+/**
+ * New places and sizes, with what follows from them: nodes lie in the frames on which they come to stand, frames of
+ * another size hold what they cover now, and those that only moved take along what was drawn on them.
+ */
+export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPatch[]): BoardEdit[] {
+  if (!patches.length) return [];
+  const { nodes, flowStrokes } = canvas.content();
+  const patched = new Map(patches.map((patch) => [patch.id, patch]));
+  const arranged = nodes.map((node) => {
+    const patch = patched.get(node.id);
+    return patch ? (applyRecordPatch(node, patch) as BoardNode) : node;
+  });
+  const [before, after] = [createScene(nodes), createScene(arranged)];
+  const ids = new Set(patched.keys());
+  const outermost = after.items.filter(({ id, node }) => ids.has(id) && !isInsideAny(node, ids, after));
+  const formerOf = (item: SceneItem) => before.byId.get(item.id) ?? item;
+  const isResizedFrame = (item: SceneItem) =>
+    item.node.type === 'frameNode' && (item.width !== formerOf(item).width || item.height !== formerOf(item).height);
+  const moved = outermost.filter((item) => !isResizedFrame(item));
+  const homes = Map.groupBy(moved, (item) => frameFor(after, item.node, item)?.id ?? null);
+  const members = [
+    ...outermost.filter(isResizedFrame).flatMap((frame) => memberPatches(after, arranged, frame.node, frame)),
+    ...[...homes].flatMap(([frameId, items]) => reparentPatches(arranged, idsOf(items), frameId)),
+  ];
+  const strokes = [...strokesOn(before, moved.map(formerOf), flowStrokes)].map(([stroke, frame]) => {
+    const { x, y } = after.byId.get(frame.id) ?? frame;
+    return movedStroke(stroke, { x: x - frame.x, y: y - frame.y });
+  });
+  return [
+    { type: 'nodes.patch', patches: [...patches, ...members] },
+    { type: 'strokes.patch', patches: strokes },
+  ];
 }
 
 /**
@@ -15,17 +73,45 @@ export function frameFor(scene: Scene, node: BoardNode, place: Rect, except: Rea
  * are the board's with the frame as it is from now on.
  */
 export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: BoardNode, area: Rect): RecordPatch[] {
-  const ids = (items: readonly SceneItem[]) => items.map(({ id }) => id);
   const free = scene.items.filter(({ id, node }) => id !== frame.id && !isLocked(node));
   const arriving = free.filter((item) => item.node.parentId === frame.parentId && liesIn(area, item.node, item));
   const leaving = free.filter((item) => item.node.parentId === frame.id && !liesIn(area, item.node, item));
   return [
-    ...reparentPatches(nodes, ids(arriving), frame.id),
-    ...reparentPatches(nodes, ids(leaving), frame.parentId ?? null),
+    ...reparentPatches(nodes, idsOf(arriving), frame.id),
+    ...reparentPatches(nodes, idsOf(leaving), frame.parentId ?? null),
   ];
 }
 
+/** The selected strokes, and those on selected frames. */
+export function strokesWith(scene: Scene, selection: Selection, strokes: readonly FlowStroke[]): FlowStroke[] {
+  const onFrames = strokesOn(scene, movableItems(scene, selection), strokes);
+  return strokes.filter((stroke) => selection.strokes.has(stroke.id) || onFrames.has(stroke));
+}
+
+/**
+ * The strokes that go with these nodes, each with its frame. Strokes name none: one belongs to the frame on which it lies
+ * wholly, unless it lies on another one too, as under a fresh copy.
+ */
+function strokesOn(
+  scene: Scene,
+  items: readonly SceneItem[],
+  strokes: readonly FlowStroke[],
+): Map<FlowStroke, SceneItem> {
+  const going = withContent(scene, idsOf(items));
+  const owned = new Map<FlowStroke, SceneItem>();
+  for (const stroke of strokes) {
+    const under = scene.frames.filter((frame) => contains(frame, strokeBounds(stroke)));
+    const innermost = under.filter(({ id }) => !under.some(({ node }) => node.parentId === id));
+    if (innermost[0] && innermost.every(({ id }) => going.has(id))) owned.set(stroke, innermost[0]);
+  }
+  return owned;
+}
+
 function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
-  if (type === 'frameNode') return contains(area, place);
+  if (type === 'frameNode') return contains(area, place) && !contains(place, area);
   return holds(area, { x: place.x + place.width / 2, y: place.y + place.height / 2 });
+}
+
+function idsOf(items: readonly SceneItem[]): string[] {
+  return items.map(({ id }) => id);
 }

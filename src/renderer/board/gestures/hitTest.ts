@@ -1,6 +1,7 @@
 /** What lies under a point of the board, read from the board itself: it makes no difference how it is drawn. */
 import { grown, holds } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke, Point } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { isOpenShape, lineDirectionOf, lineEnds, normalizeShape } from '../nodes/shape/shapes.ts';
 import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
@@ -10,16 +11,33 @@ const FRAME_EDGE = 8;
 const FRAME_NAME = 24;
 const STROKE_REACH = 6;
 
+export interface Hit {
+  kind: keyof Selection;
+  id: string;
+  item?: SceneItem;
+}
+
+/** What a press on this element, at this point, means. Edges alone are found by what is drawn. */
+export function hitAt(canvas: BoardCanvasCore, point: Point, target: EventTarget | null): Hit | null {
+  const edgeId = target instanceof Element && target.closest('.react-flow__edge')?.getAttribute('data-id');
+  if (edgeId) return { kind: 'edges', id: edgeId };
+  const viewport = canvas.viewport.get();
+  const stroke = strokeAt(canvas.content().flowStrokes, point, viewport);
+  if (stroke) return { kind: 'strokes', id: stroke.id };
+  const item = nodeAt(canvas.state.getState().scene, point, viewport);
+  return item && { kind: 'nodes', id: item.id, item };
+}
+
 export function nodeAt(scene: Scene, point: Point, { zoom }: { zoom: number }): SceneItem | null {
   return scene.items.findLast((item) => isHit(item, point, zoom)) ?? null;
 }
 
 /** The innermost frame whose area holds the point. */
-export function frameAt(scene: Scene, point: Point, except: ReadonlySet<string> = new Set()): SceneItem | null {
-  return scene.frames.findLast((frame) => !except.has(frame.id) && holds(frame, point)) ?? null;
+export function frameAt(scene: Scene, point: Point): SceneItem | null {
+  return scene.frames.findLast((frame) => holds(frame, point)) ?? null;
 }
 
-export function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }: { zoom: number }): FlowStroke | null {
+function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }: { zoom: number }): FlowStroke | null {
   const reach = STROKE_REACH / zoom;
   const isNear = (stroke: FlowStroke) => {
     const width = Number(stroke.size) || 0;

@@ -5,14 +5,12 @@ import { buildLiveDragState } from '../../../shared/board/geometry/liveDrags.ts'
 import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import { applySnapToDragDelta, beginSnap } from '../../../shared/board/geometry/snapping.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { reparentPatches } from '../../../shared/board/nodeTree.ts';
-import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import type { Scene, SceneItem } from '../canvas/scene.ts';
-import { canvasNodeOf, movableItems, withContent } from '../canvas/selection.ts';
+import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
+import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke } from '../strokes/flowStrokes.ts';
-import { frameFor } from './frameMembers.ts';
+import { arrangeEdits, strokesWith } from './frameMembers.ts';
 import { type Gesture, isModified, type PointerKeys, shiftedBy } from './gesture.ts';
 
 /** Null when everything selected is locked. */
@@ -20,13 +18,8 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
   const { scene, selection } = canvas.state.getState();
   const items = movableItems(scene, selection);
   if (!canvas.isEditable() || items.length + selection.strokes.size === 0) return null;
-  const ids = new Set([
-    ...withContent(
-      scene,
-      items.map(({ id }) => id),
-    ),
-    ...selection.strokes,
-  ]);
+  const carried = [...itemsWithContent(scene, items), ...strokesWith(scene, selection, canvas.content().flowStrokes)];
+  const ids = new Set(carried.map(({ id }) => id));
   const visible = canvas.viewport.visible();
   const near = scene.items.filter((item) => ids.has(item.id) || overlaps(item, visible)).map(canvasNodeOf);
   const snap = beginSnap(near, {
@@ -70,7 +63,7 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
         return;
       }
       show(true);
-      canvas.edit(moveEdits(canvas, items, travel));
+      canvas.edit(moveEdits(canvas, selection, travel));
     },
     cancel() {
       canvas.setDraft(null);
@@ -79,39 +72,18 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
   };
 }
 
-/** Also for the arrow keys. */
-export function moveEdits(canvas: BoardCanvasCore, items: readonly SceneItem[], travel: Point): BoardEdit[] {
-  const { scene, selection } = canvas.state.getState();
+/** Also for the arrow keys. From where things stand now: somebody else may have moved them during a drag. */
+export function moveEdits(canvas: BoardCanvasCore, selection: Selection, travel: Point): BoardEdit[] {
   const { nodes, flowStrokes } = canvas.content();
+  const items = movableItems(canvas.state.getState().scene, selection);
   const moved = new Map(items.map(({ id, node }) => [id, { position: shiftedBy(node.position, travel) }]));
+  const changes = diffNodePositions(nodes, applyNodeLayoutPatches(nodes, moved));
+  const patches = changes.map(({ nodeId: id, position }) => ({ id, set: { position } }));
   const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));
-  const edits: BoardEdit[] = [];
-  if (moved.size) {
-    const after = applyNodeLayoutPatches(nodes, moved);
-    const changes = diffNodePositions(nodes, after);
-    edits.push({
-      type: 'nodes.patch',
-      patches: changes.map(({ nodeId: id, position }) => ({ id, set: { position: { ...position } } })),
-    });
-    const patches = [...framesAfter(scene, items, travel)].flatMap(([frame, ids]) =>
-      reparentPatches(after, ids, frame),
-    );
-    if (patches.length) edits.push({ type: 'nodes.patch', patches });
-  }
-  if (strokes.length)
-    edits.push({ type: 'strokes.patch', patches: strokes.map((stroke) => movedStroke(stroke, travel)) });
-  return edits;
-}
-
-function framesAfter(scene: Scene, items: readonly SceneItem[], travel: Point): Map<string | null, string[]> {
-  const travelling = withContent(
-    scene,
-    items.map(({ id }) => id),
-  );
-  const frameOf = (item: SceneItem) =>
-    frameFor(scene, item.node, { ...item, ...shiftedBy(item, travel) }, travelling)?.id ?? null;
-  const frames = Map.groupBy(items, frameOf);
-  return new Map([...frames].map(([frame, inside]) => [frame, inside.map(({ id }) => id)]));
+  return [
+    ...arrangeEdits(canvas, patches),
+    { type: 'strokes.patch', patches: strokes.map((stroke) => movedStroke(stroke, travel)) },
+  ];
 }
 
 /** With Shift, along one axis only. */

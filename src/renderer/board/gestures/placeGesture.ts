@@ -5,7 +5,7 @@ import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { frameFor, memberPatches } from './frameMembers.ts';
+import { inTheirFrames, memberPatches } from './frameMembers.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
 
 export interface NewNode {
@@ -48,9 +48,7 @@ export function placeWith(
 export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false, merge?: string): void {
   const { scene } = canvas.state.getState();
   const place = { ...node.position, ...sizeOf(node) };
-  const frame = frameFor(scene, node, place);
-  const position = frame && { x: place.x - frame.x, y: place.y - frame.y };
-  const placed: BoardNode = frame && position ? { ...node, parentId: frame.id, position } : node;
+  const [placed = node] = inTheirFrames(canvas, [node]);
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [placed] }];
   if (node.type === 'frameNode') {
     const patches = memberPatches(scene, [...canvas.content().nodes, placed], placed, place);

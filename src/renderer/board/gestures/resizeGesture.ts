@@ -1,5 +1,4 @@
 /** Changing the size of what is selected at one of its handles. */
-import { applyNodeLayoutPatches } from '../../../shared/board/geometry/arranging.ts';
 import { resizeScaleLimits } from '../../../shared/board/geometry/groupResize.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { beginReflowLayout, computeReflowPositions } from '../../../shared/board/geometry/reflow.ts';
@@ -7,12 +6,12 @@ import type { PlainRecord, Point, RecordPatch, Size } from '../../../shared/boar
 import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { canvasNodeOf, movableItems } from '../canvas/selection.ts';
+import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
 import { resizingOf } from '../nodes/resizing.ts';
-import type { BoardEdit } from '../store/openBoard.ts';
+import { strokePoints } from '../strokes/flowStrokes.ts';
 import { growToContent, heightForWords } from '../text/fitToWords.ts';
-import { memberPatches } from './frameMembers.ts';
+import { arrangeEdits, strokesWith } from './frameMembers.ts';
 import { type Gesture, shiftedBy } from './gesture.ts';
 import { type ResizeHandle, resizedRect } from './resizeRect.ts';
 
@@ -28,7 +27,7 @@ export function beginResize(canvas: BoardCanvasCore, start: Point, handle: Resiz
     return handle.x && handle.y ? beginScale(canvas, items, start, handle) : beginReflow(canvas, items, start);
   const { proportional } = resizingOf(item.node);
   const minSize = smallestOf(item);
-  return rectGesture(canvas, items, start, (travel, event) => {
+  return rectGesture(canvas, start, (travel, event) => {
     const isCorner = handle.x !== 0 && handle.y !== 0;
     const keepProportions = proportional === 'always' || (isCorner && (proportional === 'corners') !== event.shiftKey);
     const rules = { minSize, keepProportions, aboutCentre: event.altKey };
@@ -36,26 +35,35 @@ export function beginResize(canvas: BoardCanvasCore, start: Point, handle: Resiz
   });
 }
 
-/** All together, as one picture. */
-function beginScale(canvas: BoardCanvasCore, items: readonly SceneItem[], start: Point, handle: ResizeHandle): Gesture {
-  const bounds = unionOf(items) ?? (items[0] as SceneItem);
+/** All together, with what lies in their frames, as one picture. */
+function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: Point, handle: ResizeHandle): Gesture {
+  const bounds = unionOf(held) ?? (held[0] as SceneItem);
+  const { scene, selection } = canvas.state.getState();
+  const items = itemsWithContent(scene, held);
   const limits = items.map((item) => {
     const { width: minWidth, height: minHeight } = smallestOf(item);
     return resizeScaleLimits({ bounds: item, resizeLimits: { minWidth, minHeight } }, SMALLEST_SCALE, SMALLEST_SIDE);
   });
   const smallest = Math.min(1, Math.max(...limits.map(({ minScale }) => minScale)));
   const minSize = { width: bounds.width * smallest, height: bounds.height * smallest };
-  return rectGesture(canvas, items, start, (travel, { altKey }) => {
-    const next = resizedRect(bounds, handle, travel, { minSize, keepProportions: true, aboutCentre: altKey });
-    const scale = next.width / bounds.width;
-    const rectOf = ({ x, y, width, height }: SceneItem): Rect => ({
-      x: next.x + (x - bounds.x) * scale,
-      y: next.y + (y - bounds.y) * scale,
-      width: width * scale,
-      height: height * scale,
+  let next: Rect = bounds;
+  const scaleOf = () => next.width / bounds.width;
+  const scaled = ({ x, y }: Point) => shiftedBy(next, { x: (x - bounds.x) * scaleOf(), y: (y - bounds.y) * scaleOf() });
+  const rectsAfter: RectsAfter = (travel, { altKey }) => {
+    next = resizedRect(bounds, handle, travel, { minSize, keepProportions: true, aboutCentre: altKey });
+    const rectOf = (item: Rect) => ({
+      ...scaled(item),
+      width: item.width * scaleOf(),
+      height: item.height * scaleOf(),
     });
     return new Map(items.map((item) => [item.id, rectOf(item)]));
-  });
+  };
+  return rectGesture(canvas, start, rectsAfter, () =>
+    strokesWith(scene, selection, canvas.content().flowStrokes).map((stroke) => ({
+      id: stroke.id,
+      set: { points: strokePoints(stroke).map(scaled) },
+    })),
+  );
 }
 
 /** A side of several nodes lets them flow into rows of that width. */
@@ -63,22 +71,31 @@ function beginReflow(canvas: BoardCanvasCore, items: readonly SceneItem[], start
   // The gaps stay as they are, or all would jump at the first touch.
   const layout = beginReflowLayout(items.map(canvasNodeOf), { fallback: DEFAULT_NODE_SIZE, minColumnGap: 0 });
   if (!layout) return null;
-  return rectGesture(canvas, items, start, ({ x }) => {
-    const places = computeReflowPositions(layout, { deltaBoardX: x });
-    // Places in a frame are the frame's own.
-    const rectOf = ({ id, node, x: left, y: top, width, height }: SceneItem): Rect => {
-      const place = places.get(id) ?? node.position;
-      return { x: left + place.x - node.position.x, y: top + place.y - node.position.y, width, height };
-    };
-    return new Map(items.map((item) => [item.id, rectOf(item)]));
+  const { scene } = canvas.state.getState();
+  const groups = items.map((item) => ({
+    id: item.id,
+    position: item.node.position,
+    members: item.node.type === 'frameNode' ? itemsWithContent(scene, [item]) : [item],
+  }));
+  return rectGesture(canvas, start, ({ x: deltaBoardX }) => {
+    const places = computeReflowPositions(layout, { deltaBoardX });
+    const rects = groups.flatMap(({ id, position, members }) => {
+      // Places in a frame are the frame's own.
+      const place = places.get(id) ?? position;
+      const [dx, dy] = [place.x - position.x, place.y - position.y];
+      return members.map(({ id, x, y, width, height }) => [id, { x: x + dx, y: y + dy, width, height }] as const);
+    });
+    return new Map(rects);
   });
 }
 
+type RectsAfter = (travel: Point, keys: { shiftKey: boolean; altKey: boolean }) => ReadonlyMap<string, Rect>;
+
 function rectGesture(
   canvas: BoardCanvasCore,
-  items: readonly SceneItem[],
   start: Point,
-  rectsAfter: (travel: Point, keys: { shiftKey: boolean; altKey: boolean }) => ReadonlyMap<string, Rect>,
+  rectsAfter: RectsAfter,
+  strokePatches: () => RecordPatch[] = () => [],
 ): Gesture {
   let rects: ReadonlyMap<string, Rect> = new Map();
   return {
@@ -87,11 +104,11 @@ function rectGesture(
       canvas.setDraft({ rects });
     },
     end() {
-      const patches = resizePatches(canvas, items, rects);
+      const patches = resizePatches(canvas, rects);
       const merge = `resize:${crypto.randomUUID()}`;
       if (patches.length) {
-        canvas.edit([{ type: 'nodes.patch', patches }, ...newMembers(canvas, items, rects, patches)], { merge });
-        for (const { id } of items) growToContent(canvas, id, merge);
+        canvas.edit([...arrangeEdits(canvas, patches), { type: 'strokes.patch', patches: strokePatches() }], { merge });
+        for (const { id, set } of patches) if (set?.style) growToContent(canvas, id, merge);
       }
       canvas.setDraft(null);
     },
@@ -99,44 +116,21 @@ function rectGesture(
   };
 }
 
-/** Who lies in a frame that got another size. */
-function newMembers(
-  canvas: BoardCanvasCore,
-  [item, ...others]: readonly SceneItem[],
-  rects: ReadonlyMap<string, Rect>,
-  resized: readonly RecordPatch[],
-): BoardEdit[] {
-  const area = item && rects.get(item.id);
-  if (!area || others.length || item.node.type !== 'frameNode') return [];
-  const moved = resized.map(({ id, set }) => [id, { position: set?.position as Point }] as const);
-  const nodes = applyNodeLayoutPatches(canvas.content().nodes, new Map(moved));
-  const patches = memberPatches(canvas.state.getState().scene, nodes, item.node, area);
-  return patches.length ? [{ type: 'nodes.patch', patches }] : [];
-}
-
-/** What lies in a frame stays where it is on the board when the frame's corner moves. */
-export function resizePatches(
-  canvas: BoardCanvasCore,
-  items: readonly SceneItem[],
-  rects: ReadonlyMap<string, Rect>,
-): RecordPatch[] {
+/** What lies in a frame stays where it is on the board when the frame's corner moves, unless it has a new place too. */
+function resizePatches(canvas: BoardCanvasCore, rects: ReadonlyMap<string, Rect>): RecordPatch[] {
   const { scene } = canvas.state.getState();
-  return items.flatMap((item): RecordPatch[] => {
-    const rect = rects.get(item.id);
-    if (!rect) return [];
-    const { node } = item;
-    const corner = { x: rect.x - item.x, y: rect.y - item.y };
-    const set: PlainRecord = { position: { ...shiftedBy(node.position, corner) }, ...scaledText(item, rect) };
-    if (rect.width !== item.width || rect.height !== item.height) set.style = { ...sizeAfter(canvas, item, rect) };
-    const content = scene.childrenOf(item.id).filter(({ id }) => !rects.has(id));
-    const back = { x: -corner.x, y: -corner.y };
-    return [
-      { id: item.id, set },
-      ...(corner.x || corner.y ? content : []).map(({ id, node: inner }) => ({
-        id,
-        set: { position: { ...shiftedBy(inner.position, back) } },
-      })),
-    ];
+  const travelOf = (id = '') => {
+    const [from, to] = [scene.byId.get(id), rects.get(id)];
+    return from && to ? { x: to.x - from.x, y: to.y - from.y } : { x: 0, y: 0 };
+  };
+  return scene.items.flatMap((item): RecordPatch[] => {
+    const { id, node } = item;
+    const [rect, own, around] = [rects.get(id), travelOf(id), travelOf(node.parentId)];
+    if (!rect && !around.x && !around.y) return [];
+    const position = shiftedBy(node.position, { x: own.x - around.x, y: own.y - around.y });
+    const isResized = rect && (rect.width !== item.width || rect.height !== item.height);
+    const size = isResized && { style: sizeAfter(canvas, item, rect), ...scaledText(item, rect) };
+    return [{ id, set: { position, ...size } }];
   });
 }
 
@@ -160,6 +154,8 @@ function scaledText({ node, width, height }: SceneItem, rect: Rect): PlainRecord
   return { data: { textStyle: { ...(textStyle as PlainRecord), fontSize: Math.round(fontSize * scale * 10) / 10 } } };
 }
 
-function smallestOf({ node }: SceneItem): Size {
-  return nodeKindOf(node.type)?.minSize ?? { width: SMALLEST_SIDE, height: SMALLEST_SIDE };
+/** What came smaller than that, such as a narrow strip of a picture, does not jump at the first touch. */
+export function smallestOf({ node, width, height }: SceneItem): Size {
+  const limit = nodeKindOf(node.type)?.minSize ?? { width: SMALLEST_SIDE, height: SMALLEST_SIDE };
+  return { width: Math.min(limit.width, width), height: Math.min(limit.height, height) };
 }

@@ -7,17 +7,13 @@ import { isLocked } from '../canvas/selection.ts';
 import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BeginGesture, CLICK_DISTANCE, type Gesture, isModified, type PointerKeys } from './gesture.ts';
-import { frameAt, nodeAt, strokeAt } from './hitTest.ts';
+import { frameAt, hitAt } from './hitTest.ts';
 import { beginMove } from './moveGesture.ts';
 
 export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
-  const { scene, selection } = canvas.state.getState();
+  const { selection } = canvas.state.getState();
   const viewport = canvas.viewport.get();
-  const edge = edgeUnder(event.target);
-  const stroke = edge ? null : strokeAt(canvas.content().flowStrokes, point, viewport);
-  const item = edge || stroke ? null : nodeAt(scene, point, viewport);
-  const kind: keyof Selection = edge ? 'edges' : stroke ? 'strokes' : 'nodes';
-  const id = edge ?? stroke?.id ?? item?.id;
+  const { kind = 'nodes', id, item } = hitAt(canvas, point, event.target) ?? {};
   const isAdding = event.shiftKey || isModified(event);
   const wasSelected = id !== undefined && selection[kind].has(id);
 
@@ -104,8 +100,4 @@ function selectNothing(canvas: BoardCanvasCore, point: Point, keys: PointerKeys)
   if (keys.shiftKey || isModified(keys)) return;
   const frame = frameAt(canvas.state.getState().scene, point);
   canvas.select({ nodes: frame ? [frame.id] : [] });
-}
-
-function edgeUnder(target: EventTarget | null): string | null {
-  return (target instanceof Element && target.closest('.react-flow__edge')?.getAttribute('data-id')) || null;
 }

@@ -20,14 +20,10 @@ export function matchesShortcut(event: Keys, shortcut: string | readonly string[
   );
 }
 
-/** Korean and other layouts write other letters, so letters and digits go by their place on the keyboard. */
+/** A Latin letter is itself wherever it lies; Korean letters, digits and signs go by their place on the keyboard too. */
 function isKey({ key, code }: Keys, wanted: string): boolean {
-  return (
-    key.toLowerCase() === wanted.toLowerCase() ||
-    code === `Key${wanted}` ||
-    code === `Digit${wanted}` ||
-    code === CODES[wanted]
-  );
+  if (key.toLowerCase() === wanted.toLowerCase()) return true;
+  return !/^[a-z]$/i.test(key) && [`Key${wanted}`, `Digit${wanted}`, CODES[wanted]].includes(code);
 }
 
 const CODES: Readonly<Record<string, string>> = { '[': 'BracketLeft', ']': 'BracketRight', '+': 'Equal', '-': 'Minus' };

@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
-import { inTheirFrames } from '../clipboard/copies.ts';
+import { inTheirFrames } from '../gestures/frameMembers.ts';
 import { BARE, fittingSize } from './linkSizes.ts';
 
 /** Only when the text is one address and nothing else. */

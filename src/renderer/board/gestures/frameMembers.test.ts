@@ -1,0 +1,139 @@
+import { expect, test, vi } from 'vitest';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { alignSelection, changeSelectionLayer, growSelection, nudgeSelection } from '../actions/selectionEdits.ts';
+import { createMemoryAssets } from '../assets/memoryAssets.ts';
+import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
+import { copyInPlace } from '../clipboard/copies.ts';
+import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
+import { createOpenBoard } from '../store/openBoard.ts';
+import { strokeBounds } from '../strokes/flowStrokes.ts';
+import { addNode } from './placeGesture.ts';
+import { beginResize } from './resizeGesture.ts';
+import type { ResizeHandle } from './resizeRect.ts';
+
+vi.mock('../text/fitToWords.ts');
+
+function node(id: string, type: string, [x, y, width, height]: readonly number[], parentId?: string): BoardNode {
+  const place = { position: { x, y }, style: { width, height } } as Pick<BoardNode, 'position' | 'style'>;
+  return { id, type, ...place, data: {}, ...(parentId && { parentId }) };
+}
+
+/** Two frames side by side, the right one with a picture and a mark on it, and a picture below them. */
+function open(...selected: string[]) {
+  const nodes = [
+    node('left', 'frameNode', [0, 0, 400, 400]),
+    node('right', 'frameNode', [600, 0, 400, 400]),
+    node('inside', 'referenceNode', [100, 100, 200, 100], 'right'),
+    node('outside', 'referenceNode', [100, 600, 200, 100]),
+  ];
+  const points = [720, 760].map((x) => ({ x, y: 150 }));
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes, flowStrokes: [{ id: 'mark', points }] } });
+  const canvas = createCanvas({ board: createOpenBoard({ boardId: 'board', backEnd }), assets: createMemoryAssets() });
+  canvas.select({ nodes: selected });
+  return canvas;
+}
+
+function placeOf(canvas: BoardCanvasCore, id: string) {
+  const item = canvas.state.getState().scene.byId.get(id);
+  return item && [item.x, item.y, item.width, item.height, item.node.parentId];
+}
+
+const marksOf = (canvas: BoardCanvasCore) =>
+  canvas
+    .content()
+    .flowStrokes.map(strokeBounds)
+    .map(({ x, y }) => [x, y]);
+
+const pull = (handle: ResizeHandle, travel: Point) => (canvas: BoardCanvasCore) => {
+  const keys = { shiftKey: false, altKey: false, ctrlKey: false, metaKey: false };
+  const gesture = beginResize(canvas, { x: 0, y: 0 }, handle);
+  gesture?.move(travel, keys);
+  gesture?.end(keys);
+};
+
+test.each<[string, string[], (canvas: BoardCanvasCore) => void, string, unknown[]]>([
+  [
+    'what is aligned out of a frame leaves it',
+    ['inside', 'outside'],
+    (canvas) => alignSelection(canvas, 'bottom'),
+    'inside',
+    [700, 600, 200, 100, undefined],
+  ],
+  [
+    'what is aligned onto a frame lies in it',
+    ['inside', 'outside'],
+    (canvas) => alignSelection(canvas, 'top'),
+    'outside',
+    [100, 100, 200, 100, 'left'],
+  ],
+  [
+    'frames that flow into rows take their content along',
+    ['left', 'right'],
+    pull({ x: 1, y: 0 }, { x: -500, y: 0 }),
+    'inside',
+    [100, 524, 200, 100, 'right'],
+  ],
+  [
+    'frames that shrink together shrink their content',
+    ['left', 'right'],
+    pull({ x: 1, y: 1 }, { x: -500, y: -200 }),
+    'inside',
+    [350, 50, 100, 50, 'right'],
+  ],
+  [
+    'one frame that gets wider leaves its content in place',
+    ['right'],
+    pull({ x: -1, y: 0 }, { x: -50, y: 0 }),
+    'inside',
+    [700, 100, 200, 100, 'right'],
+  ],
+  [
+    'a frame that grows by key takes in what it covers',
+    ['left'],
+    (canvas) => growSelection(canvas, { x: 0, y: 300 }),
+    'outside',
+    [100, 600, 200, 100, 'left'],
+  ],
+  [
+    'a picture that shrinks by key keeps its proportions and its smallest size',
+    ['outside'],
+    (canvas) => growSelection(canvas, { x: -300, y: 0 }),
+    'outside',
+    [100, 600, 80, 40, undefined],
+  ],
+])('%s, as one step of undo', (_case, selected, arrange, id, place) => {
+  const canvas = open(...selected);
+  const before = canvas.content();
+  arrange(canvas);
+  expect(placeOf(canvas, id)).toEqual(place);
+  canvas.board.undo();
+  expect(canvas.content()).toEqual(before);
+});
+
+test('what is drawn on a frame goes with it and with its copy, which takes none from the original', () => {
+  const canvas = open('right');
+  nudgeSelection(canvas, { x: 0, y: 10 });
+  expect(marksOf(canvas)).toEqual([[720, 160]]);
+  copyInPlace(canvas, { x: 24, y: 24 });
+  nudgeSelection(canvas, { x: 1000, y: 0 });
+  expect(marksOf(canvas)).toEqual([
+    [720, 160],
+    [1744, 184],
+  ]);
+});
+
+test('what is drawn on frames shrinks with them', () => {
+  const canvas = open('left', 'right');
+  pull({ x: 1, y: 1 }, { x: -500, y: -200 })(canvas);
+  expect(marksOf(canvas)).toEqual([[360, 75]]);
+});
+
+test('a new node lies over one that was brought to the front', () => {
+  const canvas = open('outside');
+  addNode(canvas, node('first', 'shapeNode', [100, 600, 50, 50]));
+  canvas.select({ nodes: ['outside'] });
+  changeSelectionLayer(canvas, 'front');
+  addNode(canvas, node('second', 'shapeNode', [100, 600, 50, 50]));
+  const order = canvas.state.getState().scene.items.map(({ id }) => id);
+  expect(order.slice(-3)).toEqual(['first', 'outside', 'second']);
+});
