@@ -141,7 +141,7 @@ function OwnColour({ value, onPick }: Pick<ColourButtonProps, 'value' | 'onPick'
         value={shown}
         onChange={setShown}
         onChangeEnd={pick}
-        eyeDropperButtonProps={{ 'aria-label': t('style.takeColour') }}
+        eyeDropperButtonProps={{ 'aria-label': t('style.takeColour'), c: 'var(--sorn-ink-muted)' }}
       />
     </div>
   );

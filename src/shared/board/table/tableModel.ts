@@ -72,6 +72,7 @@ export const EMPTY_CELL: Readonly<TableCell> = Object.freeze({
   linethrough: false,
 });
 
+const CELL_FIELDS = Object.keys(EMPTY_CELL) as (keyof TableCell)[];
 const NATURAL_TRACK: Size = { width: 120, height: 40 };
 const SELECTION_MODES: readonly unknown[] = ['cell', 'editing', 'row', 'column', 'table'];
 
@@ -97,9 +98,10 @@ export function normalizeTable(value: unknown): TableModel {
 }
 
 export function normalizeCell(value: unknown): TableCell {
-  const cell = recordOf(value);
-  const fields = Object.entries(EMPTY_CELL).map(([field, empty]) => [field, fieldOf(cell[field], empty)]);
-  return Object.fromEntries(fields) as TableCell;
+  const given = recordOf(value);
+  const cell: Record<string, unknown> = { ...EMPTY_CELL };
+  for (const field of CELL_FIELDS) cell[field] = fieldOf(given[field], EMPTY_CELL[field]);
+  return cell as TableCell;
 }
 
 /** Inside the table, and never through the middle of a merge. */
@@ -208,7 +210,7 @@ function trackSizes(value: unknown, count: number): number[] {
 function storedCell(value: unknown): TableCell | null {
   if (!isRecord(value)) return null;
   const cell = normalizeCell(value);
-  return Object.entries(EMPTY_CELL).some(([field, empty]) => cell[field as keyof TableCell] !== empty) ? cell : null;
+  return CELL_FIELDS.some((field) => cell[field] !== EMPTY_CELL[field]) ? cell : null;
 }
 
 function fieldOf(value: unknown, empty: string | number | boolean): unknown {
