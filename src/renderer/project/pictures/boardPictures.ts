@@ -14,13 +14,13 @@ import type {
 } from '../../../shared/channels/assetLocalFirst.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureUploadState } from '../../board/assets/boardAssets.ts';
-import { newPicture } from '../../board/nodes/picture/newPicture.ts';
+import { buildRecoveredImageNode } from '../../board/nodes/picture/newPicture.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import { accountAssets } from './accountAssets.ts';
 import { createArrivals } from './arrivals.ts';
-import { createLocalFirstUploads, type UploadName } from './localFirstUploads.ts';
+import { createLocalFirstUploadClient, type UploadName } from './localFirstUploads.ts';
 import { createPlacedPictures, type PlacedPictures } from './placedPictures.ts';
 
 export interface BoardPicturesOptions {
@@ -63,7 +63,7 @@ const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 export function createBoardPictures(options: BoardPicturesOptions) {
   const { place, board, saving, keepHere, invoke = invokeMain, onEvent = onMainEvent } = options;
   const { stored = accountAssets, placed = createPlacedPictures(), wait = pause } = options;
-  const calls = createLocalFirstUploads(invoke, place);
+  const calls = createLocalFirstUploadClient(invoke, place);
   const uploads = new Map<string, Upload>();
   const store = createStore<ReadonlyMap<string, PictureUploadState>>(() => new Map());
   const progress = createStore<{ state: PictureProgress }>(() => ({ state: 'none' }));
@@ -240,9 +240,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     const areHere = await Promise.all(lost.map((record) => permits.run(() => isStillHere(record))));
     const back = lost.filter((_, index) => areHere[index]);
     if (!isClosed && back.length) {
-      const nodes = back.map(({ nodeId: id, geometry, assetId, mimeType }) =>
-        newPicture({ id, rect: geometry, saved: { assetId, mimeType }, natural: geometry }),
-      );
+      const nodes = back.map((record) => buildRecoveredImageNode(record, record));
       if (board.edit([{ type: 'nodes.add', nodes }], 'none').ok) following.push(...back.map(follow));
     }
     await Promise.all(following);

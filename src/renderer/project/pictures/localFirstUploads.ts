@@ -1,5 +1,5 @@
 /** The calls of one board about its pictures, which stand on this computer before they are in the account's store. */
-import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
+import { sniffImageKind } from '../../../shared/assets/imageSignatures.ts';
 import type {
   AssetLocalFirstStartResult,
   LocalFirstGeometry,
@@ -18,9 +18,9 @@ export interface UploadName {
 /** What the outbox takes as the place of a picture. */
 const SMALLEST_SIDE = 48;
 
-export type LocalFirstUploads = ReturnType<typeof createLocalFirstUploads>;
+export type LocalFirstUploadClient = ReturnType<typeof createLocalFirstUploadClient>;
 
-export function createLocalFirstUploads(invoke: InvokeMain, place: { userId: string; canvasId: string }) {
+export function createLocalFirstUploadClient(invoke: InvokeMain, place: { userId: string; canvasId: string }) {
   // A project row holds several boards: each looks after its own pictures.
   const owner = { expectedUserId: place.userId, boardId: place.canvasId };
   const operation = ({ operationId, transferId, boardId = owner.boardId }: UploadName): LocalFirstOperation => ({
@@ -35,7 +35,7 @@ export function createLocalFirstUploads(invoke: InvokeMain, place: { userId: str
       return invoke('asset:save-local-first-start', {
         ...{ ...owner, transferId, bytes, nodeId: node.id, geometry: geometryOf(node), storageFormatRole: 'import' },
         // Many files carry the name of another format.
-        mimeType: imageTypeOf(bytes) ?? image.type,
+        mimeType: sniffImageKind(bytes) ?? image.type,
       });
     },
     async list() {

@@ -48,7 +48,11 @@ export function buildBootRecoveryPlan({
 }
 
 /** The rows that only this computer knows go back into their folders, or into the first one. */
-export function withKeptBoards(listed: Projects, plan: BootRecoveryPlan, kept: readonly KeptBodyMark[]): Projects {
+export function applyBootRecoveryAdoptions(
+  listed: Projects,
+  plan: BootRecoveryPlan,
+  kept: readonly KeptBodyMark[],
+): Projects {
   let projects = listed;
   for (const { boardId } of plan.conflicts) {
     const mark = kept.find((one) => one.boardId === boardId);
@@ -66,7 +70,7 @@ export function withKeptBoards(listed: Projects, plan: BootRecoveryPlan, kept: r
   return projects;
 }
 
-export function latchMissingBoards(plan: BootRecoveryPlan, rows: BoardRows): void {
+export function applyBootRecoveryConflicts(plan: BootRecoveryPlan, rows: BoardRows): void {
   for (const { boardId } of plan.conflicts) rows.latch(boardId, { code: MISSING_BOARD, serverRevision: null });
 }
 

@@ -23,12 +23,12 @@ import type { ProjectStore } from '../state/projectStore.ts';
 import { NO_PROJECTS, normalizeProjects, type ProjectsState } from '../state/projectsState.ts';
 import type { TabSession, TabSessions } from '../state/tabSession.ts';
 import {
+  applyBootRecoveryAdoptions,
+  applyBootRecoveryConflicts,
   buildBootRecoveryPlan,
-  latchMissingBoards,
   releaseReturnedBoardLatches,
   type Tombstones,
   unlistedBoardIds,
-  withKeptBoards,
 } from './bootRecovery.ts';
 import { chooseBootSession, type ResolvedSession } from './bootSession.ts';
 import { adoptListedProjects, collectTeamProjects, mergeTeamProjectsPreservingOpenBoards } from './projectLists.ts';
@@ -94,8 +94,8 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     // Once they have left the trash, nothing would tell these copies from a project that the server has lost.
     const removed = plan.decisions.filter(({ action }) => action === 'remove').map(({ boardId }) => boardId);
     if (removed.length > 0) void forgetSaved(removed);
-    latchMissingBoards(plan, rows);
-    const recovered = withKeptBoards(listed, plan, marks);
+    applyBootRecoveryConflicts(plan, rows);
+    const recovered = applyBootRecoveryAdoptions(listed, plan, marks);
     releaseReturnedBoardLatches(plan, recovered, rows);
     for (const { id, revision } of recovered.flatMap(({ boards }) => boards)) rows.hearOf(id, revision);
     const held = store.getState().projects;
