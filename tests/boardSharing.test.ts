@@ -139,8 +139,8 @@ it('a person is found, asked, comes in, works, leaves, and comes again', async (
   const live = await openLiveBoard(jun, BOARD);
   expect(live.nodes()).toEqual(['sofa@0', 'unsaved@0']);
   live.edit({ type: 'nodes.add', nodes: [node('lamp')] });
-  const here = await as(mina, 'board-share:presence-summary', { boardIds: [BOARD, BOARD] });
-  expect(here).toMatchObject({ boards: [{ boardId: BOARD, count: 1, userIds: [jun.user.id] }] });
+  const here = () => as(mina, 'board-share:presence-summary', { boardIds: [BOARD, BOARD] });
+  await expect.poll(here).toMatchObject({ boards: [{ boardId: BOARD, count: 1, userIds: [jun.user.id] }] });
   await vi.waitFor(async () => expect(await savedNodes()).toContain('lamp'), PATIENCE);
   await live.leave();
 
@@ -184,10 +184,11 @@ it('a person is found, asked, comes in, works, leaves, and comes again', async (
 it('a board that is no longer shared has everything that was done on it, and can be shared again', async () => {
   const { inviteId } = (await invite()) as { inviteId: string };
   await as(jun, 'board-share:respond-invite', { inviteId, accept: true });
+  // Before the edit, which moves the row's revision on at a moment of its own.
+  const { sharingStateVersion: expectedStateVersion } = await access();
   const live = await openLiveBoard(jun, BOARD);
   live.edit({ type: 'nodes.add', nodes: [node('last')] });
   await vi.waitFor(() => expect(live.last('sync')).toMatchObject({ durableSequence: 1 }), PATIENCE);
-  const { sharingStateVersion: expectedStateVersion } = await access();
   const asked = { boardId: BOARD, mode: 'private', expectedStateVersion };
   const closed = await as(mina, 'board-share:set-mode', asked);
   expect(closed).toMatchObject({ status: 'private', sharingEnabled: false, revokedMemberCount: 1 });
