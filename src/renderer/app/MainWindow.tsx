@@ -60,9 +60,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
     <HelpGuideProvider userId={user.id}>
       <div className={styles.window} inert={closing || locked}>
         <Suspense fallback={null}>{isPhone ? <MobileBar user={user} /> : <TopBar user={user} />}</Suspense>
-        <main className={styles.page}>
-          <ShownPage isPhone={isPhone} />
-        </main>
+        <ShownPage isPhone={isPhone} />
       </div>
       <Suspense fallback={null}>
         <SignupSurveyPrompt user={user} />
@@ -79,11 +77,11 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
 /** Only the home has a form of its own for phones. Any other page stays as it is while the window changes its width. */
 function ShownPage({ isPhone }: { isPhone: boolean }) {
   const { route } = usePlace();
-  if (!isPhone || route !== 'home') return <PageHost />;
   return (
-    <Suspense fallback={null}>
-      <MobileHome />
-    </Suspense>
+    // Another page begins at its top.
+    <main key={route} className={styles.page}>
+      <Suspense fallback={null}>{isPhone && route === 'home' ? <MobileHome /> : <PageHost />}</Suspense>
+    </main>
   );
 }
 

@@ -1,12 +1,18 @@
 import { useTranslation } from 'react-i18next';
 import type { BoardRecord } from '../../shared/board/records.ts';
-import { InlineName } from './InlineName.tsx';
+import { InlineName, type InlineNameProps } from './InlineName.tsx';
 import { renameProject } from './projectCommands.ts';
 
-export function ProjectNameField({ board, onDone }: { board: BoardRecord; onDone: () => void }) {
+interface ProjectNameFieldProps extends Pick<InlineNameProps, 'returnTo'> {
+  board: BoardRecord;
+  onDone: () => void;
+}
+
+export function ProjectNameField({ board, onDone, ...field }: ProjectNameFieldProps) {
   const { t } = useTranslation();
   return (
     <InlineName
+      {...field}
       name={board.name}
       label={t('boardList.newNameOf', { name: board.name })}
       onDone={(name) => {

@@ -1,6 +1,6 @@
 /** What every row of a project list offers beside opening it. */
 import { Ellipsis, RefreshCw, Star } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type Ref, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, type MenuAnchor } from '../ui/index.ts';
 import type { BoardKind } from './projectItems.ts';
@@ -33,15 +33,17 @@ export function StarToggle({ starred, name, onToggle }: { starred: boolean; name
 }
 
 export interface MoreButtonProps {
+  ref?: Ref<HTMLButtonElement>;
   label: string;
   isOpen: boolean;
   onOpen: (anchor: MenuAnchor) => void;
   onClose: () => void;
 }
 
-export function MoreButton({ label, isOpen, onOpen, onClose }: MoreButtonProps) {
+export function MoreButton({ ref, label, isOpen, onOpen, onClose }: MoreButtonProps) {
   return (
     <button
+      ref={ref}
       type="button"
       className={styles.control}
       aria-label={label}

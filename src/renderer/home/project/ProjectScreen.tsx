@@ -1,5 +1,5 @@
 import { ChevronRight, Frame, Plus } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage, pageLink } from '../../app/pages/navigation.ts';
@@ -40,6 +40,7 @@ function Project({ item }: { item: ProjectItem }) {
   const { board, folder } = item;
   const [isRenaming, setRenaming] = useState(false);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
+  const menuButton = useRef<HTMLButtonElement>(null);
   const { groupsFor, dialogs } = useProjectMenu({ rename: () => setRenaming(true) });
   const { status, boards, pictures, reload } = useProjectBoards(board.id);
   const kind = kindOf(item);
@@ -55,7 +56,7 @@ function Project({ item }: { item: ProjectItem }) {
         </nav>
         <div className={styles.title}>
           {isRenaming ? (
-            <ProjectNameField board={board} onDone={() => setRenaming(false)} />
+            <ProjectNameField board={board} returnTo={menuButton} onDone={() => setRenaming(false)} />
           ) : (
             <h1 title={board.name} onDoubleClick={() => isOwn && setRenaming(true)}>
               {board.name}
@@ -66,6 +67,7 @@ function Project({ item }: { item: ProjectItem }) {
             <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />
           )}
           <MoreButton
+            ref={menuButton}
             label={t('boardList.more', { name: board.name })}
             isOpen={menu !== null}
             onOpen={setMenu}
