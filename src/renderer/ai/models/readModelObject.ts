@@ -1,15 +1,18 @@
 /** Makes something that can be seen of a model's file, whatever its name says of it. */
-import type { Object3D } from 'three';
+import { LoadingManager, type Object3D } from 'three';
+
+/** A model may be somebody else's: it shows what it carries, and makes this window call no address. */
+const ownPartsOnly = new LoadingManager().setURLModifier((url) => (/^(blob|data):/i.test(url) ? url : 'data:,'));
 
 export async function readModelObject(bytes: Uint8Array<ArrayBuffer>): Promise<Object3D> {
   const start = new TextDecoder('latin1').decode(bytes.subarray(0, 20));
   if (start.startsWith('Kaydara FBX') || start.startsWith('; FBX')) {
     const { FBXLoader } = await import('three/addons/loaders/FBXLoader.js');
-    return new FBXLoader().parse(bytes.buffer, '');
+    return new FBXLoader(ownPartsOnly).parse(bytes.buffer, '');
   }
   if (start.startsWith('glTF') || start.trimStart().startsWith('{')) {
     const { GLTFLoader } = await import('three/addons/loaders/GLTFLoader.js');
-    return (await new GLTFLoader().parseAsync(bytes.buffer, '')).scene;
+    return (await new GLTFLoader(ownPartsOnly).parseAsync(bytes.buffer, '')).scene;
   }
   const { OBJLoader } = await import('three/addons/loaders/OBJLoader.js');
   return new OBJLoader().parse(new TextDecoder().decode(bytes));
