@@ -25,7 +25,7 @@ export function hasImageMagicForMime(bytes: unknown, mimeType: string): boolean 
 }
 
 /** The type that the bytes themselves show; null when they begin like no picture. */
-export function imageTypeOf(bytes: Uint8Array): string | null {
+export function sniffImageKind(bytes: Uint8Array): string | null {
   return Object.keys(SIGNATURES).find((type) => SIGNATURES[type]?.(bytes)) ?? null;
 }
 

@@ -3,6 +3,7 @@
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { finiteNumberOf, recordOf } from '../../../shared/records/looseValues.ts';
+import { clampImageRect } from '../../ui/imageSurfaces.ts';
 
 export type Region = { x: number; y: number; width: number; height: number };
 /** "w" moves the left side, "se" the corner at the lower right. */
@@ -60,7 +61,6 @@ export function stretchedRegion(region: Region, handle: RegionHandle, by: Point)
 /** In whole pixels of a picture of this size. */
 export function pixelsOf({ x, y, width, height }: Region, size: Size): Rect {
   const [left, top] = [Math.round(x * size.width), Math.round(y * size.height)];
-  const wide = Math.max(1, Math.min(size.width - left, Math.round(width * size.width)));
-  const high = Math.max(1, Math.min(size.height - top, Math.round(height * size.height)));
-  return { x: left, y: top, width: wide, height: high };
+  const [wide, high] = [Math.round(width * size.width), Math.round(height * size.height)];
+  return clampImageRect({ x: left, y: top, width: wide, height: high }, size);
 }

@@ -1,6 +1,7 @@
 /** Files that are chosen or dropped: each goes to the board as what it is. */
 import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
@@ -13,7 +14,8 @@ export async function addFiles(canvas: BoardCanvasCore, files: readonly File[], 
   const isDocument = ({ name }: File) => documents !== undefined && documentKindOf(name) !== null;
   const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
   if (sent.length && documents?.bring(sent, at)) tellBoard('canvas:boardDocument.dropInstead', { type: 'warning' });
-  if (pictures.length) await addPictures(canvas, pictures, at);
+  const below = sent.length ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
+  if (pictures.length) await addPictures(canvas, pictures, at, below);
 }
 
 export async function bringChosenFiles(canvas: BoardCanvasCore): Promise<void> {

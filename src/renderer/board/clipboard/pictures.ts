@@ -36,16 +36,22 @@ interface Outcome {
 
 /**
  * In rows about this point, as one step of undo; seen there while they are saved. True when one arrived. What has to be
- * made fit for a board first comes below the others, and what cannot be read is told: neither holds the rest up.
+ * made fit for a board first comes below the others, and what cannot be read is told: neither holds the rest up. With
+ * `below`, the rows begin under that line.
  */
-export async function addPictures(canvas: BoardCanvasCore, files: readonly Blob[], at: Point): Promise<boolean> {
+export async function addPictures(
+  canvas: BoardCanvasCore,
+  files: readonly Blob[],
+  at: Point,
+  below?: number,
+): Promise<boolean> {
   const { assets } = canvas;
   const bringIn: NonNullable<typeof assets.bringIn> = assets.bringIn ?? ((work) => work());
   const merge = `pictures ${crypto.randomUUID()}`;
   const outcome: Outcome = { arrived: [], failures: [] };
   const { first, others } = await bringIn(async () => {
     const read = await readPictures(files);
-    const first = placeImages(read.pictures, at);
+    const first = placeImages(read.pictures, at, below);
     await savePictures(canvas, first, merge, outcome);
     return { first, others: read.others };
   });
@@ -53,7 +59,7 @@ export async function addPictures(canvas: BoardCanvasCore, files: readonly Blob[
   if (wanted.length) {
     await bringIn(async () => {
       const { pictures, unreadable: count } = await preparePictures(assets, wanted);
-      const next = placeImages(pictures, at, first.length ? bottomOf(first) + GAP : undefined);
+      const next = placeImages(pictures, at, first.length ? bottomOf(first) : below);
       await savePictures(canvas, next, merge, outcome);
       if (count) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
     });
@@ -109,7 +115,7 @@ function bottomOf(placed: readonly PlacedImage[]): number {
 }
 
 /** A few side by side, many in rows that together are about as wide as a window. */
-function placeImages(read: readonly ReadPicture[], about: Point, from?: number): PlacedImage[] {
+function placeImages(read: readonly ReadPicture[], about: Point, below?: number): PlacedImage[] {
   const pictures = read.map((picture) => ({ picture, ...fittedSize(picture.natural, LONGEST_SIDE) }));
   const columns = Math.max(LONGEST_ROW, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
   const rows = Array.from({ length: Math.ceil(pictures.length / columns) }, (_, row) =>
@@ -118,7 +124,7 @@ function placeImages(read: readonly ReadPicture[], about: Point, from?: number):
   const heights = rows.map((row) => Math.max(...row.map(({ height }) => height)));
   const lengthOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size + GAP, -GAP);
   const left = about.x - Math.max(...rows.map((row) => lengthOf(row.map(({ width }) => width)))) / 2;
-  let top = from ?? about.y - lengthOf(heights) / 2;
+  let top = below === undefined ? about.y - lengthOf(heights) / 2 : below + GAP;
   return rows.flatMap((row, index) => {
     let x = Math.round(left);
     const middle = top + (heights[index] ?? 0) / 2;

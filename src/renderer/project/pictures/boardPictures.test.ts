@@ -151,6 +151,8 @@ it.each([
   computer.refusals.push(...refusals);
   const { board } = await computer.open();
   expect(board.store.getState().content.nodes).toMatchObject(nodes);
+  // Its size on the board says nothing about its pixels.
+  expect(board.store.getState().content.nodes[0]?.data.width).toBeUndefined();
   expect(computer.records.size).toBe(nodes.length);
 });
 

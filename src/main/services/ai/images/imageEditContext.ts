@@ -1,7 +1,7 @@
 /** A request of the image-edit family on its way to the server, as its preparers read and replace it. */
 import type { ImageEditFeature } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
-import { imageTypeOf } from '../../../../shared/assets/imageSignatures.ts';
+import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { TeamAiScope } from '../../../../shared/channels/ai.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
@@ -51,6 +51,6 @@ export async function readReferenceImage(image: unknown, defaultMime: string): P
     ...facts,
     role: textOf(facts.role) || 'reference',
     data: bytes,
-    mime: (bytes && imageTypeOf(bytes)) || textOf(facts.mime) || textOf(facts.mimeType) || defaultMime,
+    mime: (bytes && sniffImageKind(bytes)) || textOf(facts.mime) || textOf(facts.mimeType) || defaultMime,
   };
 }

@@ -6,8 +6,8 @@ export interface NewPicture {
   id: string;
   rect: Rect;
   saved: SavedImage;
-  /** Of the picture itself. */
-  natural: Size;
+  /** Of the picture itself, where it is known. */
+  natural?: Size;
   fileName?: string;
 }
 
@@ -19,9 +19,19 @@ export function newPicture({ id, rect, saved, natural, fileName = '' }: NewPictu
     position: { x, y },
     style: { width, height },
     data: {
-      ...{ assetId: saved.assetId, mimeType: saved.mimeType, width: natural.width, height: natural.height },
+      ...{ assetId: saved.assetId, mimeType: saved.mimeType },
+      ...(natural && { width: natural.width, height: natural.height }),
       ...(fileName && { fileName, label: fileName.replace(/\.[^.]*$/, '') }),
       locked: false,
     },
   };
+}
+
+/** For a picture whose node was lost with its window: the outbox knows its place, but neither its name nor its pixels. */
+export function buildRecoveredImageNode(
+  saved: SavedImage,
+  { nodeId, geometry }: { nodeId: string; geometry: Rect },
+): BoardNode {
+  const node = newPicture({ id: nodeId, rect: geometry, saved });
+  return { ...node, data: { ...node.data, label: 'Reference', fileName: 'Recovered image' } };
 }

@@ -1,19 +1,20 @@
 import { ESTIMATE_SEAL_MAX_CHARS } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { resizeImagePreservingAspect } from '../../../../ui/imageSurfaces.ts';
 
 const SIDES = [240, 160, 96];
 
 /** Small enough to travel inside the estimate; null for what is no picture. */
 export async function sealFromFile(file: Blob): Promise<string | null> {
-  const picture = await createImageBitmap(file).catch(() => null);
-  if (!picture) return null;
-  for (const side of SIDES) {
-    const scale = Math.min(1, side / Math.max(picture.width, picture.height));
-    const canvas = document.createElement('canvas');
-    canvas.width = Math.max(1, Math.round(picture.width * scale));
-    canvas.height = Math.max(1, Math.round(picture.height * scale));
-    canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height);
-    const address = canvas.toDataURL('image/webp', 0.9);
-    if (address.length <= ESTIMATE_SEAL_MAX_CHARS) return address;
+  const address = URL.createObjectURL(file);
+  try {
+    for (const maxSide of SIDES) {
+      const { dataUrl } = await resizeImagePreservingAspect(address, { maxSide, mimeType: 'image/webp', quality: 0.9 });
+      if (dataUrl.length <= ESTIMATE_SEAL_MAX_CHARS) return dataUrl;
+    }
+    return null;
+  } catch {
+    return null;
+  } finally {
+    URL.revokeObjectURL(address);
   }
-  return null;
 }

@@ -1,0 +1,112 @@
+/** Pictures that the page makes smaller, lays over each other or writes in another format. No surface outlives its call. */
+import type { Rect } from '../../shared/board/geometry/rects.ts';
+import type { Size } from '../../shared/board/model.ts';
+
+type ImageSource = HTMLImageElement | string;
+
+interface ResizeOptions {
+  maxSide?: number;
+  allowUpscale?: boolean;
+  mimeType?: string;
+  quality?: number;
+  kind?: string;
+}
+
+const UNREADABLE = 'Unable to read image.';
+const WEBP = 'image/webp';
+
+/** 0 for what is no data address. */
+export function dataUrlByteLength(dataUrl: unknown): number {
+  if (typeof dataUrl !== 'string' || !dataUrl.includes(',')) return 0;
+  const comma = dataUrl.indexOf(',');
+  const payload = dataUrl.slice(comma + 1);
+  if (/;base64/i.test(dataUrl.slice(0, comma))) {
+    const letters = payload.replace(/\s/g, '');
+    const padding = letters.endsWith('==') ? 2 : Number(letters.endsWith('='));
+    return Math.max(0, Math.floor((letters.length * 3) / 4) - padding);
+  }
+  try {
+    return new TextEncoder().encode(decodeURIComponent(payload)).length;
+  } catch {
+    return payload.length;
+  }
+}
+
+/** One pixel wide and high at least. */
+export function clampImageRect(rect: Rect, image: Size): Rect {
+  const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value || least));
+  const [x, y] = [within(rect.x, 0, image.width), within(rect.y, 0, image.height)];
+  return { x, y, width: within(rect.width, 1, image.width - x), height: within(rect.height, 1, image.height - y) };
+}
+
+/** Without the head of a data address. The overlay is stretched over the whole picture. */
+export async function compositeImagePngBase64(source: ImageSource, overlay?: ImageSource | null): Promise<string> {
+  const image = await loaded(source);
+  const layers = overlay ? [image, await loaded(overlay)] : [image];
+  return encoded(layers, sizeOf(image)).replace(/^[^,]*,/, '');
+}
+
+/** `maxSide` bounds the longer side; without it the picture keeps its size. */
+export async function resizeImagePreservingAspect(
+  source: ImageSource,
+  { maxSide, allowUpscale, mimeType, quality, kind = 'resized-image' }: ResizeOptions = {},
+) {
+  const image = await loaded(source);
+  const originalSize = sizeOf(image);
+  const wanted = maxSide ? maxSide / Math.max(originalSize.width, originalSize.height) : 1;
+  const scaled = (side: number) => Math.max(1, Math.round(side * (allowUpscale ? wanted : Math.min(1, wanted))));
+  const outputSize = { width: scaled(originalSize.width), height: scaled(originalSize.height) };
+  const asked = { maxSide: maxSide ?? null, allowUpscale: allowUpscale === true };
+  return {
+    dataUrl: encoded([image], outputSize, mimeType, quality),
+    metadata: { kind, originalSize, outputSize, transform: 'resize-preserve-aspect', ...asked },
+  };
+}
+
+/** Null for what cannot be read, and in a window that writes another format instead. */
+export async function encodeImageAsWebp(source: ImageSource, quality = 0.75) {
+  const result = await resizeImagePreservingAspect(source, { mimeType: WEBP, quality }).catch(() => null);
+  return result?.dataUrl.startsWith(`data:${WEBP}`) ? { data: result.dataUrl, mime: WEBP } : null;
+}
+
+export async function imageUrlToPngDataUrl(address: string): Promise<string> {
+  return (await resizeImagePreservingAspect(address)).dataUrl;
+}
+
+/** As a data address. */
+export async function reencodeImageAsPng(image: Blob): Promise<string> {
+  const bitmap = await createImageBitmap(image).catch(unreadable);
+  try {
+    return encoded([bitmap], bitmap);
+  } finally {
+    bitmap.close();
+  }
+}
+
+async function loaded(source: ImageSource): Promise<HTMLImageElement> {
+  const image = typeof source === 'string' ? Object.assign(new Image(), { src: source }) : source;
+  await image.decode().catch(unreadable);
+  return image;
+}
+
+function sizeOf(image: HTMLImageElement): Size {
+  const size = { width: image.naturalWidth || image.width, height: image.naturalHeight || image.height };
+  return size.width && size.height ? size : unreadable();
+}
+
+function encoded(layers: readonly CanvasImageSource[], { width, height }: Size, mimeType?: string, quality?: number) {
+  const surface = Object.assign(document.createElement('canvas'), { width, height });
+  try {
+    const pen = surface.getContext('2d') ?? unreadable();
+    pen.imageSmoothingQuality = 'high';
+    for (const layer of layers) pen.drawImage(layer, 0, 0, width, height);
+    return surface.toDataURL(mimeType, quality);
+  } finally {
+    // The memory of a large photograph would otherwise stay until the next tidying.
+    Object.assign(surface, { width: 0, height: 0 });
+  }
+}
+
+function unreadable(cause?: unknown): never {
+  throw new Error(UNREADABLE, { cause });
+}
