@@ -1,10 +1,11 @@
-import { Box, Check, FileText, Film, Image, type LucideIcon, Star } from 'lucide-react';
+import { Box, Check, FileText, Film, Image, type LucideIcon } from 'lucide-react';
 import { type DragEvent, type MouseEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { getLibraryAssetType, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { InlineName } from '../../home/InlineName.tsx';
-import { contextMenuHandlers, MoreButton } from '../../home/rowControls.tsx';
+import card from '../../home/ProjectCard.module.css';
+import { contextMenuHandlers, MoreButton, StarToggle } from '../../home/rowControls.tsx';
 import type { MenuAnchor } from '../../ui/index.ts';
 import { carryItems } from '../carriedItems.ts';
 import { draggedIds } from './draggedIds.ts';
@@ -45,7 +46,7 @@ export function ItemCard(props: ItemCardProps) {
   };
   return (
     <li
-      className={styles.card}
+      className={`${card.card} ${styles.card}`}
       data-menu={menuIsOpen || undefined}
       data-selected={isSelected || undefined}
       data-removed={isRemoved || undefined}
@@ -80,25 +81,14 @@ export function ItemCard(props: ItemCardProps) {
       >
         <Check size={14} strokeWidth={2.4} aria-hidden />
       </button>
-      <div className={styles.controls}>
-        <button
-          type="button"
-          className={styles.star}
-          data-starred={isFavorite || undefined}
-          aria-label={favorite}
-          aria-pressed={isFavorite}
-          title={favorite}
-          tabIndex={-1}
-          onClick={() => void setFavorite(item)}
-        >
-          <Star size={16} strokeWidth={1.6} aria-hidden />
-        </button>
+      <div className={card.controls}>
+        <StarToggle starred={isFavorite} name={favorite} onToggle={() => void setFavorite(item)} />
         <MoreButton label={t('itemMenu', { name })} isOpen={menuIsOpen} onOpen={onMenu} onClose={() => onMenu(null)} />
       </div>
       {isNaming ? (
         <InlineName name={name} label={t('newNameOf', { name })} returnTo={press} onDone={onNamed} />
       ) : (
-        <p className={styles.name} title={name}>
+        <p className={card.name} title={name}>
           {name}
         </p>
       )}

@@ -87,8 +87,9 @@ export async function exportItem(item: LibraryItem): Promise<void> {
   const { assetId, fileExt } = item;
   if (!assetId || !fileExt) return;
   const request = { assetId, fileExt, defaultName: fileNameOf(item) };
-  const answer = await invokeMain('library:export-item', request).catch(() => ({ success: false as const }));
-  if ('success' in answer) addToast({ type: 'error', message: i18n.t('library:fileMissing') });
+  const answer = await invokeMain('library:export-item', request).catch(() => null);
+  if (!answer) addToast({ type: 'error', message: i18n.t('library:notSaved') });
+  else if ('success' in answer) addToast({ type: 'error', message: i18n.t('library:fileMissing') });
   else if (answer.saved) addToast({ type: 'success', message: i18n.t('library:saved', { name: answer.fileName }) });
 }
 

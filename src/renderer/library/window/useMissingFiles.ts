@@ -5,13 +5,15 @@ import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { removeItems } from './itemCommands.ts';
 
-/** The list comes first. */
-const LOOK_AFTER_MS = 4_000;
-
-/** Offers to remove items whose files somebody has deleted from this computer. */
+/**
+ * Offers to remove items whose files somebody has deleted from this computer. The window is made, hidden, at every start:
+ * the files are looked through only once somebody uses it.
+ */
 export function useMissingFiles(): void {
   useEffect(() => {
+    const ending = new AbortController();
     const look = async () => {
+      ending.abort();
       const { brokenIds, count } = await invokeMain('library:scan-broken-items');
       if (!count) return;
       addToast({
@@ -20,10 +22,9 @@ export function useMissingFiles(): void {
         actions: [{ label: i18n.t('library:remove'), onClick: () => removeItems(brokenIds.map((id) => ({ id }))) }],
       });
     };
-    const timer = setTimeout(
-      () => look().catch((error) => console.warn('[library] the files could not be looked through:', messageOf(error))),
-      LOOK_AFTER_MS,
-    );
-    return () => clearTimeout(timer);
+    const onUse = () =>
+      look().catch((error) => console.warn('[library] the files could not be looked through:', messageOf(error)));
+    for (const use of ['pointermove', 'keydown']) addEventListener(use, onUse, { signal: ending.signal });
+    return () => ending.abort();
   }, []);
 }

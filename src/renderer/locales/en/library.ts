@@ -55,6 +55,7 @@ const library: typeof korean = {
   noPicture: 'No preview',
   changeFailed: 'This could not be changed. Please try again.',
   filesMissing: 'Items whose file is gone from this computer: {{count}}',
+  notSaved: 'The file could not be saved.',
   fileMissing: 'The file is not on this computer any more.',
   refusals: {
     no_open_board: 'No board is open. Open one first.',

@@ -53,6 +53,7 @@ const library = {
   noPicture: '미리보기 없음',
   changeFailed: '바꾸지 못했어요. 다시 시도해 주세요.',
   filesMissing: '이 컴퓨터에서 파일이 사라진 항목이 {{count}}개 있어요.',
+  notSaved: '파일을 저장하지 못했어요.',
   fileMissing: '이 컴퓨터에서 파일을 찾을 수 없어요.',
   refusals: {
     no_open_board: '열려 있는 보드가 없어요. 먼저 보드를 열어 주세요.',
