@@ -110,8 +110,11 @@ test('what is kept on one board goes on another, for everybody who has it open',
 
   await button(board, '라이브러리').click();
   const library = await second.page('library');
-  await item(library, '참나무').click();
-  await library.getByText('1개를 보드에 놓았어요.').waitFor(PATIENCE);
+  // The page itself looks out for it: the notice stays only for a moment.
+  await Promise.all([
+    library.waitForFunction(() => document.body.textContent.includes('1개를 보드에 놓았어요.'), null, PATIENCE),
+    item(library, '참나무').click(),
+  ]);
   await item(library, '평면도').click();
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(2);
   await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(2);

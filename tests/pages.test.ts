@@ -60,7 +60,7 @@ test('a page is written from a board, survives a kill, and is taken over by a se
   await page.getByText('저장됨').waitFor();
 
   // The server takes the last words, but nobody hears of it; then the program is gone.
-  await cloud.fault({ path: '/rest/v1/rpc/rpc_page_mutate_locked', effect: 'drop-answer', times: 1 });
+  await cloud.fault({ path: '/rest/v1/rpc/rpc_page_mutate_locked', effect: 'drop-answer', times: 1_000 });
   await words(page)
     .getByText('천장고')
     .click({ position: { x: 20, y: 10 } }); // The picture's tools stand over its middle.
@@ -69,10 +69,12 @@ test('a page is written from a board, survives a kill, and is taken over by a se
   await page.getByText('저장 대기').waitFor();
   await cloud.fault({ path: '/rest/v1/', effect: 'refuse', times: 1_000 });
   await page.keyboard.type(' 만들기');
-  await page.waitForTimeout(1_500);
+  await page.waitForFunction(() => Object.values(localStorage).some((kept) => kept.includes('새로 만들기')));
   const address = await page.evaluate(() => location.hash);
   await first.kill();
   await cloud.clearFaults();
+  // However long the next start takes.
+  await cloud.sql("update api.page_edit_leases set expires_at = now() + interval '1 hour'");
 
   const [again, reopened] = await start(first.profile);
   await reopened.evaluate((hash) => {
@@ -93,7 +95,7 @@ test('a page is written from a board, survives a kill, and is taken over by a se
   }, address);
   await other.getByText('이 페이지를 다른 곳에서 열어 두었어요').waitFor();
   await words(other).getByText('커튼 박스 새로 만들기').waitFor();
-  await expect.poll(() => words(other).locator('img').count()).toBe(1);
+  await expect.poll(() => words(other).locator('img').count(), PATIENCE).toBe(1);
   await button(reopened, '편집 마치기').click();
   await button(reopened, '편집').waitFor();
   await button(other, '편집 마치기').waitFor(PATIENCE);
@@ -109,6 +111,12 @@ test('a page is written from a board, survives a kill, and is taken over by a se
   await card.getByText('만들기!').waitFor();
   const { x = 0, y = 0 } = (await card.boundingBox()) ?? {};
   await other.mouse.dblclick(x + 60, y + 60);
+  await words(other).getByText('만들기!').waitFor();
+
+  await other.getByRole('link', { name: '현장 메모' }).click({ button: 'right' });
+  await other.getByRole('menuitem', { name: '복제' }).click();
+  await other.getByRole('link', { name: '현장 메모 사본' }).click();
+  await expect.poll(() => other.getByLabel('페이지 제목').inputValue(), PATIENCE).toBe('현장 메모 사본');
   await words(other).getByText('만들기!').waitFor();
   expect(again.log()).not.toContain('[pages] IPC handler failed');
 });
