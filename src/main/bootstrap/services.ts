@@ -25,6 +25,7 @@ import { createFileService } from '../services/file/fileService.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
+import * as itemCopyService from '../services/pages/itemCopyService.ts';
 import * as itemTrashService from '../services/pages/itemTrashService.ts';
 import * as pagesService from '../services/pages/pagesService.ts';
 import { createLiveBoards } from '../services/project/collaboration/index.ts';
@@ -33,6 +34,7 @@ import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts'
 import * as projectService from '../services/project/projectService.ts';
 import { reviewNeighbours } from '../services/project/reviews/index.ts';
 import { sharingNeighbours } from '../services/project/sharing/index.ts';
+import { pendingInviteLink } from '../services/project/sharing/pendingInviteLink.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
 import { configureSessionIdentityProvider } from '../storage/r2SessionMeter.ts';
@@ -119,7 +121,7 @@ export function createProgramServices({
     },
 
     auth: authService,
-    linkInvites: { setPendingToken: (_token: string) => false },
+    linkInvites: pendingInviteLink,
     hasPendingCollaborationWork: liveBoards.hasPendingWork,
 
     async ensureRuntimeFolders(): Promise<void> {
@@ -149,6 +151,7 @@ export function createProgramServices({
         projectService,
         pagesService,
         itemTrashService,
+        itemCopyService,
         signupSurveyService,
         helpGuideService,
         fileService,
