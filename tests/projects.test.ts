@@ -151,6 +151,55 @@ it(
   PATIENCE_MS,
 );
 
+it(
+  'renames a project on its own screen, and shows its pages there, on its card and among the recent work',
+  async () => {
+    const program = await start({});
+    await signUp(program, ACCOUNT);
+    const page = await enter(program);
+    const choose = async (menu: string, entry: string) => {
+      await page.getByRole('button', { name: menu, exact: true }).click();
+      await page.getByRole('menuitem', { name: entry }).click();
+    };
+    const rename = async (menu: string, name: string) => {
+      await choose(menu, 'Rename');
+      await page.getByRole('menu').waitFor({ state: 'detached' });
+      await page.keyboard.type(name);
+      await page.keyboard.press('Enter');
+    };
+    await page.getByRole('button', { name: 'New project' }).first().click();
+    await page.getByText('Saved').waitFor();
+    const boardId = new URLSearchParams(page.url().split('#/board')[1]).get('id');
+
+    const canvas = await page.locator('[data-board-canvas]').elementHandle();
+    await page.setViewportSize({ width: 600, height: 900 });
+    await page.getByRole('button', { name: 'Back', exact: true }).waitFor();
+    expect(await canvas?.evaluate(({ isConnected }) => isConnected), 'a narrow window keeps its board').toBe(true);
+    await page.setViewportSize({ width: 1400, height: 900 });
+
+    await program.invoke('pages:create', { boardId, title: 'Notes' });
+    await program.invoke('history:save', { entry: { type: 'UPSCALE', status: 'failed', boardId } });
+    await page.getByRole('button', { name: 'Go home' }).click();
+    await projectOf(page, 'New project').getByRole('img', { name: 'Documents: 1' }).waitFor();
+    await projectOf(page, 'New project').getByRole('link').click();
+    await rename('Options for New project', 'Kitchen');
+    await page.getByRole('heading', { name: 'Kitchen' }).waitFor();
+    await rename('Menu of Notes', 'Measures');
+    await choose('Menu of Measures', 'Duplicate');
+    await page.getByRole('link', { name: 'Measures copy' }).waitFor();
+
+    await page.getByRole('button', { name: 'Go home' }).click();
+    await projectOf(page, 'Kitchen').getByRole('img', { name: 'Documents: 2' }).waitFor();
+    await page.getByRole('link', { name: 'Recent work' }).click();
+    const failed = page.getByRole('button', { name: 'Kitchen · Upscale' });
+    expect([await failed.textContent(), await failed.isDisabled()]).toEqual(['Failed', true]);
+    await page.getByRole('link', { name: 'Measures copy' }).waitFor();
+    const recent = await page.getByRole('region', { name: 'Pages' }).getByRole('link').allTextContents();
+    expect(recent).toEqual(['Measures copy', 'Measures']);
+  },
+  PATIENCE_MS,
+);
+
 /** What is written on the board of each project. */
 async function textsAtServer(cloud: LocalCloud): Promise<Record<string, string[]>> {
   const rows = await cloud.sql<{ name: string; texts: string[] }>(
