@@ -145,7 +145,8 @@ test('what its owner writes on another computer while the sharing ends is not cu
 });
 
 test('whoever shares a folder can leave it, with its projects', async () => {
-  await cloud.sql(`select internal.write_sharing_mode(id, 'shared') from boards`);
+  await mina.getByRole('switch').press('Space');
+  await mina.getByText('공유 중이에요').waitFor();
   await cloud.sql(`insert into project_memberships (project_id, member_user_id, source_invite_id, state_version)
     select b.project_id, u.id, gen_random_uuid(), 3 from boards b, auth.users u where u.email = 'jun@example.com'`);
   await jun.getByRole('link', { name: '새 프로젝트' }).first().click({ button: 'right' });
