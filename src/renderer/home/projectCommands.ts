@@ -55,9 +55,12 @@ export async function moveProjectToNewFolder(boardId: string, name: string): Pro
 
 export async function copyProject(boardId: string, name: string): Promise<void> {
   const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
-  const isDone = await change(() => projectActions.copyProject(boardId, i18n.t('common:boardList.copyName', { name })));
+  await change(async () => {
+    const { isWhole } = await projectActions.copyProject(boardId, i18n.t('common:boardList.copyName', { name }));
+    if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
+    else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
+  });
   dismissToast(toast);
-  if (isDone) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
 }
 
 /** Nothing is asked first: it can be taken back here, and from the trash. */

@@ -40,16 +40,17 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
   if (opening.status === 'opening')
     return <div className={styles.opening} role="status" aria-label={t('list.loading')} />;
   if (opening.status === 'failed') {
-    const isGone = opening.reason === 'gone';
+    const reason = opening.reason === 'account-changed' ? 'unreachable' : opening.reason;
     return (
-      <Message
-        role="alert"
-        title={t(isGone ? 'project:board.gone' : 'project:board.unreachable')}
-        detail={t(isGone ? 'project:board.goneDetail' : 'project:board.unreachableDetail')}
-      >
-        {!isGone && (
+      <Message role="alert" title={t(`project:board.${reason}`)} detail={t(`project:board.${reason}Detail`)}>
+        {reason !== 'gone' && (
           <Button variant="primary" onClick={opening.retry}>
             {t('actions.retry')}
+          </Button>
+        )}
+        {reason === 'unreadable' && (
+          <Button variant="danger" onClick={() => void opening.dropUnreadable()}>
+            {t('project:board.dropUnreadable')}
           </Button>
         )}
         <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>

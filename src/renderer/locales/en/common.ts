@@ -90,6 +90,7 @@ const common: typeof korean = {
     copy: 'Make a copy',
     copyName: '{{name}} copy',
     copied: 'The copy is ready.',
+    copiedWithoutEdits: 'The copy is ready, but without the changes that are not saved online yet.',
     copying: 'Making a copy…',
     moveToFolder: 'Move to folder',
     move: 'Move',

@@ -88,6 +88,7 @@ const common = {
     copy: '복사본 만들기',
     copyName: '{{name}} 복사본',
     copied: '복사본을 만들었어요.',
+    copiedWithoutEdits: '복사본을 만들었지만, 아직 온라인에 저장되지 않은 변경은 빠져 있어요.',
     copying: '복사본을 만들고 있어요…',
     moveToFolder: '폴더로 옮기기',
     move: '옮기기',

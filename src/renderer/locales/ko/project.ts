@@ -19,6 +19,10 @@ const project = {
     goneDetail: '다른 곳에서 지웠을 수 있어요. 휴지통에 있는지 확인해 보세요.',
     unreachable: '보드를 열지 못했어요',
     unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
+    unreadable: '이 컴퓨터에 있는 사본을 읽지 못했어요',
+    unreadableDetail:
+      '아직 온라인에 저장되지 않은 변경이 들어 있을 수 있어요. 다시 시도하거나 프로그램을 다시 시작해 주세요.',
+    dropUnreadable: '사본을 버리고 열기',
     peopleHere: '함께 보는 사람 {{count}}명',
     somebody: '함께 보는 사람',
     over: '공유가 끝났어요',

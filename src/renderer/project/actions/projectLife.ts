@@ -80,10 +80,10 @@ export function createProjectLife(
   return {
     createProject,
 
-    /** With the newest edits: a board that is open is saved first. */
-    async copyProject(boardId: string, title: string): Promise<string> {
+    /** The server copies what it has, so it is sent everything first. `isWhole` is false when edits stayed behind. */
+    async copyProject(boardId: string, title: string): Promise<{ isWhole: boolean }> {
       const expectedUserId = requireUserId();
-      await openBoards.get(boardId)?.saveNow();
+      const isWhole = await openBoards.saveProject(boardId);
       const source = findBoard(store.getState().projects, boardId)?.board;
       const answer = await changing(() =>
         invoke('project:duplicate', {
@@ -94,9 +94,9 @@ export function createProjectLife(
           sourceSharingMode: source?.collaborationSharingMode ?? null,
         }),
       );
-      const copy = confirmed(answer);
+      confirmed(answer);
       await sync();
-      return copy.boardId;
+      return { isWhole };
     },
 
     async trashProject(boardId: string): Promise<void> {

@@ -3,14 +3,17 @@
  * line that is down is noticed only after many seconds.
  */
 import type { BoardAuthority } from '../../../shared/board/boardAuthority.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
-import type { KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
+import type { BodyKey, KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
 import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
 import { askServer, type BoardQuestion } from './askServer.ts';
 import { canvasesOf, type ServerAnswer } from './opening.ts';
 
 const SERVER_PATIENCE_MS = 2_000;
+
+const nothing = () => null;
 
 interface BoardReadingOptions {
   rows: BoardRows;
@@ -42,6 +45,22 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
     return Promise.race([asked, patience]);
   }
 
+  /** A board that opens is kept anew, over what lay here: so only a copy of what the server has may be passed over. */
+  async function readKept(key: BodyKey, { dropsUnreadable = false } = {}) {
+    try {
+      return await kept.read(key);
+    } catch (error) {
+      console.warn('[boards] the body on this computer could not be read:', messageOf(error));
+    }
+    // Where it cannot be dropped either, the person is asked again the next time.
+    if (dropsUnreadable) return kept.drop(key).then(nothing, nothing);
+    const marks = await kept.marks(key.userId).catch(nothing);
+    const isOwed = marks?.some(
+      (mark) => mark.unsaved && mark.boardId === key.boardId && mark.canvasId === key.canvasId,
+    );
+    return isOwed === false ? null : ('unreadable' as const);
+  }
+
   /** The boards of a project that can be opened without the server, the one that was worked on last first. */
   async function keptCanvases(boardId: string): Promise<KeptBodyMark[]> {
     const { userId } = captureAccountScope();
@@ -71,5 +90,5 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
     return entries.length > 0;
   }
 
-  return { askPatiently, keptCanvases, readCanvases };
+  return { askPatiently, readKept, keptCanvases, readCanvases };
 }

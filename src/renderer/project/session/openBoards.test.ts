@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import * as Y from 'yjs';
 import { pause } from '../../../shared/async/pause.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
@@ -7,8 +7,11 @@ import { node } from '../../../shared/board/testBoards.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { createLocalCopies } from '../actions/localCopies.ts';
+import { createProjectLife } from '../actions/projectLife.ts';
 import { openLiveKeeper } from '../live/liveKeeper.ts';
 import { createTestDisk } from '../live/testDisk.ts';
+import { printOf } from '../saving/bodyPrints.ts';
+import { saveBody } from '../saving/bodySave.ts';
 import { createTestKeeper, labelsOf, textBoard } from '../saving/testRow.ts';
 import { canvasLists, forgetCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
@@ -17,6 +20,7 @@ import { type BoardKeeper, createRowKeeper } from './boardSession.ts';
 import { createOpenBoards } from './openBoards.ts';
 
 vi.mock('../live/liveKeeper.ts', () => ({ openLiveKeeper: vi.fn() }));
+vi.mock('../saving/bodySave.ts', { spy: true });
 
 beforeEach(() => {
   forgetCanvases();
@@ -53,6 +57,8 @@ async function setUp() {
     readListAgain: () => {},
     unsentOf: () => unsent,
   });
+  // Its timers would go on saving in the next test.
+  onTestFinished(() => openBoards.drop('b'));
   return { ...window, ...told, parts, openBoards, unsent };
 }
 
@@ -133,7 +139,6 @@ it.each([
     'House',
     ['Bath'],
   ]);
-  openBoards.drop('b');
 });
 
 it('removing one board of a deleted project leaves the edits in its other boards', async () => {
@@ -229,5 +234,56 @@ it('what never reached a shared document goes to the row when the sharing has en
   await vi.waitFor(async () => expect(await unsent.pending()).toEqual([]));
   const owed = kept.held.get(canvasId);
   expect(owed && [owed.mark.unsaved, labelsOf(owed.content)]).toEqual([true, ['sofa', 'rug']]);
-  openBoards.drop('b');
+});
+
+/** The first board was closed here with a rug that the server has not got. */
+async function setUpOwedRug() {
+  const window = await setUpSharing();
+  const { kept, canvasId } = window;
+  const ancestors = [printOf('b', textBoard('sofa'))];
+  for (const mark of await kept.marks('u')) {
+    await kept.drop(mark);
+    await kept.keep({ ...mark, canvasId, ancestors }, textBoard('sofa', 'rug'));
+  }
+  return window;
+}
+
+it.each([
+  ['for a moment, opens with its edits the next time', { lasts: false, unsaved: true }, 'unreadable', ['sofa', 'rug']],
+  ['for good, opens when its person gives it up', { lasts: true, unsaved: true }, 'unreadable', ['sofa']],
+  ['and is only a copy, is passed over', { lasts: true, unsaved: false }, true, ['sofa']],
+])('a kept body that cannot be read %s', async (_, { lasts, unsaved }, first, labels) => {
+  const { openBoards, canvasId, kept } = await setUpOwedRug();
+  for (const mark of await kept.marks('u')) await kept.mark({ ...mark, unsaved });
+  const read = vi.spyOn(kept, 'read').mockRejectedValue(new Error('disk'));
+  const opened = await openBoards.open('b', canvasId);
+  expect(opened.ok || opened.reason).toBe(first);
+  const sent = await Promise.all((await openBoards.owed('u')).map(openBoards.saveOwed));
+  expect(sent).toMatchObject(unsaved ? [{ status: 'pending', retryable: true }] : []);
+  if (!lasts) read.mockRestore();
+  const again = await openBoards.open('b', canvasId, { dropsUnreadable: true });
+  expect(again.ok && labelsOf(again.session.board.store.getState().content)).toEqual(labels);
+});
+
+it.each([
+  ['has the edits of a closed board', 'private', { kind: 'saved', revision: 5, updatedAt: '' }, true],
+  ['says so when the server does not take them', 'private', { kind: 'refused', code: 'too_large' }, false],
+  ['says so when a closed shared board holds some', 'shared', null, false],
+] as const)('the copy of a project %s', async (_, mode, outcome, isWhole) => {
+  const { parts, openBoards, answers, canvasId, setMode, kept, unsent } = await setUpOwedRug();
+  setMode(mode);
+  if (outcome) vi.mocked(saveBody).mockResolvedValueOnce(outcome);
+  else {
+    kept.held.clear();
+    await unsent.stage({ operationId: 'rug', documentId: 'd', update: new Uint8Array() });
+  }
+  let isOwedAtCopy: boolean | undefined;
+  answers['project:duplicate'] = async () => {
+    isOwedAtCopy = kept.held.get(canvasId)?.mark.unsaved ?? true;
+    return { success: true };
+  };
+  const direct = { sync: async () => {}, changing: (change: () => unknown) => change() };
+  const { copyProject } = createProjectLife({ ...parts, ...direct, openBoards } as never, {} as never);
+  vi.useFakeTimers();
+  expect([await copyProject('b', 'Copy'), isOwedAtCopy]).toEqual([{ isWhole }, !isWhole]);
 });

@@ -4,6 +4,7 @@
  */
 import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import { pause } from '../../../shared/async/pause.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
 import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
@@ -47,7 +48,8 @@ import {
 import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
 
 export type OpenAnswer =
-  { ok: true; session: BoardSession } | { ok: false; reason: 'gone' | 'unreachable' | 'account-changed' };
+  | { ok: true; session: BoardSession }
+  | { ok: false; reason: 'gone' | 'unreachable' | 'unreadable' | 'account-changed' };
 
 /** A board whose saving has stopped until its person has chosen. */
 export interface BoardConflict extends Pick<KeptBodyMark, 'boardId' | 'canvasId' | 'name' | 'revision'> {
@@ -83,6 +85,7 @@ interface Held {
 type NoKeeper = 'refused' | 'unreachable';
 
 const MOVE_DELAYS_MS = [2_000, 5_000, 15_000, 60_000] as const;
+const SENDING_PATIENCE_MS = 10_000;
 
 export type OpenBoards = ReturnType<typeof createOpenBoards>;
 
@@ -105,18 +108,31 @@ export function createOpenBoards(options: OpenBoardsOptions) {
 
   const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
   const isOnlyHere = (boardId: string) => placeOf(boardId)?.board.isOnlyHere === true;
+  const readCanvases = (boardId: string): Promise<boolean> =>
+    reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership);
+  const owedMarks = async (userId: string) =>
+    (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark));
+  /** Never beside an opening of the same board: two would write over each other what is kept here. */
+  const saveOwedInTurn = (mark: KeptBodyMark) => turns.run(mark.boardId, () => saveOwed(mark));
 
-  /** Another board of the same project takes the place of the open one. */
-  function open(boardId: string, canvasId: string | null = null): Promise<OpenAnswer> {
+  /**
+   * Another board of the same project takes the place of the open one. With `dropsUnreadable`, the person has given up
+   * edits that this computer cannot read any more.
+   */
+  function open(
+    boardId: string,
+    canvasId: string | null = null,
+    { dropsUnreadable = false } = {},
+  ): Promise<OpenAnswer> {
     return turns.run(boardId, async () => {
       const session = held.get(boardId)?.session;
       if (session && (!canvasId || session.canvasId === canvasId)) return { ok: true, session };
       await saveAndEnd(boardId);
-      return openAnew(boardId, canvasId);
+      return openAnew(boardId, canvasId, dropsUnreadable);
     });
   }
 
-  async function openAnew(boardId: string, wantedCanvas: string | null): Promise<OpenAnswer> {
+  async function openAnew(boardId: string, wantedCanvas: string | null, dropsUnreadable = false): Promise<OpenAnswer> {
     const scope = captureAccountScope();
     const { userId } = scope;
     const place = placeOf(boardId);
@@ -128,7 +144,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const canvasId =
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
-    const keptBody = own && (await kept.read(own).catch(() => null));
+    const keptBody = own && (await reading.readKept(own, { dropsUnreadable }));
+    if (keptBody === 'unreadable') return { ok: false, reason: keptBody };
     const saving = savingOf(scope, canvasId, boardId, keptBody?.mark);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
     const owed = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
@@ -356,7 +373,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   /** A body that this computer still owes the server, without its board being opened. */
   async function saveOwed(mark: KeptBodyMark): Promise<Omit<BoardMirrorResult, 'boardId'>> {
     const { boardId, canvasId } = mark;
-    const owed = await kept.read(mark);
+    const owed = await reading.readKept(mark);
+    if (owed === 'unreadable') return { status: 'pending', retryable: true, reason: owed };
     const isLeft = mark.userId !== captureAccountScope().userId;
     if (!owed?.mark.unsaved || isOpen(mark) || isLeft)
       return { status: 'unchanged-confirmed', retryable: false, reason: null };
@@ -374,6 +392,32 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     } finally {
       body.close();
     }
+  }
+
+  /** Sends what every board of the project still owes. False when the server lacks edits all the same. */
+  async function saveProject(boardId: string): Promise<boolean> {
+    const userId = captureAccountScope().userId ?? '';
+    const isSaved = async () => {
+      const session = held.get(boardId)?.session;
+      await session?.saveNow();
+      const marks = (await owedMarks(userId)).filter((mark) => mark.boardId === boardId);
+      const results = await Promise.all(marks.map(saveOwedInTurn));
+      const isOwed = results.some(({ status }) => status === 'pending');
+      if (isOwed || (session && session.saving.getState().status !== 'saved')) return false;
+      return !isSharedByNow(boardId) || !(await hasUnsentEdits(userId, boardId));
+    };
+    // What cannot be read may be unsaved.
+    return Promise.race([isSaved().catch(() => false), pause(SENDING_PATIENCE_MS).then(() => false)]);
+  }
+
+  /** Those of a shared board travel only while it is open. */
+  async function hasUnsentEdits(userId: string, boardId: string): Promise<boolean> {
+    if (!canvasLists.getState()[boardId]) await readCanvases(boardId);
+    const places = (canvasLists.getState()[boardId] ?? []).map(({ id }) => ({ userId, boardId, canvasId: id }));
+    const pending = await Promise.all(
+      places.filter((place) => !isOpen(place)).map((place) => unsentOf(place).pending()),
+    );
+    return pending.flat().length > 0;
   }
 
   /** The account has left, or the row is deleted: nothing more is saved. */
@@ -396,13 +440,12 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     opened,
     followSharing,
     close: (boardId: string): Promise<void> => turns.run(boardId, () => saveAndEnd(boardId)),
-    owed: async (userId: string) => (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark)),
-    /** Never beside an opening of the same board: two would write over each other what is kept here. */
-    saveOwed: (mark: KeptBodyMark) => turns.run(mark.boardId, () => saveOwed(mark)),
+    owed: owedMarks,
+    saveOwed: saveOwedInTurn,
+    saveProject,
     get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,
     all: (): BoardSession[] => [...held.values()].map(({ session }) => session),
-    readCanvases: (boardId: string): Promise<boolean> =>
-      reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership),
+    readCanvases,
     drop,
   };
 }

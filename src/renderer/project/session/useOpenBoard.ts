@@ -7,7 +7,13 @@ import type { OpenAnswer } from './openBoards.ts';
 export type BoardOpening =
   | { status: 'opening' }
   | { status: 'open'; session: BoardSession }
-  | { status: 'failed'; reason: Extract<OpenAnswer, { ok: false }>['reason']; retry: () => void };
+  | {
+      status: 'failed';
+      reason: Extract<OpenAnswer, { ok: false }>['reason'];
+      retry: () => void;
+      /** Opens the server's version, and gives up the edits that this computer cannot read. */
+      dropUnreadable: () => Promise<void>;
+    };
 
 /** Opens a board for the page that shows it. Without a canvas it is the one that was open last, or the first. */
 export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
@@ -34,5 +40,6 @@ export function useOpenBoard(boardId: string, canvasId: string | null = null): B
   const retry = useCallback(() => setAttempt((count) => count + 1), []);
   if (answer?.key !== key) return { status: 'opening' };
   if (answer.answer.ok) return { status: 'open', session: answer.answer.session };
-  return { status: 'failed', reason: answer.answer.reason, retry };
+  const dropUnreadable = () => openBoards.open(boardId, canvasId, { dropsUnreadable: true }).then(retry, retry);
+  return { status: 'failed', reason: answer.answer.reason, retry, dropUnreadable };
 }
