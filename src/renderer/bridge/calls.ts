@@ -4,11 +4,14 @@ import { BRIDGE_MISSING, requireDesktopBridge } from './desktopBridge.ts';
 /** A channel whose argument may be left out takes none or one. */
 type ArgumentsOf<Argument> = undefined extends Argument ? [argument?: Argument] : [argument: Argument];
 
+/** What the handler of a channel answers. */
+type IpcResult<Name extends keyof Calls> = Calls[Name]['answer'];
+
 /** Asks the main process. Rejected with the handler's code as message when the handler throws, or without a bridge. */
 export type InvokeMain = <Name extends keyof Calls>(
   channel: Name,
   ...argument: ArgumentsOf<Calls[Name]['argument']>
-) => Promise<Calls[Name]['answer']>;
+) => Promise<IpcResult<Name>>;
 
 // The bridge carries any data; the channel maps hold what each name really carries.
 export const invokeMain: InvokeMain = (channel, ...argument) =>

@@ -58,8 +58,8 @@ export function beginProjects(): () => void {
     onMainEvent('board-share:invites-changed', (_event, { reason }) =>
       reason === 'changed' ? void invitations.read() : look(),
     ),
-    onMainEvent('project:board-reference-sync-replayed', (_event, { boardId, revision, accountUserId }) => {
-      if (accountUserId === currentAccount().userId) projects.noteReferencesSynced(boardId, revision);
+    onMainEvent('project:board-reference-sync-replayed', (_event, receipt) => {
+      if (receipt.accountUserId === currentAccount().userId) projects.applyProjectReceipts([receipt]);
     }),
     onMainEvent('auth:cleanup-local', (_event, { reason }) => {
       const userId = captureAccountScope().userId ?? '';

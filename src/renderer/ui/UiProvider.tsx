@@ -1,17 +1,16 @@
 import { MantineProvider } from '@mantine/core';
 import { Notifications } from '@mantine/notifications';
 import { type ReactNode, useLayoutEffect } from 'react';
-import { themeSetting } from './appearance.ts';
+import { useBoardTheme } from './appearance.ts';
 import { ConfirmDialog } from './confirm.tsx';
 import { mantineTheme } from './mantineTheme.ts';
-import { useStoredChoice } from './storedChoice.ts';
 import './base.css';
 import './tokens.css';
 import './mantine.css';
 
 /** Wraps every window page once: theme, dialogs and notices. */
 export function UiProvider({ children }: { children: ReactNode }) {
-  const { value: theme } = useStoredChoice(themeSetting);
+  const { theme } = useBoardTheme();
   useLayoutEffect(() => {
     document.documentElement.dataset.theme = theme;
   }, [theme]);

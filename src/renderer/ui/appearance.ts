@@ -1,4 +1,4 @@
-import { createStoredChoice } from './storedChoice.ts';
+import { createStoredChoice, useStoredChoice } from './storedChoice.ts';
 
 export type Theme = 'dark' | 'light';
 
@@ -11,3 +11,8 @@ export const themeSetting = createStoredChoice<Theme>({
   system: () => (prefersLight.matches ? 'light' : 'dark'),
   watchSystem: (changed) => prefersLight.addEventListener('change', changed),
 });
+
+export function useBoardTheme() {
+  const { value: theme, choice, choose: setTheme } = useStoredChoice(themeSetting);
+  return { theme, choice, setTheme };
+}

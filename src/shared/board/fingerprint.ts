@@ -18,7 +18,8 @@ export function hasBoardBodyChanged({
   // A record of metadata says nothing about the body, so it is never taken for an older one.
   if (!boardId || !storedBoard || !isBoardBodyLoaded(storedBoard) || !hasBoardBodyFields(storedBoard)) return false;
   try {
-    return boardBodyFingerprint(storedBoard.id, storedBoard) !== boardBodyFingerprint(boardId, live);
+    const storedBoardFingerprint = boardBodyFingerprint(storedBoard.id, storedBoard);
+    return storedBoardFingerprint !== boardBodyFingerprint(boardId, live);
   } catch (error) {
     console.warn('[board:autosave] change fingerprint failed; saving defensively:', messageOf(error));
     return true;

@@ -13,8 +13,13 @@ export interface BoardCanvasEntry {
   backupOfCanvasId: string | null;
 }
 
+/** What one canvas holds, as it was stored and not yet read. */
+interface BoardBody extends Record<keyof BoardContent, unknown> {
+  schemaVersion: number | null;
+}
+
 /** A board row; users see it as a project. With a body it carries that of exactly one canvas. */
-export interface BoardRecord extends Partial<Record<keyof BoardContent, unknown>> {
+export interface BoardRecord extends Partial<BoardBody> {
   id: string;
   name: string;
   projectId?: string;
@@ -39,7 +44,6 @@ export interface BoardRecord extends Partial<Record<keyof BoardContent, unknown>
   referencesSyncedRevision?: number | null;
   /** Exactly false: the record is metadata only. */
   bodyLoaded?: boolean;
-  schemaVersion?: number | null;
   canvasId?: string;
   canvases?: readonly BoardCanvasEntry[];
   collaborationSharingMetadataStatus?: BoardShareMetadata['status'];

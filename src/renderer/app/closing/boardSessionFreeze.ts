@@ -88,7 +88,7 @@ export function createBoardSessionFreeze({ registry, freezer }: { registry: Boar
     const failures: unknown[] = [];
     for (const claim of claims.toReversed()) {
       try {
-        freezer.release(claim);
+        freezer.releaseSessionFreeze(claim);
       } catch (error) {
         failures.push(error);
       }

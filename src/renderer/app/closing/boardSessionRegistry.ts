@@ -44,7 +44,7 @@ export function createBoardSessionRegistry(freezer: Freezer) {
     try {
       for (const { work } of entries.values()) claims.push(freezer.freeze(work, reason));
     } catch (error) {
-      for (const claim of claims) freezer.release(claim);
+      for (const claim of claims) freezer.releaseSessionFreeze(claim);
       return { ok: false, reason: codeOf(error) };
     }
     const claim = Object.freeze({ reason });

@@ -31,7 +31,7 @@ export function createFreezer() {
       return claim;
     },
     /** Releasing twice does nothing more. */
-    release(claim: FreezeClaim): void {
+    releaseSessionFreeze(claim: FreezeClaim): void {
       const claims = held.get(claim.work);
       if (!claims?.delete(claim) || claims.size > 0) return;
       held.delete(claim.work);

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { languageSetting } from '../../locales/language.ts';
-import { themeSetting } from '../../ui/appearance.ts';
+import { useBoardTheme } from '../../ui/appearance.ts';
 import { ActionMenu, Avatar, type MenuGroup } from '../../ui/index.ts';
 import { readProfileName, useAccountName } from '../account/accountName.ts';
 import { openPage } from '../pages/navigation.ts';
@@ -15,6 +15,7 @@ const LANGUAGE_NAMES = { ko: '한국어', en: 'English' } as const;
 export function AccountMenu({ user }: { user: SessionUser }) {
   const { t } = useTranslation();
   const name = useAccountName(user);
+  const { choice: themeChoice, setTheme } = useBoardTheme();
   // Once for each account: the bar lives as long as it does.
   useEffect(() => void readProfileName(), []);
 
@@ -27,8 +28,8 @@ export function AccountMenu({ user }: { user: SessionUser }) {
       heading: t('account.theme'),
       entries: (['system', 'dark', 'light'] as const).map((choice) => ({
         label: t(`account.themes.${choice}`),
-        checked: themeSetting.choice() === choice,
-        run: () => themeSetting.choose(choice),
+        checked: themeChoice === choice,
+        run: () => setTheme(choice),
       })),
     },
     {

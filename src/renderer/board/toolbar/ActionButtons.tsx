@@ -1,7 +1,6 @@
 import { AlignStartVertical } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
-import { IconButton } from '../../ui/index.ts';
 import {
   type ActionGroup,
   actionContextOf,
@@ -13,6 +12,7 @@ import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext
 import { firstShortcut } from '../keyboard/shortcuts.ts';
 import styles from './ActionButtons.module.css';
 import { PanelButton } from './controls.tsx';
+import { NodeDangerButton, NodeIconButton } from './nodeButtons.tsx';
 
 interface ActionButtonsProps {
   groups: readonly ActionGroup[];
@@ -31,14 +31,14 @@ export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
       const { id, icon, label, shortcut, pressed, reason, danger } = action;
       const why = reason?.(context);
       const keys = firstShortcut(shortcut);
+      const ActionButton = danger ? NodeDangerButton : NodeIconButton;
       return (
-        <IconButton
+        <ActionButton
           key={id}
           icon={icon}
           label={textOf(why ?? (typeof label === 'function' ? label(context) : label))}
           {...(keys && !why && { shortcut: keys })}
           {...(pressed && { pressed: pressed(context) })}
-          className={danger ? styles.danger : undefined}
           tipSide={tipSide}
           aria-disabled={!isActionPossible(action, context)}
           onClick={() => isActionPossible(action, context) && action.run(context)}

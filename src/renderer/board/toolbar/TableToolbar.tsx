@@ -21,11 +21,10 @@ import {
   type TableModel,
   type TableSelection,
 } from '../../../shared/board/table/tableModel.ts';
-import { IconButton } from '../../ui/index.ts';
 import { inkOn } from '../nodes/colours.ts';
-import actionStyles from './ActionButtons.module.css';
 import { ColourButton, FontSizeField, TextAlignButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
+import { NodeDangerButton, NodeIconButton } from './nodeButtons.tsx';
 
 interface TableToolbarProps {
   locked: boolean;
@@ -44,30 +43,21 @@ export function TableToolbar({ locked, table, selection, onChange, ...actions }:
     <>
       {!locked && selection && <TableSettings table={table} selection={selection} onChange={onChange} />}
       {onDuplicate && (
-        <IconButton
-          icon={CopyPlus}
-          label={t('actions.duplicate')}
-          shortcut="Mod+D"
-          tipSide="top"
-          onClick={onDuplicate}
-        />
+        <NodeIconButton icon={CopyPlus} label={t('actions.duplicate')} shortcut="Mod+D" onClick={onDuplicate} />
       )}
       {onToggleLock && (
-        <IconButton
+        <NodeIconButton
           icon={Lock}
           label={t(locked ? 'nodeToolbar.unlock' : 'nodeToolbar.lock')}
           shortcut="Mod+Shift+L"
           pressed={locked}
-          tipSide="top"
           onClick={onToggleLock}
         />
       )}
-      <IconButton
+      <NodeDangerButton
         icon={Trash2}
         label={t(locked ? 'nodeToolbar.unlockFirst' : 'delete')}
         {...(!locked && { shortcut: 'Delete' })}
-        tipSide="top"
-        className={actionStyles.danger}
         aria-disabled={locked}
         onClick={() => !locked && onDelete()}
       />
@@ -93,12 +83,11 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
   return (
     <span className={styles.cells} data-board-table-settings>
       <FontSizeField value={cell.fontSize} onChange={(fontSize) => change({ fontSize })} />
-      <IconButton
+      <NodeIconButton
         icon={Bold}
         label={t('style.bold')}
         shortcut="Mod+B"
         pressed={cell.fontWeight >= 600}
-        tipSide="top"
         onClick={() => change({ fontWeight: cell.fontWeight >= 600 ? 400 : 700 })}
       />
       <TextAlignButton value={cell.textAlign} onChange={(textAlign) => change({ textAlign })} />
@@ -118,13 +107,12 @@ function TableSettings({ table, selection, onChange }: SettingsProps) {
       />
       <span className={styles.line} />
       {buttons.map(([icon, label, command]) => (
-        <IconButton key={label} icon={icon} label={label} tipSide="top" onClick={() => onChange(command)} />
+        <NodeIconButton key={label} icon={icon} label={label} onClick={() => onChange(command)} />
       ))}
       {isRange && (
-        <IconButton
+        <NodeIconButton
           icon={isMerged ? TableCellsSplit : TableCellsMerge}
           label={t(isMerged ? 'table.split' : 'table.merge')}
-          tipSide="top"
           onClick={() => onChange({ action: isMerged ? 'split-cells' : 'merge-cells' })}
         />
       )}

@@ -2,7 +2,6 @@ import { Bold, Italic, List, ListOrdered, type LucideIcon, Strikethrough, Underl
 import { useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { IconButton } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { hasTextLook, type TextLook, toggleTextLook } from '../actions/textLooks.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
@@ -11,6 +10,7 @@ import { run } from '../text/richTextEditing.ts';
 import { inkOf, type TextStyle, textStyleOf } from '../text/textStyle.ts';
 import { ColourButton, FontSizeField, TextAlignButton } from './controls.tsx';
 import { FontPicker } from './FontPicker.tsx';
+import { NodeIconButton } from './nodeButtons.tsx';
 
 export function TextSettings({ items }: { items: readonly SceneItem[] }) {
   const { t } = useTranslation('canvas');
@@ -22,11 +22,10 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
   const change = (next: Partial<TextStyle>, merge?: string) =>
     changeData(canvas, ({ node }) => ({ textStyle: { ...(node.data.textStyle as PlainRecord), ...next } }), merge);
   const lookButton = (look: TextLook, icon: LucideIcon, shortcut: string) => (
-    <IconButton
+    <NodeIconButton
       icon={icon}
       label={t(`style.${look}`)}
       shortcut={shortcut}
-      tipSide="top"
       pressed={hasTextLook(style, look)}
       onClick={() => toggleTextLook(canvas, look)}
     />
@@ -70,12 +69,11 @@ function WordMarks() {
   const { t } = useTranslation('canvas');
   const active = useSyncExternalStore(followCaret, marksAtCaret).split(' ');
   return MARKS.map(([label, icon, command, shortcut]) => (
-    <IconButton
+    <NodeIconButton
       key={command}
       icon={icon}
       label={t(`style.${label}`)}
       {...(shortcut && { shortcut })}
-      tipSide="top"
       pressed={active.includes(command)}
       onClick={() => {
         const editor = document.activeElement;

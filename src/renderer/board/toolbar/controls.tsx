@@ -3,11 +3,12 @@ import { ColorInput, ColorPicker } from '@mantine/core';
 import { AlignCenter, AlignLeft, AlignRight, Blend, type LucideIcon } from 'lucide-react';
 import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ColorSwatch, IconButton, NumberField, Popover, Slider, Tip } from '../../ui/index.ts';
+import { ColorSwatch, NumberField, Popover, Slider, Tip } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import styles from './NodeToolbar.module.css';
+import { NodeIconButton } from './nodeButtons.tsx';
 import { useOutsideClosePopover } from './useOutsideClosePopover.ts';
 
 /** The last gives its place to no colour, where that can be chosen. */
@@ -192,7 +193,7 @@ interface TextAlignButtonProps {
 export function TextAlignButton({ value, onChange }: TextAlignButtonProps) {
   const { t } = useTranslation('canvas');
   const { icon, next } = ALIGNMENTS.find(({ align }) => align === value) ?? ALIGNMENTS[0];
-  return <IconButton icon={icon} label={t('style.align')} tipSide="top" onClick={() => onChange(next)} />;
+  return <NodeIconButton icon={icon} label={t('style.align')} onClick={() => onChange(next)} />;
 }
 
 interface PanelButtonProps {
@@ -207,7 +208,7 @@ export function PanelButton({ icon, label, children }: PanelButtonProps) {
   return (
     <Popover position="top" opened={open} onChange={setOpen}>
       <Popover.Target>
-        <IconButton icon={icon} label={label} tipSide="top" onClick={() => setOpen(!open)} />
+        <NodeIconButton icon={icon} label={label} onClick={() => setOpen(!open)} />
       </Popover.Target>
       <Popover.Dropdown>{typeof children === 'function' ? children(() => setOpen(false)) : children}</Popover.Dropdown>
     </Popover>

@@ -23,7 +23,7 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
     const { name: folderName, isDefault, createdAt, updatedAt } = catalog;
     const folder = { id: catalog.projectId, name: folderName, isDefault, createdAt, updatedAt, boards: [] };
     const next = appendProjectIfAbsent(store.getState().projects, folder);
-    if (next) projects.setProjects(next);
+    if (next) projects.commitProjects(next);
     return folder.id;
   }
 
@@ -68,7 +68,7 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
 
   function patchFolder(projectId: string, patch: Partial<ProjectRecord>): void {
     const next = store.getState().projects.map((one) => (one.id === projectId ? { ...one, ...patch } : one));
-    projects.setProjects(next);
+    projects.commitProjects(next);
   }
 }
 

@@ -8,9 +8,13 @@ import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
-export interface AccountAssetsOptions {
+/** Whose pictures are read. */
+interface AssetScope {
   /** For pictures on a board that belongs to somebody else. */
   sharedBoardId?: string | null;
+}
+
+export interface AccountAssetsOptions extends AssetScope {
   invoke?: InvokeMain;
 }
 

@@ -41,6 +41,7 @@ export type ProjectStore = ReturnType<typeof createProjectStore>;
 
 export function createProjectStore({ tabSessions, storage, mirror }: ProjectStoreOptions) {
   const store = createStore<ProjectsView>(() => NOTHING_YET);
+  const getProjects = () => store.getState().projects;
 
   function saveProjectsState(
     state: ProjectsState,
@@ -77,7 +78,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
   }
 
   /** What the screens show changes at once; storage follows when it has time. */
-  function setProjects(projects: readonly ProjectRecord[]): void {
+  function commitProjects(projects: readonly ProjectRecord[]): void {
     store.setState({ projects });
     saveProjectsState(stateOf(store.getState()), { scheduleSupabaseMirror: false });
   }
@@ -87,30 +88,33 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
     saveProjectsState,
     commitProjectState,
     commitTabs,
-    setProjects,
+    commitProjects,
     /** Does nothing for a row that is no longer listed. */
     patchBoard(patch: Partial<BoardRecord> & { id: string }): void {
-      const { found, projects } = replaceBoardInProjects(store.getState().projects, patch);
-      if (found) setProjects(projects);
+      const { found, projects } = replaceBoardInProjects(getProjects(), patch);
+      if (found) commitProjects(projects);
     },
     /** Only of the very revision: a newer one has pictures that the server has not counted yet. */
-    noteReferencesSynced(boardId: string, revision: number): void {
-      const { projects } = store.getState();
-      if (findBoard(projects, boardId)?.board.revision !== revision) return;
-      setProjects(replaceBoardInProjects(projects, { id: boardId, referencesSyncedRevision: revision }).projects);
+    applyProjectReceipts(receipts: readonly { boardId: string; revision: number }[]): void {
+      let projects = getProjects();
+      for (const { boardId, revision } of receipts) {
+        if (findBoard(projects, boardId)?.board.revision !== revision) continue;
+        projects = replaceBoardInProjects(projects, { id: boardId, referencesSyncedRevision: revision }).projects;
+      }
+      if (projects !== getProjects()) commitProjects(projects);
     },
     /** What the canvas shows stands in the list, too: for the cards, and for tools that work on boards. */
     takeBody(boardId: string, content: BoardContent): void {
-      const { projects } = store.getState();
+      const projects = getProjects();
       const storedBoard = findBoard(projects, boardId)?.board;
       if (!hasBoardBodyChanged({ boardId, storedBoard, ...content })) return;
       const runtime = { ...content, boardId, runtimeAvailable: true };
       const saved = saveBoardGuarded(projects, boardId, runtime, { saveBoardToProjects });
-      if (saved.ok) setProjects(saved.nextProjects);
+      if (saved.ok) commitProjects(saved.nextProjects);
     },
     /** The board is closed. Its picture stays. */
     dropBody(boardId: string): void {
-      const { projects } = store.getState();
+      const projects = getProjects();
       const board = findBoard(projects, boardId)?.board;
       if (!board || !isBoardBodyLoaded(board)) return;
       const catalogThumbnailAssetId = resolveBoardThumbnailAssetId(board);
@@ -119,15 +123,15 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
         ...project,
         boards: project.boards.map((one) => (one === board ? bare : one)),
       });
-      setProjects(projects.map((project) => (project.boards.includes(board) ? withoutBody(project) : project)));
+      commitProjects(projects.map((project) => (project.boards.includes(board) ? withoutBody(project) : project)));
     },
     /** The row lies in another folder now. */
     moveBoard(boardId: string, projectId: string): void {
-      const { projects } = store.getState();
+      const projects = getProjects();
       const moved = findBoard(projects, boardId);
       if (!moved || moved.project.id === projectId || !projects.some(({ id }) => id === projectId)) return;
       const board = { ...moved.board, projectId, boardFolderId: projectId };
-      setProjects(
+      commitProjects(
         projects.map((project) => {
           const boards = project.boards.filter(({ id }) => id !== boardId);
           if (project.id === projectId) return { ...project, boards: [board, ...boards] };

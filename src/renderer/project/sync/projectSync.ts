@@ -67,6 +67,11 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   /** Of the start; the first list says which of its tabs still lead somewhere. */
   let preferredSession: TabSession | null | undefined;
 
+  /** The screens stop waiting for a list. */
+  function applyProjectState(state: Partial<ProjectsState>, { isOffline = false } = {}): void {
+    store.setState({ ...state, status: 'ready', isOffline });
+  }
+
   async function readList(scope: AccountScope, wish: ReadProjectsOptions = {}): Promise<ProjectRecord[] | string> {
     try {
       const answer = await invoke('project:get-all', { expectedUserId: scope.userId, forceRemote: true, ...wish });
@@ -104,10 +109,10 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     if (recovered.length + foreign.length === 0) return (await applyRemoteEmpty(scope)) ? { success: true } : SKIPPED;
 
     const next = [...adoptListedProjects(held, recovered), ...foreign];
-    store.setState({ status: 'ready', isOffline: false });
+    applyProjectState({});
     const session = chooseTabs(next, foreign);
     if (session) projects.commitProjectState({ projects: next, ...session });
-    else projects.setProjects(next);
+    else projects.commitProjects(next);
     options.onListed();
     return { success: true };
   }
@@ -156,7 +161,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     await tabSessions.persistBackendTabSession(session);
     if (isOvertaken(scope, asked)) return false;
     preferredSession = undefined;
-    store.setState({ ...NO_PROJECTS, status: 'ready', isOffline: false });
+    applyProjectState(NO_PROJECTS);
     projects.saveProjectsState(NO_PROJECTS, { scheduleSupabaseMirror: false, tabSession: session });
     return true;
   }
@@ -172,7 +177,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     const local = await readList(scope, { forceRemote: false });
     if (!isAccountScopeCurrent(scope)) return SKIPPED;
     const isUsable = typeof local !== 'string' && local.length > 0;
-    if (isUsable) store.setState({ projects: local, status: 'ready', isOffline: true });
+    if (isUsable) applyProjectState({ projects: local }, { isOffline: true });
     else store.setState({ status: 'failed', isOffline: true });
     return failure;
   }
@@ -184,7 +189,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     const { projects: currentProjects, openTabs } = store.getState();
     const teamProjects = collectTeamProjects(listed);
     const { remoteProjects } = mergeTeamProjectsPreservingOpenBoards({ currentProjects, openTabs, teamProjects });
-    if (remoteProjects) projects.setProjects(mergeTeamProjectsInMemory(currentProjects, remoteProjects));
+    if (remoteProjects) projects.commitProjects(mergeTeamProjectsInMemory(currentProjects, remoteProjects));
   }
 
   function syncSharedProjects({ userId }: AccountScope): Promise<boolean> {
@@ -193,7 +198,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
       isAccountScopeCurrent,
       readSharedProjects: (question) => invoke('project:get-all', question),
       commitSharedProjects(shared) {
-        projects.setProjects(mergeSharedProjectsInMemory(store.getState().projects, shared));
+        projects.commitProjects(mergeSharedProjectsInMemory(store.getState().projects, shared));
         void nameOwners(shared);
         return true;
       },

@@ -1,7 +1,7 @@
 import { Copy, Folder, Image, Layers, PanelRight, Pencil, Plus, Trash2, Type } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { languageSetting } from '../../locales/language.ts';
-import { themeSetting } from '../appearance.ts';
+import { useBoardTheme } from '../appearance.ts';
 import {
   ActionMenu,
   Avatar,
@@ -60,7 +60,7 @@ const menu = (): MenuGroup[] => [
 
 /** Every control of the kit on one page, to look at while working on it. Only the development server shows it. */
 export function KitGallery() {
-  const theme = useStoredChoice(themeSetting);
+  const theme = useBoardTheme();
   const language = useStoredChoice(languageSetting);
   const [text, setText] = useState('거실 리모델링');
   const [query, setQuery] = useState('');
@@ -75,7 +75,7 @@ export function KitGallery() {
           <h1>Kit</h1>
           <SegmentedControl
             value={theme.choice}
-            onChange={(choice) => theme.choose(choice as typeof theme.choice)}
+            onChange={(choice) => theme.setTheme(choice as typeof theme.choice)}
             data={['system', 'dark', 'light']}
           />
           <SegmentedControl

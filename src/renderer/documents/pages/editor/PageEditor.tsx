@@ -15,9 +15,8 @@ import { useTranslation } from 'react-i18next';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { captureAccountScope } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
-import { themeSetting } from '../../../ui/appearance.ts';
+import { useBoardTheme } from '../../../ui/appearance.ts';
 import { addToast } from '../../../ui/index.ts';
-import { useStoredChoice } from '../../../ui/storedChoice.ts';
 import { LayoutButton } from './layout/LayoutButton.tsx';
 import { layoutStylesOf } from './layout/layoutStyles.ts';
 import { createCellFollower } from './layout/tableCells.ts';
@@ -49,7 +48,7 @@ const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadBut
 
 export default function PageEditor({ blocks, editable, theme, boardId, onChange, onReady }: PageEditorProps) {
   const { t } = useTranslation(['pages', 'estimate']);
-  const { value: windowTheme } = useStoredChoice(themeSetting);
+  const { theme: windowTheme } = useBoardTheme();
   const showPicture = useMemo(() => createPagePictures(boardId), [boardId]);
   const language = i18n.language === 'en' ? 'en' : 'ko';
   const editor = useCreateBlockNote(
