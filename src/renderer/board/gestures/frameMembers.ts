@@ -46,17 +46,23 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
     const patch = patched.get(node.id);
     return patch ? (applyRecordPatch(node, patch) as BoardNode) : node;
   });
-  const [before, after] = [createScene(nodes), createScene(arranged)];
+  // What the canvas shows may hold the drags of other people.
+  const before = createScene(nodes, canvas.state.getState().scene);
+  const after = createScene(arranged, before);
   const ids = new Set(patched.keys());
   const outermost = after.items.filter(({ id, node }) => ids.has(id) && !isInsideAny(node, ids, after));
   const formerOf = (item: SceneItem) => before.byId.get(item.id) ?? item;
   const isResizedFrame = (item: SceneItem) =>
     item.node.type === 'frameNode' && (item.width !== formerOf(item).width || item.height !== formerOf(item).height);
   const moved = outermost.filter((item) => !isResizedFrame(item));
-  const homes = Map.groupBy(moved, (item) => frameFor(after, item.node, item)?.id ?? null);
+  const homeOf = (item: SceneItem) => frameFor(after, item.node, item)?.id;
+  const homes = Map.groupBy(
+    moved.filter((item) => homeOf(item) !== item.node.parentId),
+    homeOf,
+  );
   const members = [
     ...outermost.filter(isResizedFrame).flatMap((frame) => memberPatches(after, arranged, frame.node, frame)),
-    ...[...homes].flatMap(([frameId, items]) => reparentPatches(arranged, idsOf(items), frameId)),
+    ...[...homes].flatMap(([frameId, items]) => reparentPatches(arranged, idsOf(items), frameId ?? null)),
   ];
   const strokes = [...strokesOn(before, moved.map(formerOf), flowStrokes)].map(([stroke, frame]) => {
     const { x, y } = after.byId.get(frame.id) ?? frame;
@@ -98,9 +104,12 @@ function strokesOn(
   strokes: readonly FlowStroke[],
 ): Map<FlowStroke, SceneItem> {
   const going = withContent(scene, idsOf(items));
+  const frames = scene.frames.filter(({ id }) => going.has(id));
   const owned = new Map<FlowStroke, SceneItem>();
   for (const stroke of strokes) {
-    const under = scene.frames.filter((frame) => contains(frame, strokeBounds(stroke)));
+    const bounds = strokeBounds(stroke);
+    if (!frames.some((frame) => contains(frame, bounds))) continue;
+    const under = scene.frames.filter((frame) => contains(frame, bounds));
     const innermost = under.filter(({ id }) => !under.some(({ node }) => node.parentId === id));
     if (innermost[0] && innermost.every(({ id }) => going.has(id))) owned.set(stroke, innermost[0]);
   }
