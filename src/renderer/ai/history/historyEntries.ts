@@ -1,22 +1,18 @@
 /** What can be done with a generation of the past. */
 import type { Size } from '../../../shared/board/model.ts';
 import { fittedSize } from '../../../shared/board/placement.ts';
-import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import { invokeMain } from '../../bridge/index.ts';
 import { changeSettings, generateDock } from '../board/generateDock.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
 import { placeInView } from '../board/places.ts';
+import { getHistoryDisplayEntryById } from './historyReads.ts';
 
 const LONGEST_SIDE = 360;
 
-export async function readDisplayEntry({ id }: HistoryEntry): Promise<HistoryDisplayEntry | null> {
-  return (await invokeMain('history:get-display-by-id', { historyId: id })) as HistoryDisplayEntry | null;
-}
-
 /** Its words stand in the dock again, to be changed or sent as they are. False for one that has none. */
 export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
-  const { userPrompt, engineModelId } = (await readDisplayEntry(entry)) ?? {};
+  const { userPrompt, engineModelId } = (await getHistoryDisplayEntryById(entry.id)) ?? {};
   if (!userPrompt) return false;
   changeSettings({ prompt: userPrompt, ...(engineModelId && { model: engineModelId }) });
   generateDock.setState({ isOpen: true });

@@ -39,13 +39,16 @@ interface TableToolbarProps {
 export function TableToolbar({ locked, table, selection, onChange, ...actions }: TableToolbarProps) {
   const { t } = useTranslation('canvas');
   const { onDuplicate, onDelete, onToggleLock } = actions;
+  const hasDuplicate = onDuplicate !== undefined;
+  const hasToggleLock = onToggleLock !== undefined;
+  const tableSettings = selection && <TableSettings table={table} selection={selection} onChange={onChange} />;
   return (
     <>
-      {!locked && selection && <TableSettings table={table} selection={selection} onChange={onChange} />}
-      {onDuplicate && (
+      {!locked && tableSettings}
+      {hasDuplicate && (
         <NodeIconButton icon={CopyPlus} label={t('actions.duplicate')} shortcut="Mod+D" onClick={onDuplicate} />
       )}
-      {onToggleLock && (
+      {hasToggleLock && (
         <NodeIconButton
           icon={Lock}
           label={t(locked ? 'nodeToolbar.unlock' : 'nodeToolbar.lock')}

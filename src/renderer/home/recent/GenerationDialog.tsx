@@ -1,6 +1,6 @@
 import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { readDisplayEntry } from '../../ai/history/historyEntries.ts';
+import { getHistoryDisplayEntryById } from '../../ai/history/historyReads.ts';
 import { LargePicture } from '../../ai/page/LargePicture.tsx';
 import { useLoaded } from '../../app/account/useLoaded.ts';
 import { accountAssets } from '../../project/pictures/accountAssets.ts';
@@ -26,7 +26,7 @@ export function GenerationDialog({
   onClose,
 }: GenerationDialogProps) {
   const { t, i18n } = useTranslation();
-  const [loaded] = useLoaded(() => readDisplayEntry(entry));
+  const [loaded] = useLoaded(() => getHistoryDisplayEntryById(entry.id));
   const prompt = loaded.status === 'ready' && loaded.value?.userPrompt;
   const openItsProject = boardId && projectName && (
     <Button variant="primary" icon={FolderOpen} onClick={() => openProject(boardId)}>

@@ -6,6 +6,7 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import type { SaveLibraryItem } from '../../../shared/channels/library.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { DOCUMENT_NODE_TYPE, isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';
+import { getHistoryEntryById } from '../../ai/history/historyReads.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -99,8 +100,8 @@ export async function resolveNodeLibrarySource(
   const own = sourceOf(node);
   const { historyId } = node.data;
   if (own || typeof historyId !== 'string' || !historyId) return own;
-  const entry = await invoke('history:get-by-id', { historyId }).catch(() => null);
-  const assetId = entry && 'resultAssetId' in entry ? entry.resultAssetId : null;
+  const entry = await getHistoryEntryById(historyId, invoke).catch(() => null);
+  const assetId = entry?.resultAssetId;
   if (!assetId) return null;
   return { assetId, pictureId: assetId, mimeType: entry?.resultMime ?? null };
 }

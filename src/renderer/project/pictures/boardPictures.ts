@@ -175,7 +175,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       tried.add(next);
       // With the next save, or when the board is opened again, it is told once more.
       await calls
-        .commit(next)
+        .acknowledgeLocalFirstUpload(next)
         .catch((error) => {
           if (messageOf(error) !== FORGOTTEN) throw error;
         })

@@ -46,7 +46,7 @@ export function createLocalFirstUploadClient(invoke: InvokeMain, place: { userId
     retry: (upload: UploadName) => invoke('asset:local-first-retry', takeover(upload)),
     remove: (upload: UploadName) => invoke('asset:local-first-remove', operation(upload)),
     /** The board is saved with the picture: nothing is left to be done for it. */
-    async commit(upload: UploadName): Promise<void> {
+    async acknowledgeLocalFirstUpload(upload: UploadName): Promise<void> {
       const { operationId, transferId } = upload;
       await invoke('asset:local-first-promotion-intent', operation(upload));
       await invoke('asset:local-first-ack', { operationId, transferId, decision: 'committed' });
