@@ -2,7 +2,7 @@
 
 import type { Size } from '../../../shared/board/model.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
-import { requireSource, type SubmitTool } from './tool.ts';
+import { judgeByReason, requireSource, type SubmitTool } from './tool.ts';
 
 export type EraseSettings = {
   /** White where something goes; as large as the prepared picture. */
@@ -17,8 +17,6 @@ export type EraseSettings = {
 
 /** The longer side at which the provider works. */
 const WORKING_SIDE = 1440;
-/** This channel never says whether the server has the job. For these reasons it makes none. */
-const REFUSALS = /_asset(_|$)|not_configured|quota|credit|insufficient|billing|^http_(40[0-3]|422)$/;
 
 export interface WorkingSize extends Size {
   scale: number;
@@ -39,12 +37,11 @@ export const submitErase: SubmitTool = async ({ request, settings, source, invok
   const dimensions = { width: Number(settings.width), height: Number(settings.height) };
   const originalDimensions = { width: Number(settings.originalWidth), height: Number(settings.originalHeight) };
   const preparedSourceAssetId = textOf(settings.preparedSourceAssetId) || assetId;
-  const answer = await invoke('magic-erase:submit', {
+  return invoke('magic-erase:submit', {
     ...request,
     ...{ sourceAssetId: assetId, sourceNodeId: nodeId, preparedSourceAssetId },
     ...{ maskAssetId: textOf(settings.maskAssetId), maskMime: 'image/png' },
     ...{ dimensions, maskDimensions: dimensions, providerImageSize: dimensions, originalDimensions },
     outputWasDownscaled: preparedSourceAssetId !== assetId,
-  });
-  return !answer.success && REFUSALS.test(answer.error) ? { ...answer, notAccepted: true } : answer;
+  }).then(judgeByReason);
 };

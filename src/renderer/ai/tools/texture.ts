@@ -5,7 +5,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { loadImage } from '../board/pictureFacts.ts';
 import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../textures/region.ts';
-import { refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
+import { judgeByReason, refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
 
 export type TextureSettings = { region: Region };
 
@@ -29,7 +29,7 @@ export const submitTexture: SubmitTool = async ({ request, settings, source, ass
     ...{ analysisContextBase64: context.base64, analysisContextMime: MIME, analysisContextMetadata: context.metadata },
     imageNaturalSize: sizeOf(picture),
   };
-  return invoke('texture:submit', asked).catch(refusalOf);
+  return invoke('texture:submit', asked).then(judgeByReason, refusalOf);
 };
 
 export const submitSeamless: SubmitTool = async ({ request, source, assets, invoke }) => {
@@ -43,7 +43,7 @@ export const submitSeamless: SubmitTool = async ({ request, source, assets, invo
     ...{ analysisCropBase64: analysis.base64, analysisCropMime: MIME, analysisCropMetadata: analysis.metadata },
     imageNaturalSize: sizeOf(picture),
   };
-  return invoke('seamless-texture:submit', asked).catch(refusalOf);
+  return invoke('seamless-texture:submit', asked).then(judgeByReason, refusalOf);
 };
 
 const MIME = 'image/jpeg';

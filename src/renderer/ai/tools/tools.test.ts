@@ -52,14 +52,17 @@ test.each<[AiToolId, string, object, object]>([
 });
 
 test.each([
-  ['mask_asset_not_readable', true],
-  ['magic_erase_asset_not_server_readable', true],
-  ['insufficient_credits', true],
-  ['paid_ai_server_timeout', undefined],
-  ['http_502', undefined],
-])('erasing that fails with %s is known to have made no job: %s', async (error, notAccepted) => {
+  ['erase', 'mask_asset_not_readable', true],
+  ['erase', 'magic_erase_asset_not_server_readable', true],
+  ['erase', 'insufficient_credits', true],
+  ['erase', 'paid_ai_server_timeout', undefined],
+  ['erase', 'http_502', undefined],
+  ['model', 'picture_not_readable', true],
+  ['model', 'team_ai_scope_invalid', true],
+  ['model', 'job_id_taken', undefined],
+])('"%s" that fails with %s is known to have made no job: %s', async (tool, error, notAccepted) => {
   const invoke = (async () => ({ success: false, error })) as unknown as InvokeMain;
-  const answer = await aiToolOf('erase')?.submit({ request, settings: {}, source, assets, invoke });
+  const answer = await aiToolOf(tool)?.submit({ request, settings: {}, source, assets, invoke });
   expect(answer).toEqual({ success: false, error, notAccepted });
 });
 

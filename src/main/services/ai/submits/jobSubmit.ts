@@ -45,6 +45,8 @@ export type Submitted =
 
 type MissingJob = 'none' | 'unheard' | 'unknown';
 
+type FailureTexts = { error: string; message: string };
+
 export interface JobStatusReads {
   getJobStatus: typeof getJobStatus;
   getTeamTextToImageJobStatus: typeof getTeamTextToImageJobStatus;
@@ -88,17 +90,21 @@ export async function submitJob<Payload extends JobPayload>(
 }
 
 /** The failure as windows are told of it; the texts are for one that says nothing of itself. */
-export function failedSubmit(
-  { error, isSurelyRefused }: Extract<Submitted, { kind: 'failed' }>,
-  fallback: { error: string; message: string },
-): RefusedSubmit {
+export function failureOf(error: unknown, fallback: FailureTexts): RefusedSubmit {
   return {
     success: false,
     error: codeOf(error) ?? fallback.error,
     message: messageOf(error) || fallback.message,
     serverBacked: true,
-    ...(isSurelyRefused && { notAccepted: true }),
   };
+}
+
+/** For the channels that also say whether the server surely has no such job. */
+export function failedSubmit(
+  { error, isSurelyRefused }: Extract<Submitted, { kind: 'failed' }>,
+  fallback: FailureTexts,
+): RefusedSubmit {
+  return { ...failureOf(error, fallback), ...(isSurelyRefused && { notAccepted: true }) };
 }
 
 export function isRefusal(error: unknown): boolean {

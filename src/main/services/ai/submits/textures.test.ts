@@ -58,6 +58,7 @@ describe('a texture', () => {
   ])('costs nothing when %s', async (_name, script, more, refusal) => {
     const { answer, sent, saved } = await submit('texture', script, { ...context(), ...more });
     expect(answer).toMatchObject({ success: false, ...refusal });
+    expect(answer).not.toHaveProperty('notAccepted');
     expect([...sent, ...saved]).toEqual([]);
   });
 

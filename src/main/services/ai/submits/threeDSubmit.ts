@@ -16,7 +16,7 @@ import {
   textOf,
 } from '../../../../shared/records/looseValues.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
-import { failedSubmit, type JobPayload, submitJob } from './jobSubmit.ts';
+import { failureOf, type JobPayload, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
 import { hasValidScope, TEAM_SCOPE_REFUSAL, teamFieldsOf } from './teamRequest.ts';
@@ -36,7 +36,7 @@ const NAME = 'threed:submit';
 export function createThreeDSubmit({ session, server, watchers, assets }: SubmitHost) {
   return (request: ThreeDRequest): Promise<AiSubmitResult> =>
     withAccountOf(request, session, async (account): Promise<AiSubmitResult> => {
-      if (!hasValidScope(request, account.userId)) return { ...TEAM_SCOPE_REFUSAL, notAccepted: true };
+      if (!hasValidScope(request, account.userId)) return TEAM_SCOPE_REFUSAL;
       if (!server.isConfigured()) return refused('paid_ai_server_not_configured', 'The 3D server is not configured.');
       const sourceAssetId = await prepare(request, account, request.sourceAssetId, request.sourceMime);
       if (!sourceAssetId) return refused('missing_source_asset', '3D generation needs a source asset.');
@@ -60,7 +60,7 @@ export function createThreeDSubmit({ session, server, watchers, assets }: Submit
       const submitted = await submitJob(road, payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'threed_submit_failed';
-      return failedSubmit(submitted, { error, message: '3D generation failed.' });
+      return failureOf(submitted.error, { error, message: '3D generation failed.' });
     });
 
   function prepare({ teamScope }: ThreeDRequest, account: RequestAccount, assetId: string, mime?: string) {
@@ -81,5 +81,5 @@ function optionsOf({ texture, quadMesh, autoSize, autoScale, faceLimit, modelVer
 }
 
 function refused(error: string, message: string): RefusedSubmit {
-  return { success: false, error, message, serverBacked: true, notAccepted: true };
+  return { success: false, error, message, serverBacked: true };
 }
