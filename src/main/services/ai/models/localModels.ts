@@ -76,11 +76,13 @@ export function createLocalModels({
   };
 }
 
-/** Also of a signed address, whose query says nothing of the file. */
+/** By the name of the file, or else by the one that the query asks for. */
 function formatOf(url: string): ModelFormat {
   const address = URL.parse(url);
   if (!address) throw codedError('download_address_invalid');
-  return FORMATS.find((format) => address.pathname.toLowerCase().endsWith(`.${format}`)) ?? 'glb';
+  const [path, query] = [address.pathname.toLowerCase(), address.search.toLowerCase()];
+  const named = FORMATS.find((format) => path.endsWith(`.${format}`));
+  return named ?? FORMATS.find((format) => query.includes(`.${format}`)) ?? 'glb';
 }
 
 function requirePlain(taskId: unknown): string {

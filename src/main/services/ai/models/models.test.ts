@@ -32,6 +32,8 @@ describe('models by their task', () => {
     expect(downloads).toBe(1);
     expect(await models.findConverted({ taskId: '3d_task_1', format: 'OBJ' })).toBe(localPath);
     expect(await models.findConverted({ taskId: 'task_1', format: '../obj' })).toBeNull();
+    const asked = { url: 'https://store.objects.example/download?file=chair.fbx', taskId: 'task_2' };
+    expect(await models.save(asked)).toMatchObject({ ext: 'fbx' });
   });
 
   it('never are half a download, nor a file outside their folder', async () => {
