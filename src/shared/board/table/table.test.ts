@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import { listOf } from '../../records/looseValues.ts';
+import { cloneBoardRecord } from '../plainValues.ts';
 import {
   applyTableCommand,
   growTableForPaste,
@@ -12,6 +14,7 @@ import { tableCellHtml, tableKeyCommand } from './tableInput.ts';
 import {
   cellIndex,
   createTable,
+  EMPTY_CELL,
   expandRectToMerges,
   MAX_TABLE_ROWS,
   normalizeTable,
@@ -145,6 +148,14 @@ it('brings cells to a spreadsheet and back, with their breaks, tabs and quotes',
   const part = tablePart(labelled(3, 3, [merge]), { row: 0, column: 0, endRow: 1, endColumn: 2 });
   expect([textsOf(part), part.merges]).toEqual([['00', '02', '12'], [merge]]);
   expect(tableToHtml(part)).toContain('<td rowspan="2" colspan="2" style=');
+});
+
+it('leaves the stored cells that an edit does not touch the same objects, and mends the others', () => {
+  const cells = [{ ...EMPTY_CELL, text: 'Oak' }, { ...EMPTY_CELL, text: 'Linen' }, { text: 'Cork' }];
+  const stored = cloneBoardRecord({ rows: 1, columns: 3, cells });
+  const next = applyTableCommand(stored, null, { action: 'change-cells', payload: { text: 'Ash' } });
+  expect(next?.model.cells).toEqual(['Ash', 'Linen', 'Cork'].map((text) => ({ ...EMPTY_CELL, text })));
+  expect(next?.model.cells[1]).toBe(listOf(stored.cells)[1]);
 });
 
 it('touches no table that a newer release made', () => {

@@ -3,6 +3,7 @@
 import { codedError } from '../../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 import type { Size } from '../model.ts';
+import { isSameValue, isSettled } from '../plainValues.ts';
 
 export type TableCell = {
   text: string;
@@ -134,13 +135,13 @@ export function visibleTableCells(table: TableModel): VisibleTableCell[] {
       }
     }
   }
-  return table.cells.flatMap((cell, index) => {
+  const cells = table.cells.map((cell, index) => {
     const merge = anchors.get(index);
-    if (covered.has(index) && !merge) return [];
-    const { rowSpan, columnSpan } = merge ?? { rowSpan: 1, columnSpan: 1 };
-    const [row, column] = [Math.floor(index / table.columns), index % table.columns];
-    return [{ row, column, rowSpan, columnSpan, cell: cell ?? EMPTY_CELL }];
+    const row = Math.floor(index / table.columns);
+    const column = index % table.columns;
+    return { row, column, rowSpan: merge?.rowSpan ?? 1, columnSpan: merge?.columnSpan ?? 1, cell: cell ?? EMPTY_CELL };
   });
+  return cells.filter((_, index) => !covered.has(index) || anchors.has(index));
 }
 
 /** The smallest rectangle that holds the given one and every merge that it touches. */
@@ -207,10 +208,17 @@ function trackSizes(value: unknown, count: number): number[] {
   });
 }
 
+/** Cells of a board that need no mending stay the same objects: an edit of one copies and draws none of the others. */
+const soundCells = new WeakSet<object>();
+
 function storedCell(value: unknown): TableCell | null {
   if (!isRecord(value)) return null;
+  if (soundCells.has(value)) return value as TableCell;
   const cell = normalizeCell(value);
-  return CELL_FIELDS.some((field) => cell[field] !== EMPTY_CELL[field]) ? cell : null;
+  if (CELL_FIELDS.every((field) => cell[field] === EMPTY_CELL[field])) return null;
+  if (!isSettled(value) || !isSameValue(cell, value)) return cell;
+  soundCells.add(value);
+  return value as TableCell;
 }
 
 function fieldOf(value: unknown, empty: string | number | boolean): unknown {

@@ -1,11 +1,10 @@
 import { memo, type ReactNode } from 'react';
-import type { TableCell, TableMerge } from '../../../../shared/board/table/tableModel.ts';
+import type { VisibleTableCell } from '../../../../shared/board/table/tableModel.ts';
 import { fontStackOf } from '../../text/textStyle.ts';
 import { inkOn } from '../colours.ts';
 import styles from './TableNode.module.css';
 
-/** Flat, so that a letter typed in one cell of thousands draws that one again. */
-interface CellViewProps extends TableCell, TableMerge {
+interface CellViewProps extends VisibleTableCell {
   isSelected: boolean;
   /** Its text is in its editor. */
   isWriting: boolean;
@@ -14,8 +13,9 @@ interface CellViewProps extends TableCell, TableMerge {
 
 const ALIGN = new Map(Object.entries({ top: 'start', middle: 'center', bottom: 'end' }));
 
+/** A letter typed in one cell of thousands draws only that one again. */
 export const CellView = memo(function CellView(props: CellViewProps) {
-  const { row, column, rowSpan, columnSpan, isSelected, isWriting, children, ...cell } = props;
+  const { row, column, rowSpan, columnSpan, isSelected, isWriting, children, cell } = props;
   return (
     <div
       className={styles.cell}

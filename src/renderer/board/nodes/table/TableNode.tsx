@@ -33,20 +33,14 @@ function TableNode({ node, size }: NodeViewProps) {
   return (
     <div className={styles.table} style={tracksOf(table)}>
       {visibleTableCells(table).map((visible) => {
-        const { cell, ...place } = visible;
+        const { row, column, cell } = visible;
         const isSelected = cells !== null && contains(cells, rectOf(visible));
         const isFirst =
           isSelected && contains(rectOf(visible), { ...cells, endRow: cells.row, endColumn: cells.column });
         const hasEditor = isFirst && canvas.isEditable();
         const isWriting = hasEditor && cells.mode === 'editing';
         return (
-          <CellView
-            key={`${place.row}:${place.column}`}
-            {...place}
-            {...cell}
-            isSelected={isSelected}
-            isWriting={isWriting}
-          >
+          <CellView key={`${row}:${column}`} {...visible} isSelected={isSelected} isWriting={isWriting}>
             {hasEditor && <CellEditor text={cell.text} isWaiting={!isWriting} selection={cells} onChange={change} />}
           </CellView>
         );

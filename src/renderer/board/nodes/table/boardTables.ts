@@ -22,7 +22,8 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
     const set: PlainRecord = { data: { table: next.model }, ...(style && { style: { ...style } }) };
     const merge = stepOf(nodeId, next.selection, command);
     canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
-    if (!isBorderMove(command)) fitRows(canvas, nodeId, merge);
+    const written = next.selection.mode === 'editing' ? next.selection : undefined;
+    if (!isBorderMove(command)) fitRows(canvas, nodeId, merge, written);
   }
   if (!isBorderMove(command)) canvas.selectCells(nodeId, next.selection);
   return true;

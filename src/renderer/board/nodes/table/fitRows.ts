@@ -1,5 +1,5 @@
 /** Rows grow until their texts fit. They never shrink by themselves, because somebody chose their heights. */
-import { type TableModel, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
+import { type TableModel, type TableRect, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
 import { onceDrawn } from '../drawnElement.ts';
 import { edgesOf } from './tableEdges.ts';
@@ -8,15 +8,15 @@ import { tableOfNode } from './tableOfNode.ts';
 /** The padding and the border of a cell. */
 const AROUND = 9;
 
-/** Once the change is drawn; `merge` is its step of undo. */
-export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
+/** Once the change is drawn; `merge` is its step of undo. A cell that is written in is the only one to measure. */
+export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, written?: TableRect): void {
   onceDrawn(nodeId, (element) => {
     const item = canvas.state.getState().scene.byId.get(nodeId);
     const table = item && tableOfNode(item.node);
     if (!table || !canvas.isEditable()) return;
     const edges = edgesOf(table.rowHeights, item.height);
     const heights = table.rowHeights.map((_, row) => (edges[row + 1] ?? 0) - (edges[row] ?? 0));
-    const needed = textHeights(element);
+    const needed = textHeights(element, written);
     const grown = grownHeights(table, heights, (row, column) => needed.get(`${row}:${column}`) ?? 0);
     const height = Math.ceil(grown.reduce((sum, one) => sum + one, 0));
     if (height <= item.height + 1) return;
@@ -42,8 +42,9 @@ function grownHeights(
   return grown;
 }
 
-function textHeights(element: Element): Map<string | undefined, number> {
-  const texts = element.querySelectorAll<HTMLElement>('[data-cell] > :not([data-waiting])');
+function textHeights(element: Element, only?: TableRect): Map<string | undefined, number> {
+  const cells = only ? `[data-cell="${only.row}:${only.column}"]` : '[data-cell]';
+  const texts = element.querySelectorAll<HTMLElement>(`${cells} > :not([data-waiting])`);
   return new Map(
     [...texts].map(({ parentElement, offsetHeight }) => [
       parentElement?.dataset.cell,
