@@ -86,6 +86,16 @@ test('a marker makes a list only of the line that it begins, and a paste can be 
   await expect.poll(async () => (await content()).nodes, SOON).toEqual([]);
 });
 
+test('a word stays plain in a text that is bold as a whole', async () => {
+  const data = { textHtml: 'Oak', textStyle: { fontWeight: 700 } };
+  const { page, keyboard } = await openWith({ type: 'textNode', data });
+  for (const key of ['Enter', 'End', 'Control+b']) await keyboard.press(key);
+  await keyboard.type('floor');
+  await keyboard.press('Escape');
+  const word = page.locator('[data-node-content]:not([contenteditable])').getByText('floor');
+  expect(await word.evaluate((element) => getComputedStyle(element).fontWeight)).toBe('400');
+});
+
 test('other letters are one step of undo with the room that they need, and stay readable on a fill', async () => {
   const data = { shape: 'triangle', bgColor: '#2f3b46', textHtml: 'Oak floor and linen curtains', textStyle: {} };
   const { page, keyboard, node } = await openWith({ type: 'shapeNode', data, style: { width: 160, height: 60 } });

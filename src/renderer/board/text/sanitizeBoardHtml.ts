@@ -2,9 +2,11 @@
 import DOMPurify from 'dompurify';
 import { sanitizeRichTextNode } from '../../../shared/board/richText.ts';
 
-const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark br div p ul ol li'.split(' ');
+const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
 /** Not even the harmless attributes: the canvas finds its own parts by "data-" names. */
-const PLAIN_MARKUP = { ALLOWED_TAGS, ALLOWED_ATTR: [], ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false };
+const PLAIN_MARKUP = { ALLOWED_TAGS, ALLOWED_ATTR: ['style'], ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false };
+/** The only styles that stay: how the browser marks plain words in a text that is bold or italic as a whole. */
+const PLAIN_LETTERS = /font-(weight|style): normal/g;
 const MOST_KEPT = 2_000;
 
 const clean = new Map<string, string>();
@@ -15,7 +17,14 @@ export function sanitizeBoardHtml(html: unknown): string {
   if (!/[<&]/.test(html)) return html;
   const known = clean.get(html);
   if (known !== undefined) return known;
-  const result = DOMPurify.sanitize(html, PLAIN_MARKUP);
+  const body = DOMPurify.sanitize(html, { ...PLAIN_MARKUP, RETURN_DOM: true }) as HTMLElement;
+  for (const element of body.querySelectorAll('span, [style]')) {
+    const plain = element.getAttribute('style')?.match(PLAIN_LETTERS);
+    if (plain) element.setAttribute('style', plain.join('; '));
+    else if (element.localName === 'span') element.replaceWith(...element.childNodes);
+    else element.removeAttribute('style');
+  }
+  const result = body.innerHTML;
   if (clean.size >= MOST_KEPT) clean.clear();
   clean.set(html, result);
   return result;
@@ -70,7 +79,8 @@ export function plainTextOf(html: unknown): string {
   if (!/[<&]/.test(html)) return html;
   const known = words.get(html);
   if (known !== undefined) return known;
-  const broken = sanitizeBoardHtml(html).replace(/<br>|<\/(div|p|li)>|(?<=[^>])<(div|p)>/g, '\n');
+  const blocks = sanitizeBoardHtml(html).replace(/<(?!\/?(?:br|div|p|li)\b)[^>]*>/g, '');
+  const broken = blocks.replace(/(<br>)?<\/(div|p|li)>|<br>|(?<=[^>])<(div|p|li)\b[^>]*>/g, '\n');
   const { body } = new DOMParser().parseFromString(broken, 'text/html');
   const text = (body.textContent ?? '').replace(/\n+$/, '');
   if (words.size >= MOST_KEPT) words.clear();
