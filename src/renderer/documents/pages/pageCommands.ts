@@ -8,6 +8,7 @@ import { i18n } from '../../locales/index.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { pages } from './state/index.ts';
+import { DRAFT_REFUSED } from './state/pageDetail.ts';
 
 const { lists, detail, store } = pages;
 
@@ -24,9 +25,10 @@ export async function createPage(boardId: string, canvas: string | null = null):
 /** What could not be sent does not leave the screen without a word. */
 export async function leavePage(): Promise<void> {
   const account = captureAccountScope();
-  const { success } = await detail.closePage();
-  if (!success && isAccountScopeCurrent(account))
-    addToast({ type: 'warning', message: i18n.t('pages:leftUnsaved'), replaceKey: 'page-left' });
+  const sent = await detail.closePage();
+  if (sent.success || !isAccountScopeCurrent(account)) return;
+  const message = i18n.t(sent.error === DRAFT_REFUSED ? 'pages:leftUnkept' : 'pages:leftUnsaved');
+  addToast({ type: 'warning', message, replaceKey: 'page-left' });
 }
 
 export const renamePage = (pageId: string, title: string) => attempt(() => lists.renamePage(pageId, title));

@@ -24,6 +24,8 @@ const pages: typeof korean = {
   changeFailed: 'That could not be changed',
   changeFailedDetail: 'Check the internet connection and try again.',
   leftUnsaved: 'The page is not saved yet. What you wrote stays on this computer until you open it again.',
+  leftUnkept: 'The page is not saved, and this computer has no room for it. Open it again before you quit.',
+  unkept: 'This computer has no room for your changes. Keep the program open until they are saved.',
   copyFailed: 'That could not be copied',
   copyFailedDetail: 'Check the internet connection and try again.',
   savePdf: 'Save as PDF',

@@ -22,6 +22,8 @@ const pages = {
   changeFailed: '바꾸지 못했어요',
   changeFailedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
   leftUnsaved: '페이지가 아직 저장되지 않았어요. 쓴 내용은 페이지를 다시 열 때까지 이 컴퓨터에 남아 있어요.',
+  leftUnkept: '페이지가 저장되지 않았고 이 컴퓨터에도 보관할 공간이 없어요. 프로그램을 끝내기 전에 다시 열어 주세요.',
+  unkept: '이 컴퓨터에 변경 내용을 보관할 공간이 없어요. 저장될 때까지 프로그램을 끄지 마세요.',
   copyFailed: '복사하지 못했어요',
   copyFailedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
   savePdf: 'PDF로 저장',

@@ -6,6 +6,7 @@ import { isPageRevisionConflict } from '../../../../shared/pages/pageSaveConflic
 import { Avatar, Button } from '../../../ui/index.ts';
 import { resolvePageConflict } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
+import { isUnkept } from '../state/pagesState.ts';
 import styles from './PageDetail.module.css';
 
 /** Who else writes, and what becomes of words that could not be saved. */
@@ -14,7 +15,9 @@ export function PageBanners({ page }: { page: PageRecord | null }) {
   const { contentSaveStatus, editLeaseStatus, editLeaseError, editLeaseHolder, idleCloseNotice } = useStore(
     pages.store,
   );
-  if (contentSaveStatus === 'conflict') return <SaveConflict page={page} />;
+  const isAtRisk = useStore(pages.store, isUnkept);
+  if (contentSaveStatus === 'conflict') return <SaveConflict page={page} isAtRisk={isAtRisk} />;
+  if (isAtRisk) return <Banner role="alert" title={t('saving.conflict')} detail={t('unkept')} />;
   if (editLeaseStatus === 'locked' && editLeaseHolder?.heldByCurrentUser)
     return <Banner title={t('lease.lockedByYou')} detail={t('lease.lockedByYouDetail')} />;
   if (editLeaseStatus === 'locked') {
@@ -58,7 +61,7 @@ function Banner({
   );
 }
 
-function SaveConflict({ page }: { page: PageRecord | null }) {
+function SaveConflict({ page, isAtRisk }: { page: PageRecord | null; isAtRisk: boolean }) {
   const { t } = useTranslation('pages');
   const error = useStore(pages.store, ({ contentSaveError }) => contentSaveError);
   const [isBusy, setBusy] = useState(false);
@@ -70,7 +73,7 @@ function SaveConflict({ page }: { page: PageRecord | null }) {
     setBusy(false);
   };
   return (
-    <Banner role="alert" title={t(`conflict.${title}`)} detail={t('conflict.detail')}>
+    <Banner role="alert" title={t(`conflict.${title}`)} detail={t(isAtRisk ? 'unkept' : 'conflict.detail')}>
       <Button size="sm" variant="primary" disabled={isBusy} onClick={choose('copy')}>
         {t('conflict.keepBoth')}
       </Button>

@@ -4,7 +4,7 @@
  */
 import type { Calls } from '../../../../shared/channels/index.ts';
 import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
-import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { isPageRevisionConflict, PAGE_REVISION_CONFLICT_CODE } from '../../../../shared/pages/pageSaveConflict.ts';
 import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../../bridge/index.ts';
@@ -28,6 +28,7 @@ interface OpenPage {
   revision: number;
   blocks: readonly PageBlock[];
   isDirty: boolean;
+  isDraftRefused: boolean;
   isEditing: boolean;
   /** Fingerprints of what was sent without an answer. */
   unanswered: Set<string>;
@@ -38,6 +39,8 @@ interface OpenPage {
 
 type SaveOutcome = { success: true } | { success: false; error: string };
 
+/** The words stand neither on the server nor in this computer's storage. */
+export const DRAFT_REFUSED = 'page_draft_refused';
 const LOST = 'page_edit_lease_lost';
 const LOCKED = 'page_edit_locked';
 /** Sending again does not help. */
@@ -60,8 +63,12 @@ export function createPageDetail({
     if (open === page) store.setState(state);
   }
 
-  function keepDraft({ id: pageId, revision: baseRevision, blocks, unanswered, account }: OpenPage): void {
-    if (isAccountScopeCurrent(account)) drafts.write({ pageId, baseRevision, blocks, unanswered: [...unanswered] });
+  function keepDraft(page: OpenPage): void {
+    const { id: pageId, revision: baseRevision, blocks, unanswered, account } = page;
+    if (!isAccountScopeCurrent(account)) return;
+    const isDraftRefused = !drafts.write({ pageId, baseRevision, blocks, unanswered: [...unanswered] });
+    if (isDraftRefused !== page.isDraftRefused) show(page, { isDraftRefused });
+    page.isDraftRefused = isDraftRefused;
   }
 
   // Reading
@@ -86,6 +93,7 @@ export function createPageDetail({
       contentSaveStatus: isOwn ? 'idle' : 'conflict',
       contentSaveError: isOwn ? null : PAGE_REVISION_CONFLICT_CODE,
     }));
+    if (page.isDirty) keepDraft(page);
     if (!isOwn) return;
     page.revision = record.revision;
     if (page.isDirty) void save(page);
@@ -251,7 +259,7 @@ export function createPageDetail({
       keepDraft(page);
       if (await canGoOn(page, answer.error)) continue;
       show(page, { saving: false });
-      return { success: false, error: answer.error };
+      return { success: false, error: page.isDraftRefused ? DRAFT_REFUSED : answer.error };
     }
     show(page, { contentSaveStatus: 'saved', saving: false });
     return { success: true };
@@ -316,7 +324,8 @@ export function createPageDetail({
     /** For a window that closes: others, and this computer after a new start, need not wait for the lease to run out. */
     async pauseEditing(): Promise<void> {
       isPaused = open?.isEditing === true;
-      await flush();
+      const sent = await flush();
+      if (!sent.success && sent.error === DRAFT_REFUSED) throw codedError('close_save_pending');
       if (isPaused && open) await stopEditing(open);
     },
     /** The window stays after all. */
@@ -341,6 +350,7 @@ export function createPageDetail({
         revision: 0,
         blocks: [],
         isDirty: false,
+        isDraftRefused: false,
         isEditing: false,
         unanswered: new Set(),
         changedAt: Date.now(),

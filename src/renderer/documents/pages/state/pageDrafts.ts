@@ -32,11 +32,13 @@ export function createPageDrafts({
   userId?: () => string | null;
 } = {}) {
   const keyOf = (pageId: string) => (pageId && userId() ? `tarvexbrd-page-draft:${userId()}:${pageId}` : null);
+  /** What the storage had no room for lasts as long as the window. */
+  const refused = new Map<string, string>();
 
   function stored(pageId: string): LooseRecord | null {
     const key = keyOf(pageId);
     try {
-      return key ? recordOf(JSON.parse(storage().getItem(key) ?? 'null')) : null;
+      return key ? recordOf(JSON.parse(refused.get(key) ?? storage().getItem(key) ?? 'null')) : null;
     } catch {
       return null; // Unreadable is as good as none.
     }
@@ -58,17 +60,23 @@ export function createPageDrafts({
     /** False when this computer has no room for it. */
     write(draft: PageDraft): boolean {
       const key = keyOf(draft.pageId);
+      if (!key) return false;
+      const text = JSON.stringify({ accountUserId: userId(), ...draft });
       try {
-        if (key) storage().setItem(key, JSON.stringify({ accountUserId: userId(), ...draft }));
-        return key !== null;
+        storage().setItem(key, text);
+        refused.delete(key);
+        return true;
       } catch {
+        refused.set(key, text);
         return false;
       }
     },
     remove(pageId: string): void {
       const key = keyOf(pageId);
+      if (!key) return;
+      refused.delete(key);
       try {
-        if (key) storage().removeItem(key);
+        storage().removeItem(key);
       } catch {
         // What stays behind is saved, or asked about, when the page is opened again.
       }

@@ -3,6 +3,7 @@ import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import { createPages } from './index.ts';
 import { createPageDrafts } from './pageDrafts.ts';
+import { isUnkept } from './pagesState.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -21,6 +22,7 @@ function createServer() {
     holder: null as string | null,
     next: 'answer' as 'answer' | 'lose-answer' | 'lose-request',
     isOffline: false,
+    isStorageFull: false,
     isForbidden: false,
     delayMs: 0,
   };
@@ -59,7 +61,10 @@ function createServer() {
     };
     const storage = {
       getItem: (key: string) => stored.get(key) ?? null,
-      setItem: (key: string, value: string) => void stored.set(key, value),
+      setItem: (key: string, value: string) => {
+        if (server.isStorageFull) throw new Error('quota');
+        stored.set(key, value);
+      },
       removeItem: (key: string) => void stored.delete(key),
     };
     const drafts = createPageDrafts({ storage: () => storage, userId: () => me.charAt(0) });
@@ -181,6 +186,22 @@ test('a draft does not grow with every try, and none is left of words that are s
   detail.change(text('typed while it saves'));
   await vi.advanceTimersByTimeAsync(500);
   expect([server.page.content, server.stored.size]).toEqual([text('typed while it saves'), 0]);
+});
+
+test('words that neither the server nor the storage takes are told of, hold the window, and outlast the page', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  Object.assign(server, { isOffline: true, isStorageFull: true });
+  detail.change(text('mine'));
+  await expect(detail.pauseEditing()).rejects.toThrow('close_save_pending');
+  expect(isUnkept(state())).toBe(true);
+  expect(await detail.closePage()).toEqual({ success: false, error: 'page_draft_refused' });
+
+  server.isOffline = false;
+  await detail.openPage('p');
+  await detail.pauseEditing();
+  expect([server.page.content, isUnkept(state())]).toEqual([text('mine'), false]);
 });
 
 test('whoever may no longer write is told so, not left waiting for a connection', async () => {
