@@ -1,15 +1,10 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, Dialog, Progress, SegmentedControl } from '../../ui/index.ts';
+import { Button, Dialog, Progress, SegmentedControl, Switch } from '../../ui/index.ts';
 import { tellBoard } from '../canvas/notices.ts';
+import type { ExportFormat, ExportOptions } from './exportPage.ts';
 import styles from './FrameExport.module.css';
-import {
-  type ExportFormat,
-  type ExportOptions,
-  type ExportProgress,
-  exportFailureReason,
-  exportFrames,
-} from './frameExport.ts';
+import { type ExportProgress, exportFailureReason, exportFrames } from './frameExport.ts';
 import { type FrameExport, frameExport } from './frameExportDesk.ts';
 
 const FAILURES = {
@@ -22,15 +17,16 @@ const close = () => frameExport.setState({ open: null });
 
 export function FrameExportDialog(frames: FrameExport) {
   const { t } = useTranslation(['canvas', 'common']);
-  const [options, setOptions] = useState<ExportOptions>({ format: 'pdf', background: 'white' });
+  const [options, setOptions] = useState<ExportOptions>({ format: 'pdf', background: 'white', footer: true });
   const [progress, setProgress] = useState<ExportProgress | null>(null);
   const [failure, setFailure] = useState<keyof typeof FAILURES | null>(null);
   const backgrounds =
     options.format === 'png' ? (['white', 'frame', 'transparent'] as const) : (['white', 'frame'] as const);
 
   const choose = (format: ExportFormat) =>
-    setOptions(({ background }) => ({
+    setOptions(({ background, footer }) => ({
       format,
+      footer,
       // Paper is never transparent.
       background: format === 'pdf' && background === 'transparent' ? 'white' : background,
     }));
@@ -83,6 +79,15 @@ export function FrameExportDialog(frames: FrameExport) {
             data={backgrounds.map((value) => ({ value, label: t(`frameExport.backgrounds.${value}`) }))}
           />
         </Setting>
+        {options.format === 'pdf' && (
+          <Setting label={t('frameExport.footer')}>
+            <Switch
+              aria-label={t('frameExport.footer')}
+              checked={options.footer}
+              onChange={({ currentTarget }) => setOptions({ ...options, footer: currentTarget.checked })}
+            />
+          </Setting>
+        )}
         {progress && <Progress label={progressText(progress)} percent={percentOf(progress)} />}
         {failure && (
           <p role="alert" className={styles.failure}>

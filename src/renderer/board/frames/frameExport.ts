@@ -3,20 +3,14 @@ import { zipSync } from 'fflate';
 import { pause } from '../../../shared/async/pause.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { frameColourOf } from '../nodes/frame/frameColours.ts';
 import { captureViewportImage } from './captureViewport.ts';
+import { composeExportPage, type ExportFormat, type ExportOptions, pageLayoutOf } from './exportPage.ts';
 import type { FrameExport } from './frameExportDesk.ts';
-
-export type ExportFormat = 'pdf' | 'png';
-export type ExportBackground = 'white' | 'frame' | 'transparent';
-
-export interface ExportOptions {
-  format: ExportFormat;
-  background: ExportBackground;
-}
 
 export type ExportProgress =
   { phase: 'images' } | { phase: 'saving' } | { phase: 'capturing'; page: number; total: number };
@@ -49,7 +43,7 @@ export async function exportFrames(
       const scale = Math.min(SHARPNESS, LONGEST_SIDE / Math.max(frame.width, frame.height));
       await showWhole(canvas, { frame, scale, before: before.mounted });
       tell({ phase: 'capturing', page: index + 1, total: frames.length });
-      pages.push(await exportPage(canvas, { frame, scale, background: options.background }));
+      pages.push(await exportPage(canvas, { frame, scale, options, place: `${index + 1} / ${frames.length}` }));
     }
   } finally {
     canvas.state.setState({ restZoom: before.restZoom, mounted: before.mounted });
@@ -105,36 +99,22 @@ function hasPendingPictures(ids: ReadonlySet<string>): boolean {
 interface PageOptions {
   frame: SceneItem;
   scale: number;
-  background: ExportBackground;
+  options: ExportOptions;
+  /** "2 / 5" */
+  place: string;
 }
 
-async function exportPage(canvas: BoardCanvasCore, { frame, scale, background }: PageOptions) {
-  const [width, height] = [Math.round(frame.width * scale), Math.round(frame.height * scale)];
+async function exportPage(canvas: BoardCanvasCore, { frame, scale, options, place }: PageOptions) {
+  const label = textOf(frame.node.data.label).trim();
+  const footerText = options.footer && options.format === 'pdf' ? [label, place].filter(Boolean).join('  ·  ') : '';
+  const size = { width: Math.round(frame.width * scale), height: Math.round(frame.height * scale) };
+  const layout = pageLayoutOf(size, footerText !== '');
   const ids = new Set(itemsOn(canvas, frame).map(({ id }) => id));
+  const { captureWidthPx: width, captureHeightPx: height } = layout;
   const capture = await captureViewportImage(frame, { width, height, filter: (id) => ids.has(id) });
-  const page = document.createElement('canvas');
-  Object.assign(page, { width, height });
-  const surface = page.getContext('2d');
-  if (!surface) throw codedError('frame_export_page_not_drawn');
-  for (const { colour, opacity } of fillsOf(frame, background)) {
-    surface.globalAlpha = opacity;
-    surface.fillStyle = colour;
-    surface.fillRect(0, 0, width, height);
-  }
-  surface.globalAlpha = 1;
-  surface.drawImage(capture, 0, 0, width, height);
-  const picture = await new Promise<Blob | null>((resolve) => page.toBlob(resolve, 'image/png'));
-  // Its memory would otherwise stay until the next tidying.
-  Object.assign(page, { width: 1, height: 1 });
-  if (!picture) throw codedError('frame_export_page_not_drawn');
-  const label = typeof frame.node.data.label === 'string' ? frame.node.data.label.trim() : '';
+  const frameColor = frameColourOf(frame.node.data);
+  const picture = await composeExportPage(layout, capture, { options, frameColor, footerText });
   return { name: label || 'frame', width: frame.width, height: frame.height, picture };
-}
-
-function fillsOf({ node }: SceneItem, background: ExportBackground) {
-  if (background === 'transparent') return [];
-  const colour = background === 'frame' && frameColourOf(node.data);
-  return [{ colour: '#ffffff', opacity: 1 }, ...(colour ? [{ colour, opacity: 0.14 }] : [])];
 }
 
 async function fileOf(pages: readonly ExportedPage[], format: ExportFormat): Promise<DownloadRequest> {

@@ -181,6 +181,7 @@ const canvas: typeof korean = {
     format: 'Format',
     background: 'Background',
     backgrounds: { white: 'White', frame: 'Frame colour', transparent: 'Transparent' },
+    footer: 'Name and page number',
     progressImages: 'Loading pictures',
     progressCapturing: 'Drawing page {{page}} of {{total}}',
     progressSaving: 'Saving',

@@ -178,6 +178,7 @@ const canvas = {
     format: '형식',
     background: '배경',
     backgrounds: { white: '흰색', frame: '프레임 색', transparent: '투명' },
+    footer: '이름과 쪽 번호',
     progressImages: '이미지를 불러오는 중',
     progressCapturing: '{{total}}쪽 중 {{page}}쪽 그리는 중',
     progressSaving: '저장하는 중',
