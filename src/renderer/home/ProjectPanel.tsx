@@ -1,5 +1,5 @@
 import { Clock, Folder, FolderPlus, LayoutGrid, Plus, Star, Trash2, Users, UsersRound } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
 import type { ProjectRecord } from '../../shared/board/records.ts';
@@ -9,9 +9,8 @@ import { createFolder, deleteFolder, renameFolder } from './folderCommands.ts';
 import { folderMenuEntries } from './folderMenu.ts';
 import { folderNameOf } from './folderNames.ts';
 import { HelpTip } from './help/HelpTip.tsx';
-import { InlineName } from './InlineName.tsx';
 import styles from './ProjectPanel.module.css';
-import { contextMenuHandlers, MoreButton } from './rowControls.tsx';
+import { NamingRow, PlaceRow } from './placeRows.tsx';
 import { openShareDialog } from './sharing/shareDialogState.ts';
 
 export interface ProjectPanelProps {
@@ -19,6 +18,8 @@ export interface ProjectPanelProps {
   /** The `in` of the address: "all", "recent", "starred", "trash" or a folder's id. */
   place: string;
 }
+
+const linkTo = (place: string) => pageLink('home', { in: place });
 
 export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   const { t } = useTranslation(['common', 'tools']);
@@ -40,68 +41,62 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
 
   const folderEntry = (folder: ProjectRecord, isOwn: boolean) =>
     naming === folder.id ? (
-      <li key={folder.id} className={styles.naming}>
-        <Folder size={16} strokeWidth={1.6} aria-hidden />
-        <InlineName
-          name={folderNameOf(folder)}
-          label={t('tools:project.folderName')}
-          onDone={(name) => {
-            setNaming(null);
-            if (name && name !== folder.name) void renameFolder(folder.id, name);
-          }}
-        />
-      </li>
-    ) : (
-      <Entry
+      <NamingRow
         key={folder.id}
-        icon={<Folder size={16} strokeWidth={1.6} aria-hidden />}
+        icon={Folder}
+        name={folderNameOf(folder)}
+        label={t('tools:project.folderName')}
+        onDone={(name) => {
+          setNaming(null);
+          if (name && name !== folder.name) void renameFolder(folder.id, name);
+        }}
+      />
+    ) : (
+      <PlaceRow
+        key={folder.id}
+        icon={Folder}
         label={folderNameOf(folder)}
         count={folder.boards.length}
-        link={folder.id}
+        to={linkTo(folder.id)}
         isCurrent={place === folder.id}
-        menuIsOpen={menu?.folder.id === folder.id}
-        {...(isOwn && { onMenu: (anchor: MenuAnchor | null) => setMenu(anchor && { folder, anchor }) })}
+        {...(isOwn && {
+          menu: {
+            label: t('tools:project.folderMenu', { name: folderNameOf(folder) }),
+            isOpen: menu?.folder.id === folder.id,
+            onChange: (anchor) => setMenu(anchor && { folder, anchor }),
+          },
+        })}
       />
     );
 
   return (
     <nav className={styles.panel} aria-label={t('boardList.places')}>
       <ul>
-        <Entry
-          icon={<LayoutGrid size={16} strokeWidth={1.6} aria-hidden />}
+        <PlaceRow
+          icon={LayoutGrid}
           label={t('boardList.all')}
           count={boards.length}
-          link="all"
+          to={linkTo('all')}
           isCurrent={place === 'all'}
         />
-        <Entry
-          icon={<Clock size={16} strokeWidth={1.6} aria-hidden />}
-          label={t('home.title')}
-          link="recent"
-          isCurrent={place === 'recent'}
-        />
-        <Entry
-          icon={<Star size={16} strokeWidth={1.6} aria-hidden />}
+        <PlaceRow icon={Clock} label={t('home.title')} to={linkTo('recent')} isCurrent={place === 'recent'} />
+        <PlaceRow
+          icon={Star}
           label={t('boardList.starred')}
           count={boards.filter(({ starred }) => starred).length}
-          link="starred"
+          to={linkTo('starred')}
           isCurrent={place === 'starred'}
         />
         {shared && (
-          <Entry
-            icon={<UsersRound size={16} strokeWidth={1.6} aria-hidden />}
+          <PlaceRow
+            icon={UsersRound}
             label={folderNameOf(shared)}
             count={shared.boards.length}
-            link={shared.id}
+            to={linkTo(shared.id)}
             isCurrent={place === shared.id}
           />
         )}
-        <Entry
-          icon={<Trash2 size={16} strokeWidth={1.6} aria-hidden />}
-          label={t('boardList.trash')}
-          link="trash"
-          isCurrent={place === 'trash'}
-        />
+        <PlaceRow icon={Trash2} label={t('boardList.trash')} to={linkTo('trash')} isCurrent={place === 'trash'} />
       </ul>
 
       <header className={styles.heading} data-help="folders">
@@ -116,18 +111,16 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
       </header>
       <ul>
         {naming === 'new' && (
-          <li className={styles.naming}>
-            <FolderPlus size={16} strokeWidth={1.6} aria-hidden />
-            <InlineName
-              name={t('tools:project.newFolder')}
-              label={t('tools:project.folderName')}
-              returnTo={newFolder}
-              onDone={(name) => {
-                setNaming(null);
-                if (name) void createFolder(name);
-              }}
-            />
-          </li>
+          <NamingRow
+            icon={FolderPlus}
+            name={t('tools:project.newFolder')}
+            label={t('tools:project.folderName')}
+            returnTo={newFolder}
+            onDone={(name) => {
+              setNaming(null);
+              if (name) void createFolder(name);
+            }}
+          />
         )}
         {own.map((folder) => folderEntry(folder, true))}
       </ul>
@@ -170,46 +163,6 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
         onClose={() => setMenu(null)}
       />
     </nav>
-  );
-}
-
-interface EntryProps {
-  icon: ReactNode;
-  label: string;
-  count?: number;
-  link: string;
-  isCurrent: boolean;
-  menuIsOpen?: boolean;
-  onMenu?: (anchor: MenuAnchor | null) => void;
-}
-
-function Entry({ icon, label, count, link, isCurrent, menuIsOpen = false, onMenu }: EntryProps) {
-  const { t } = useTranslation('tools');
-  return (
-    <li className={styles.place} data-menu={menuIsOpen || undefined} {...(onMenu && contextMenuHandlers(onMenu))}>
-      <a
-        className={styles.entry}
-        href={pageLink('home', { in: link })}
-        aria-current={isCurrent ? 'page' : undefined}
-        draggable={false}
-      >
-        {icon}
-        <span className={styles.label} title={label}>
-          {label}
-        </span>
-        {count !== undefined && count > 0 && <span className={styles.count}>{count}</span>}
-      </a>
-      {onMenu && (
-        <span className={styles.more}>
-          <MoreButton
-            label={t('project.folderMenu', { name: label })}
-            isOpen={menuIsOpen}
-            onOpen={onMenu}
-            onClose={() => onMenu(null)}
-          />
-        </span>
-      )}
-    </li>
   );
 }
 

@@ -13,13 +13,11 @@ import { type DragEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
-import { InlineName } from '../../home/InlineName.tsx';
 import styles from '../../home/ProjectPanel.module.css';
-import { contextMenuHandlers, MoreButton } from '../../home/rowControls.tsx';
+import { NamingRow, PlaceRow, type PlaceRowProps } from '../../home/placeRows.tsx';
 import { IconButton, type MenuAnchor, PointMenu } from '../../ui/index.ts';
 import { draggedIds } from './draggedIds.ts';
 import { createFolder, deleteFolder, moveItems, renameFolder } from './itemCommands.ts';
-import own from './LibraryPlaces.module.css';
 import { folderTree, places } from './libraryStore.ts';
 
 export const ALL = 'all';
@@ -40,7 +38,7 @@ export function LibraryPlaces({ place, onPlace }: LibraryPlacesProps) {
   const [naming, setNaming] = useState<string | null>(null);
   const newFolder = useRef<HTMLButtonElement>(null);
   const entryOf = (id: string, icon: LucideIcon, label: string, count?: number) => (
-    <Entry {...{ icon, label, count }} isCurrent={place === id} onOpen={() => onPlace(id)} />
+    <PlaceRow {...{ icon, label, count }} isCurrent={place === id} to={() => onPlace(id)} />
   );
 
   return (
@@ -56,45 +54,45 @@ export function LibraryPlaces({ place, onPlace }: LibraryPlacesProps) {
       </header>
       <ul>
         {naming === 'new' && (
-          <li className={styles.naming}>
-            <FolderPlus size={16} strokeWidth={1.6} aria-hidden />
-            <InlineName
-              name={t('newFolder')}
-              label={t('folderName')}
-              returnTo={newFolder}
-              onDone={(name) => {
-                setNaming(null);
-                if (name) void createFolder(name);
-              }}
-            />
-          </li>
+          <NamingRow
+            icon={FolderPlus}
+            name={t('newFolder')}
+            label={t('folderName')}
+            returnTo={newFolder}
+            onDone={(name) => {
+              setNaming(null);
+              if (name) void createFolder(name);
+            }}
+          />
         )}
         {folderTree(folders).map(({ folder: { id, name }, depth }) =>
           naming === id ? (
-            <li key={id} className={styles.naming}>
-              <Folder size={16} strokeWidth={1.6} aria-hidden />
-              <InlineName
-                name={name}
-                label={t('folderName')}
-                returnTo={newFolder}
-                onDone={(given) => {
-                  setNaming(null);
-                  if (given && given !== name) void renameFolder(id, given);
-                }}
-              />
-            </li>
-          ) : (
-            <Entry
+            <NamingRow
               key={id}
+              icon={Folder}
+              name={name}
+              label={t('folderName')}
+              returnTo={newFolder}
+              onDone={(given) => {
+                setNaming(null);
+                if (given && given !== name) void renameFolder(id, given);
+              }}
+            />
+          ) : (
+            <FolderRow
+              key={id}
+              folderId={id}
               icon={Folder}
               label={name}
               count={counts.folderCounts[id]}
               depth={depth}
               isCurrent={place === id}
-              menuIsOpen={menu?.id === id}
-              onOpen={() => onPlace(id)}
-              onMenu={(anchor) => setMenu(anchor && { id, anchor })}
-              onItems={(ids) => void moveItems(ids, id)}
+              to={() => onPlace(id)}
+              menu={{
+                label: t('folderMenu', { name }),
+                isOpen: menu?.id === id,
+                onChange: (anchor) => setMenu(anchor && { id, anchor }),
+              }}
             />
           ),
         )}
@@ -121,67 +119,22 @@ export function LibraryPlaces({ place, onPlace }: LibraryPlacesProps) {
   );
 }
 
-interface EntryProps {
-  icon: LucideIcon;
-  label: string;
-  count?: number | undefined;
-  depth?: number;
-  isCurrent: boolean;
-  menuIsOpen?: boolean;
-  onOpen: () => void;
-  onMenu?: (anchor: MenuAnchor | null) => void;
-  /** Takes items that are dropped on it. */
-  onItems?: (ids: readonly string[]) => void;
-}
-
-function Entry({ icon: Icon, label, count, depth = 0, isCurrent, menuIsOpen = false, ...rest }: EntryProps) {
-  const { onOpen, onMenu, onItems } = rest;
-  const { t } = useTranslation('library');
+/** Takes items that are dropped on it. */
+function FolderRow({ folderId, ...row }: PlaceRowProps & { folderId: string }) {
   const [isOver, setOver] = useState(false);
-  const dropHandlers = onItems && {
-    onDragOver: (event: DragEvent) => {
+  const drop = {
+    isOver,
+    onDragOver(event: DragEvent) {
       if (!draggedIds.current.length) return;
       event.preventDefault();
       setOver(true);
     },
     onDragLeave: () => setOver(false),
-    onDrop: (event: DragEvent) => {
+    onDrop(event: DragEvent) {
       event.preventDefault();
       setOver(false);
-      onItems(draggedIds.current);
+      void moveItems(draggedIds.current, folderId);
     },
   };
-  return (
-    <li
-      className={styles.place}
-      data-menu={menuIsOpen || undefined}
-      {...(onMenu && contextMenuHandlers(onMenu))}
-      {...dropHandlers}
-    >
-      <button
-        type="button"
-        className={`${styles.entry} ${own.entry}`}
-        style={{ paddingInlineStart: 8 + depth * 16 }}
-        aria-current={isCurrent ? 'page' : undefined}
-        data-over={isOver || undefined}
-        onClick={onOpen}
-      >
-        <Icon size={16} strokeWidth={1.6} aria-hidden />
-        <span className={styles.label} title={label}>
-          {label}
-        </span>
-        {count !== undefined && count > 0 && <span className={styles.count}>{count}</span>}
-      </button>
-      {onMenu && (
-        <span className={styles.more}>
-          <MoreButton
-            label={t('folderMenu', { name: label })}
-            isOpen={menuIsOpen}
-            onOpen={onMenu}
-            onClose={() => onMenu(null)}
-          />
-        </span>
-      )}
-    </li>
-  );
+  return <PlaceRow {...row} drop={drop} />;
 }
