@@ -6,18 +6,16 @@ import { isPageRevisionConflict } from '../../../../shared/pages/pageSaveConflic
 import { Avatar, Button } from '../../../ui/index.ts';
 import { resolvePageConflict } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
-import { isUnkept } from '../state/pagesState.ts';
 import styles from './PageDetail.module.css';
 
 /** Who else writes, and what becomes of words that could not be saved. */
 export function PageBanners({ page }: { page: PageRecord | null }) {
   const { t } = useTranslation('pages');
-  const { contentSaveStatus, editLeaseStatus, editLeaseError, editLeaseHolder, idleCloseNotice } = useStore(
+  const { contentSaveStatus, editLeaseStatus, editLeaseError, editLeaseHolder, idleCloseNotice, isUnkept } = useStore(
     pages.store,
   );
-  const isAtRisk = useStore(pages.store, isUnkept);
-  if (contentSaveStatus === 'conflict') return <SaveConflict page={page} isAtRisk={isAtRisk} />;
-  if (isAtRisk) return <Banner role="alert" title={t('saving.conflict')} detail={t('unkept')} />;
+  if (contentSaveStatus === 'conflict') return <SaveConflict page={page} />;
+  if (isUnkept) return <Banner role="alert" title={t('saving.conflict')} detail={t('unkept')} />;
   if (editLeaseStatus === 'locked' && editLeaseHolder?.heldByCurrentUser)
     return <Banner title={t('lease.lockedByYou')} detail={t('lease.lockedByYouDetail')} />;
   if (editLeaseStatus === 'locked') {
@@ -61,9 +59,9 @@ function Banner({
   );
 }
 
-function SaveConflict({ page, isAtRisk }: { page: PageRecord | null; isAtRisk: boolean }) {
+function SaveConflict({ page }: { page: PageRecord | null }) {
   const { t } = useTranslation('pages');
-  const error = useStore(pages.store, ({ contentSaveError }) => contentSaveError);
+  const { contentSaveError: error, isUnkept } = useStore(pages.store);
   const [isBusy, setBusy] = useState(false);
   const isNewer = isPageRevisionConflict(error);
   const title = isNewer ? 'newer' : error === 'page_edit_locked' ? 'locked' : 'gone';
@@ -73,7 +71,7 @@ function SaveConflict({ page, isAtRisk }: { page: PageRecord | null; isAtRisk: b
     setBusy(false);
   };
   return (
-    <Banner role="alert" title={t(`conflict.${title}`)} detail={t(isAtRisk ? 'unkept' : 'conflict.detail')}>
+    <Banner role="alert" title={t(`conflict.${title}`)} detail={t(isUnkept ? 'unkept' : 'conflict.detail')}>
       <Button size="sm" variant="primary" disabled={isBusy} onClick={choose('copy')}>
         {t('conflict.keepBoth')}
       </Button>

@@ -6,7 +6,7 @@ import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { Button, Popover, Tip } from '../../../ui/index.ts';
 import { changePageIcon, renamePage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
-import { type ContentSaveStatus, isUnkept } from '../state/pagesState.ts';
+import type { ContentSaveStatus } from '../state/pagesState.ts';
 import styles from './PageDetail.module.css';
 
 /** Stays in sight above a long page. */
@@ -38,12 +38,11 @@ const STATE_ICONS: Partial<Record<ContentSaveStatus, LucideIcon>> = {
 
 export function SaveState() {
   const { t } = useTranslation('pages');
-  const status = useStore(pages.store, ({ contentSaveStatus }) => contentSaveStatus);
-  const isAtRisk = useStore(pages.store, isUnkept);
+  const { contentSaveStatus: status, isUnkept } = useStore(pages.store);
   if (status === 'idle') return null;
   const Icon = STATE_ICONS[status];
   return (
-    <Tip label={t(isAtRisk ? 'unkept' : `savingDetail.${status}`)}>
+    <Tip label={t(isUnkept ? 'unkept' : `savingDetail.${status}`)}>
       <span className={styles.state} data-state={status} role="status">
         {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
         {t(`saving.${status}`)}

@@ -66,9 +66,9 @@ export function createPageDetail({
   function keepDraft(page: OpenPage): void {
     const { id: pageId, revision: baseRevision, blocks, unanswered, account } = page;
     if (!isAccountScopeCurrent(account)) return;
-    const isDraftRefused = !drafts.write({ pageId, baseRevision, blocks, unanswered: [...unanswered] });
-    if (isDraftRefused !== page.isDraftRefused) show(page, { isDraftRefused });
-    page.isDraftRefused = isDraftRefused;
+    page.isDraftRefused = !drafts.write({ pageId, baseRevision, blocks, unanswered: [...unanswered] });
+    // In a conflict nothing is sent, so no failed save would tell of it.
+    if (store.getState().contentSaveStatus === 'conflict') show(page, { isUnkept: page.isDraftRefused });
   }
 
   // Reading
@@ -92,6 +92,7 @@ export function createPageDetail({
       contentReloadToken: contentReloadToken + 1,
       contentSaveStatus: isOwn ? 'idle' : 'conflict',
       contentSaveError: isOwn ? null : PAGE_REVISION_CONFLICT_CODE,
+      isUnkept: false,
     }));
     if (page.isDirty) keepDraft(page);
     if (!isOwn) return;
@@ -258,10 +259,10 @@ export function createPageDetail({
       if (answer.page) page.revision = answer.page.revision;
       keepDraft(page);
       if (await canGoOn(page, answer.error)) continue;
-      show(page, { saving: false });
+      show(page, { saving: false, isUnkept: page.isDraftRefused });
       return { success: false, error: page.isDraftRefused ? DRAFT_REFUSED : answer.error };
     }
-    show(page, { contentSaveStatus: 'saved', saving: false });
+    show(page, { contentSaveStatus: 'saved', saving: false, isUnkept: false });
     return { success: true };
   }
 

@@ -3,7 +3,6 @@ import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import { createPages } from './index.ts';
 import { createPageDrafts } from './pageDrafts.ts';
-import { isUnkept } from './pagesState.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -195,13 +194,14 @@ test('words that neither the server nor the storage takes are told of, hold the 
   Object.assign(server, { isOffline: true, isStorageFull: true });
   detail.change(text('mine'));
   await expect(detail.pauseEditing()).rejects.toThrow('close_save_pending');
-  expect(isUnkept(state())).toBe(true);
+  void detail.flush();
+  expect(state()).toMatchObject({ contentSaveStatus: 'saving', isUnkept: true });
   expect(await detail.closePage()).toEqual({ success: false, error: 'page_draft_refused' });
 
   server.isOffline = false;
   await detail.openPage('p');
   await detail.pauseEditing();
-  expect([server.page.content, isUnkept(state())]).toEqual([text('mine'), false]);
+  expect([server.page.content, state().isUnkept]).toEqual([text('mine'), false]);
 });
 
 test('whoever may no longer write is told so, not left waiting for a connection', async () => {

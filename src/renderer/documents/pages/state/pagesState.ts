@@ -27,8 +27,8 @@ export interface PagesState {
   saving: boolean;
   contentSaveStatus: ContentSaveStatus;
   contentSaveError: string | null;
-  /** This computer had no room for the newest words of the open page. */
-  isDraftRefused: boolean;
+  /** Neither the server nor this computer's storage took the newest words. It lasts through further tries. */
+  isUnkept: boolean;
   editLeaseStatus: EditLeaseStatus;
   editLeaseError: string | null;
   editLeaseHolder: EditLeaseHolder | null;
@@ -56,7 +56,7 @@ const RESET: Omit<PagesState, 'contentReloadToken'> = {
   saving: false,
   contentSaveStatus: 'idle',
   contentSaveError: null,
-  isDraftRefused: false,
+  isUnkept: false,
   editLeaseStatus: 'idle',
   editLeaseError: null,
   editLeaseHolder: null,
@@ -74,7 +74,7 @@ export const CLOSED_DETAIL = {
   detailLoading: false,
   contentSaveStatus: 'idle',
   contentSaveError: null,
-  isDraftRefused: false,
+  isUnkept: false,
   editLeaseStatus: 'idle',
   editLeaseError: null,
   editLeaseHolder: null,
@@ -82,11 +82,6 @@ export const CLOSED_DETAIL = {
   detailFlushHandler: null,
   detailError: null,
 } as const satisfies Partial<PagesState>;
-
-/** Neither the server nor this computer's storage has the newest words. */
-export function isUnkept({ isDraftRefused, contentSaveStatus }: PagesState): boolean {
-  return isDraftRefused && (contentSaveStatus === 'waiting' || contentSaveStatus === 'conflict');
-}
 
 export type PagesStore = ReturnType<typeof createPagesState>;
 
