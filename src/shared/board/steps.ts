@@ -36,7 +36,7 @@ interface ListStep {
 
 /** What is no list of records counts as one record, whose maps are compared key by key. */
 const SHARED = 'shared';
-const SHARED_MAPS: ReadonlySet<string> = new Set(['planning', 'drawStrokesMap', 'objectAnalysis']);
+export const SHARED_MAPS: ReadonlySet<string> = new Set(['planning', 'drawStrokesMap', 'objectAnalysis']);
 /** A position is one thing: half of it is no place. */
 export const RECORD_MAPS: ReadonlySet<string> = new Set(['style', 'data']);
 const NO_MAPS: ReadonlySet<string> = new Set();

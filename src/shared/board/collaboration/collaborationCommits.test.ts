@@ -16,3 +16,12 @@ it.each<[string, base: Side, mine: Side, theirs: Side, met: Side]>([
 ])('edits meet another body when %s', (_name, base, mine, theirs, met) => {
   expect(withRowEdits(boardOf(theirs), { base: boardOf(base), mine: boardOf(mine) })).toEqual(boardOf(met));
 });
+
+it('edits of what stands beside the records count too, when half of them has arrived', () => {
+  const mine = board({ planning: { title: 'wall' }, globalReferences: ['oak', 'ash'] });
+  const theirs = board({ planning: { title: 'wa', notes: 'theirs' }, globalReferences: ['oak'] });
+  expect(withRowEdits(theirs, { base: board(), mine })).toEqual({
+    ...mine,
+    planning: { title: 'wall', notes: 'theirs' },
+  });
+});

@@ -11,7 +11,7 @@ import { applyBoardCommands } from '../commands.ts';
 import type { HistoryMove } from '../history.ts';
 import type { BoardContent, BoardEnvelope, CommitRefusal, PlainRecord } from '../model.ts';
 import { cloneBoardRecord, isPlainRecord, isSameValue } from '../plainValues.ts';
-import { describeStep, RECORD_MAPS, revertStep } from '../steps.ts';
+import { describeStep, RECORD_MAPS, revertStep, SHARED_MAPS } from '../steps.ts';
 import { toBoardContent } from '../storedForm.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
 import { normalizeBoundedId } from './contractError.ts';
@@ -76,8 +76,9 @@ export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): v
 export function withRowEdits(content: BoardContent, { mine, base }: RowEdits): BoardContent {
   if (!base) return withRecordsOf(content, mine);
   const lists = COLLECTIONS.map(({ key }) => [key, caughtUp(base[key], mine[key], content[key])]);
+  const rest = caughtUpFields({ ...base }, { ...mine }, { ...content }, SHARED_MAPS);
   // Seen from the edited body, the one before it is a step that can be taken back.
-  return revertStep(content, describeStep(mine, { ...base, ...Object.fromEntries(lists) })).content;
+  return revertStep(content, describeStep(mine, { ...rest, ...Object.fromEntries(lists) })).content;
 }
 
 /** The base, but as the other side has it wherever the edits have touched it. */
