@@ -4,6 +4,7 @@ import { type ReactNode, useLayoutEffect } from 'react';
 import { useBoardTheme } from './appearance.ts';
 import { ConfirmDialog } from './confirm.tsx';
 import { mantineTheme } from './mantineTheme.ts';
+import toastStyles from './toasts.module.css';
 import './base.css';
 import './tokens.css';
 import './mantine.css';
@@ -19,7 +20,14 @@ export function UiProvider({ children }: { children: ReactNode }) {
     <MantineProvider theme={mantineTheme} forceColorScheme={theme} withCssVariables={false}>
       {children}
       <ConfirmDialog />
-      <Notifications position="bottom-right" zIndex={10_050} containerWidth={400} transitionDuration={160} limit={4} />
+      <Notifications
+        className={toastStyles.stack}
+        position="bottom-right"
+        zIndex={10_050}
+        containerWidth={400}
+        transitionDuration={160}
+        limit={4}
+      />
     </MantineProvider>
   );
 }
