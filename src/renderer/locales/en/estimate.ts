@@ -22,6 +22,7 @@ const estimate: typeof korean = {
   },
   seal: 'Seal',
   sealChoose: 'Choose a picture of the seal',
+  sealUnreadable: 'This file could not be read as a picture.',
   sum: 'Amount',
   inWords: '{{words}} won',
   withVat: 'VAT included',

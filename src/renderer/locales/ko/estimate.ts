@@ -20,6 +20,7 @@ const estimate = {
   },
   seal: '도장',
   sealChoose: '도장 이미지 고르기',
+  sealUnreadable: '이 파일은 이미지로 읽을 수 없어요.',
   sum: '합계금액',
   inWords: '일금 {{words}}원정',
   withVat: '부가세 포함',

@@ -10,7 +10,7 @@ import {
   type EstimateItem,
   type PageEstimateDesign,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { ActionMenu } from '../../../../ui/index.ts';
+import { ActionMenu, addToast } from '../../../../ui/index.ts';
 import type { EstimateCell, EstimateSheetModel } from './EstimateBlock.tsx';
 import { EstimateFieldPair, Field } from './EstimateFieldInput.tsx';
 import styles from './EstimateSheet.module.css';
@@ -161,6 +161,7 @@ function Seal({ model }: { model: EstimateSheetModel }) {
     target.value = '';
     const seal = file && (await sealFromFile(file));
     if (seal) change({ ...data, seal });
+    else if (file) addToast({ type: 'warning', message: t('sealUnreadable') });
   }
   return (
     <label className={styles.seal} title={t('sealChoose')}>
