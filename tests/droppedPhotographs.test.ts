@@ -160,11 +160,11 @@ test('each strange file ends upright on the board or is told of, and none keeps 
     return `${saved.get(name)?.data.mimeType} ${width}x${height}`;
   };
   expect([...saved.keys()].sort().map(shapeOf)).toEqual([
-    'image/png 40x40',
-    'image/png 80x40',
-    'image/jpeg 60x40',
-    'image/png 60x40',
-    'image/jpeg 40x80',
+    'image/png 360x360',
+    'image/png 360x180',
+    'image/jpeg 360x240',
+    'image/png 360x240',
+    'image/jpeg 180x360',
   ]);
   expect(await page.title()).not.toContain('taken over');
 });

@@ -1,9 +1,9 @@
 import { findFreeNodePosition } from '../../../shared/board/placement.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { PICTURE_SIDE } from '../nodes/picture/newPicture.ts';
 import { addPictures } from './pictures.ts';
 
 const GAP = 24;
-const PICTURE_SIDE = 360;
 
 /** For pictures that were made of something on the board: they stand to its right, one after the other. */
 export function addPictureBeside(canvas: BoardCanvasCore, nodeId: string, picture: File): Promise<boolean> {

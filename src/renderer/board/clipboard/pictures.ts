@@ -1,18 +1,16 @@
 /** Pictures that come from outside: chosen, dropped or pasted. */
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
-import { fittedSize } from '../../../shared/board/placement.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { inTheirFrames } from '../gestures/frameMembers.ts';
-import { newPicture } from '../nodes/picture/newPicture.ts';
+import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
 import { preparePictures, type ReadPicture, readPictures, withoutRefused } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
 
 export type ClipboardFailure = 'team_clipboard_unsupported' | 'commit_failed';
 
-const LONGEST_SIDE = 360;
 const GAP = 24;
 const LONGEST_ROW = 4;
 const WINDOW_RATIO = 1.5;
@@ -116,7 +114,7 @@ function bottomOf(placed: readonly PlacedImage[]): number {
 
 /** A few side by side, many in rows that together are about as wide as a window. */
 function placeImages(read: readonly ReadPicture[], about: Point, below?: number): PlacedImage[] {
-  const pictures = read.map((picture) => ({ picture, ...fittedSize(picture.natural, LONGEST_SIDE) }));
+  const pictures = read.map((picture) => ({ picture, ...imageNodeSize(picture.natural) }));
   const columns = Math.max(LONGEST_ROW, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
   const rows = Array.from({ length: Math.ceil(pictures.length / columns) }, (_, row) =>
     pictures.slice(row * columns, (row + 1) * columns),

@@ -11,6 +11,15 @@ export interface NewPicture {
   fileName?: string;
 }
 
+/** The longer side of a picture that comes to a board. */
+export const PICTURE_SIDE = 360;
+
+/** A small sample stands as large as the photograph beside it. */
+export function imageNodeSize({ width, height }: Size): Size {
+  const scaled = (side: number) => Math.max(1, Math.round((side * PICTURE_SIDE) / Math.max(width, height)));
+  return { width: scaled(width), height: scaled(height) };
+}
+
 export function newPicture({ id, rect, saved, natural, fileName = '' }: NewPicture): BoardNode {
   const { x, y, width, height } = rect;
   return {
