@@ -145,6 +145,8 @@ it(
     await putSticker(there, 'Fir', 1200);
     await choose(there, 'Save as a new project');
     await expectAtServer({ 'New project': ['Ash', 'Elm'], 'New project (my version)': ['Ash', 'Fir'] });
+    // The server has the new project before the window has gone to it.
+    await there.getByRole('tab', { name: 'New project (my version)', selected: true }).waitFor();
     await there.getByRole('tab', { name: 'New project', exact: true }).click();
     await there.getByText('Elm').waitFor();
   },
