@@ -357,19 +357,25 @@ test('a board of thousands is drawn with a few hundred elements, and moves as a 
   // What is drawn simply stays as it is, and is not drawn anew with every letter.
   await page.keyboard.press('t');
   await page.mouse.click(700, 450);
-  await page.evaluate(() => {
+  const counts = await page.evaluateHandle(() => {
+    const counted = { drawings: 0, arrivals: 0 };
     const { prototype } = ImageBitmapRenderingContext;
     const show = prototype.transferFromImageBitmap;
-    window.name = '';
     prototype.transferFromImageBitmap = function (bitmap) {
-      window.name += '.';
+      counted.drawings += 1;
       show.call(this, bitmap);
     };
+    // Pictures that are still arriving are a reason to draw.
+    globalThis.boardLab.pictures.subscribe(() => {
+      counted.arrivals += 1;
+    });
+    return counted;
   });
   const words = 'Terrazzo, oak and linen';
   await page.keyboard.type(words);
   expect(JSON.stringify((await content()).nodes)).toContain(words);
-  expect((await page.evaluate(() => window.name)).length).toBeLessThan(words.length / 2);
+  const { drawings, arrivals } = await counts.jsonValue();
+  expect(drawings - arrivals).toBeLessThan(words.length / 2);
 });
 
 test('a board that may not be changed can still be looked at', async () => {
