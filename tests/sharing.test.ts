@@ -35,6 +35,8 @@ async function openFor(account: string, displayName: string): Promise<Page> {
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const words = (page: Page, text: string) => page.locator('[data-board-canvas]').getByText(text, { exact: true });
+/** By mouse: a dialog that has just opened may still move the focus between the press of a key and its release. */
+const flipSharing = (page: Page) => page.locator('label', { has: page.getByRole('switch') }).click();
 
 async function write(page: Page, text: string, x: number, y: number): Promise<void> {
   await page.keyboard.press('t');
@@ -105,7 +107,7 @@ test('somebody is invited, works along, and leaves; the project is private again
   await expect.poll(() => mina.getByRole('list', { name: /함께 보는 사람/ }).count()).toBe(0);
 
   await button(mina, '공유').click();
-  await mina.getByRole('switch').press('Space');
+  await flipSharing(mina);
   await button(mina, '공유 끄기').click();
   await mina.getByText('지금은 나만 볼 수 있어요').waitFor();
   await mina.keyboard.press('Escape');
@@ -122,7 +124,7 @@ test('what its owner writes on another computer while the sharing ends is not cu
   // The tool stays in the hand while the board moves.
   await laptop.keyboard.press('t');
   await button(mina, '공유').click();
-  await mina.getByRole('switch').press('Space');
+  await flipSharing(mina);
   await mina.getByText('공유 중이에요').waitFor();
   await laptop.getByRole('list', { name: /함께 보는 사람/ }).waitFor();
   await laptop.mouse.click(600, 200);
@@ -131,7 +133,7 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await laptop.keyboard.press('Escape');
   await words(mina, 'together').waitFor();
 
-  await mina.getByRole('switch').press('Space');
+  await flipSharing(mina);
   await button(mina, '공유 끄기').waitFor();
   await laptop.keyboard.press('t');
   await laptop.mouse.click(900, 200);
@@ -145,7 +147,7 @@ test('what its owner writes on another computer while the sharing ends is not cu
 });
 
 test('whoever shares a folder can leave it, with its projects', async () => {
-  await mina.getByRole('switch').press('Space');
+  await flipSharing(mina);
   await mina.getByText('공유 중이에요').waitFor();
   await cloud.sql(`insert into project_memberships (project_id, member_user_id, source_invite_id, state_version)
     select b.project_id, u.id, gen_random_uuid(), 3 from boards b, auth.users u where u.email = 'jun@example.com'`);
