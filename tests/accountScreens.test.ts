@@ -121,8 +121,11 @@ test('a board keeps what was drawn while nobody was signed in, and saves it afte
     .click();
   await write('before', 400);
   await vi.waitFor(async () => expect(await reachedServer('before')).toBe(true), wait);
+  // The program hears of it once the word is written: its question would take the rest of the keys.
+  await program.cloud.fault({ path: '/', effect: 'delay', ms: 240_000, times: 1_000_000 });
   await program.cloud.sql('delete from auth.sessions');
   await write('meanwhile', 800);
+  await program.cloud.clearFaults();
   const dialog = page.getByRole('dialog');
   await dialog.locator('input[type=password]').fill(PASSWORD);
   expect(await reachedServer('meanwhile')).toBe(false);
