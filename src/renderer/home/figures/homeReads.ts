@@ -39,10 +39,9 @@ export interface RecentPage {
 export async function readRecentPages(
   scope: AccountScope,
   boardIds: readonly string[],
-  { invoke = invokeMain, isCurrent = isAccountScopeCurrent }: RecentPagesParts = {},
 ): Promise<{ status: 'ready'; data: readonly RecentPage[] }> {
-  const answer = boardIds.length > 0 ? await invoke('pages:list-recent', { boardIds }).catch(() => null) : null;
-  const pages = answer?.success && isCurrent(scope) ? answer.pages : [];
+  const answer = boardIds.length > 0 ? await invokeMain('pages:list-recent', { boardIds }).catch(() => null) : null;
+  const pages = answer?.success && isAccountScopeCurrent(scope) ? answer.pages : [];
   const data = pages
     .map(({ id, boardId, title, icon, updatedAt, createdAt }) => ({
       ...{ id, boardId, title: title ?? '', icon: icon ?? null },
@@ -50,11 +49,6 @@ export async function readRecentPages(
     }))
     .sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
   return { status: 'ready', data };
-}
-
-interface RecentPagesParts {
-  invoke?: InvokeMain;
-  isCurrent?: typeof isAccountScopeCurrent;
 }
 
 function resultOf<Figure>(answer: FiguresAnswer<Figure>, fallback: string): HomeReadResult<Figure> {

@@ -7,9 +7,9 @@ import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
 import { offeredRowActions, type RowActionId } from '../../documents/items/rowActions.ts';
 import { placeOnBoard } from '../../documents/pages/card/noteCards.ts';
 import { CopyPageDialog, copyTargetsOf } from '../../documents/pages/list/CopyPageDialog.tsx';
-import { copyPage, createPage, renamePage, titleOf, trashPage } from '../../documents/pages/pageCommands.ts';
+import { PageNameField } from '../../documents/pages/list/PageNameField.tsx';
+import { copyPage, createPage, titleOf, trashPage } from '../../documents/pages/pageCommands.ts';
 import { Button, ListState, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
-import { InlineName } from '../InlineName.tsx';
 import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { contextMenuHandlers, MoreButton } from '../rowControls.tsx';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
@@ -53,18 +53,6 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
     return holder && (name ? t('lease.lockedBy', { name }) : t('lease.lockedBySomebody'));
   }
 
-  const nameField = (page: PageRecord) => (
-    <InlineName
-      name={titleOf(page)}
-      maxLength={200}
-      label={t('newNameOf', { name: titleOf(page) })}
-      onDone={(name) => {
-        setRenaming(null);
-        if (name && name !== titleOf(page)) void renamePage(page.id, name);
-      }}
-    />
-  );
-
   return (
     <SectionHome
       title={t('title')}
@@ -90,7 +78,7 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
               key={page.id}
               page={page}
               remark={writerOf(holders.get(page.id))}
-              nameField={renaming === page.id && nameField(page)}
+              nameField={renaming === page.id && <PageNameField page={page} onDone={() => setRenaming(null)} />}
               data-menu={menu?.page.id === page.id || undefined}
               {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}
             >

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { pageLink } from '../../../app/pages/navigation.ts';
-import { InlineName } from '../../../home/InlineName.tsx';
 import { contextMenuHandlers, MoreButton } from '../../../home/rowControls.tsx';
 import {
   Button,
@@ -16,10 +15,11 @@ import {
   PointMenu,
 } from '../../../ui/index.ts';
 import { placeOnBoard } from '../card/noteCards.ts';
-import { copyPage, createPage, movePage, renamePage, titleOf, trashPage } from '../pageCommands.ts';
+import { copyPage, createPage, movePage, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import { CopyPageDialog, copyTargetsOf } from './CopyPageDialog.tsx';
 import styles from './PageList.module.css';
+import { PageNameField } from './PageNameField.tsx';
 import { PageTrash } from './PageTrash.tsx';
 
 export interface PageListProps {
@@ -92,15 +92,7 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
                 {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}
               >
                 {renaming === page.id ? (
-                  <InlineName
-                    name={titleOf(page)}
-                    maxLength={200}
-                    label={t('newNameOf', { name: titleOf(page) })}
-                    onDone={(name) => {
-                      setRenaming(null);
-                      if (name && name !== titleOf(page)) void renamePage(page.id, name);
-                    }}
-                  />
+                  <PageNameField page={page} onDone={() => setRenaming(null)} />
                 ) : (
                   <a
                     href={pageLink('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) })}

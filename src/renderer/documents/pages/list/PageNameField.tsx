@@ -1,0 +1,20 @@
+import { useTranslation } from 'react-i18next';
+import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { InlineName } from '../../../home/InlineName.tsx';
+import { renamePage, titleOf } from '../pageCommands.ts';
+
+export function PageNameField({ page, onDone }: { page: PageRecord; onDone: () => void }) {
+  const { t } = useTranslation('pages');
+  const title = titleOf(page);
+  return (
+    <InlineName
+      name={title}
+      maxLength={200}
+      label={t('newNameOf', { name: title })}
+      onDone={(name) => {
+        onDone();
+        if (name && name !== title) void renamePage(page.id, name);
+      }}
+    />
+  );
+}
