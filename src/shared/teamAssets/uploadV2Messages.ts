@@ -1,0 +1,83 @@
+/** Records of the second team upload protocol, as the server, the main process and the pages exchange them. */
+
+/** Why the account may edit the board: as a member of the team, or invited to this one project. */
+export type TeamAssetAuthorityKind = 'team_member' | 'external_editor';
+
+export type TeamImageMimeType = 'image/png' | 'image/jpeg' | 'image/webp';
+export type TeamImageExtension = 'png' | 'jpg' | 'webp';
+
+export type TeamAssetAbandonReason =
+  'cancelled' | 'expired' | 'access_revoked' | 'account_deletion' | 'operation_tombstoned';
+
+/** What the uploaded image belongs to: a node of a team board, or a page of the team. */
+export type TeamAssetUploadV2Reference =
+  { refType: 'board_node'; refId: string; nodeId: string } | { refType: 'page_image'; refId: string; pageId: string };
+
+/** The final outcome of an upload. Keep it as received: it is compared as JSON text, key order included. */
+export type TeamAssetUploadV2Terminal =
+  | {
+      outcome: 'finalized';
+      reasonCode: null;
+      /** The stored document that holds the image; null for a page image. */
+      storeId: string | null;
+      stateRevision: number;
+      reference: TeamAssetUploadV2Reference & { assetId: string };
+    }
+  | {
+      outcome: 'abandoned';
+      reasonCode: TeamAssetAbandonReason;
+      storeId: null;
+      stateRevision: null;
+      reference: null;
+    };
+
+export interface TeamAssetUploadV2SignedTarget {
+  url: string;
+  headers: Record<string, string>;
+  expiresInSeconds: number;
+}
+
+/** How the bytes reach the object store; "skip_put" when they are stored already. */
+export type TeamAssetUploadV2TransferAction =
+  { kind: 'skip_put' } | { kind: 'put_canonical' | 'put_proof'; target: TeamAssetUploadV2SignedTarget };
+
+interface UploadAnswer {
+  success: true;
+  protocolVersion: 2;
+  uploadId: string;
+  operationId: string;
+  finalizeRequestId: string;
+  assetId: string;
+}
+
+export interface TeamAssetPreparedAnswer extends UploadAnswer {
+  state: 'prepared';
+  authorityKind: TeamAssetAuthorityKind;
+  organizationId: string;
+  action: TeamAssetUploadV2TransferAction;
+}
+
+export interface TeamAssetVerifiedAnswer extends UploadAnswer {
+  state: 'verified_pending_snapshot';
+  authorityKind: TeamAssetAuthorityKind;
+  organizationId: string;
+  terminal: null;
+  replayed: boolean;
+}
+
+export interface TeamAssetTerminalAnswer extends UploadAnswer {
+  state: 'finalized' | 'abandoned';
+  terminal: TeamAssetUploadV2Terminal;
+  replayed: boolean;
+}
+
+export interface TeamAssetErrorAnswer {
+  success: false;
+  protocolVersion: 2;
+  error: { code: string; requestId: string; stage: 'route' | 'auth' | 'contract' | 'storage' | 'database' };
+}
+
+export type TeamAssetBeginAnswer =
+  TeamAssetPreparedAnswer | TeamAssetVerifiedAnswer | TeamAssetTerminalAnswer | TeamAssetErrorAnswer;
+export type TeamAssetVerifyAnswer = TeamAssetVerifiedAnswer | TeamAssetTerminalAnswer | TeamAssetErrorAnswer;
+export type TeamAssetStatusAnswer = TeamAssetBeginAnswer;
