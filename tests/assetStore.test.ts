@@ -8,25 +8,25 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import type { CloudControl, RequestFilter } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
 import { bindAssetUploadHooks, requestJson } from '../src/main/services/ai/server/paidAiServerClient.ts';
-import { awaitUploadsIn, idle, pendingCount } from '../src/main/services/file/assets/assetBackgroundUploads.ts';
-import { repairAssetCache } from '../src/main/services/file/assets/assetHealthRepairService.ts';
-import { loadAsset } from '../src/main/services/file/assets/assetLoad.ts';
+import { materializeSharedAssetsToBoard } from '../src/main/services/file/assets/boards/boardAssetMaterializeMainService.ts';
+import { repairAssetCache } from '../src/main/services/file/assets/read/assetHealthRepairService.ts';
+import { loadAsset } from '../src/main/services/file/assets/read/assetLoad.ts';
+import { repairHistoryAssetCache } from '../src/main/services/file/assets/read/historyAssetRepair.ts';
 import {
   assetExists,
   copyExternalImage,
   deleteLocalAssetCache,
   ensureAssetRemote,
-} from '../src/main/services/file/assets/assetMirror.ts';
-import { getAssetReferenceUsage } from '../src/main/services/file/assets/assetReferenceUsageServerClient.ts';
-import { saveAsset } from '../src/main/services/file/assets/assetSave.ts';
-import { measureAssetUploadPhase } from '../src/main/services/file/assets/assetUploadPhaseTiming.ts';
-import { materializeSharedAssetsToBoard } from '../src/main/services/file/assets/boardAssetMaterializeMainService.ts';
-import { repairHistoryAssetCache } from '../src/main/services/file/assets/historyAssetRepair.ts';
-import { cloneSharedAssetToAccount } from '../src/main/services/file/assets/sharedAssetClone.ts';
+} from '../src/main/services/file/assets/save/assetMirror.ts';
+import { getAssetReferenceUsage } from '../src/main/services/file/assets/save/assetReferenceUsageServerClient.ts';
+import { saveAsset } from '../src/main/services/file/assets/save/assetSave.ts';
+import { cloneSharedAssetToAccount } from '../src/main/services/file/assets/save/sharedAssetClone.ts';
+import { awaitUploadsIn, idle, pendingCount } from '../src/main/services/file/assets/upload/assetBackgroundUploads.ts';
+import { measureAssetUploadPhase } from '../src/main/services/file/assets/upload/assetUploadPhaseTiming.ts';
 import { type AuthSession, authSessionProvider as provider } from '../src/main/supabase/auth/authSessionProvider.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
-vi.mock('../src/main/services/file/assets/externalImageFetchCopyService.ts', () => ({
+vi.mock('../src/main/services/file/assets/web/externalImageFetchCopyService.ts', () => ({
   fetchExternalImageBuffer: vi.fn(async () => {
     const buffer = await picture('gif');
     return { buffer, mimeType: 'image/gif', sizeBytes: buffer.length, finalUrl: '' };

@@ -8,10 +8,10 @@ import path from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { CloudControl, Fault } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
-import type { AssetUploadInput } from '../src/main/services/file/assets/assetUploadContract.ts';
-import { createAssetUploadRecoveryJournal } from '../src/main/services/file/assets/assetUploadRecoveryJournal.ts';
-import { createAssetUploadServerExecution } from '../src/main/services/file/assets/assetUploadServerExecution.ts';
-import { finishInterruptedUploads } from '../src/main/services/file/assets/interruptedUploads.ts';
+import type { AssetUploadInput } from '../src/main/services/file/assets/upload/assetUploadContract.ts';
+import { createAssetUploadRecoveryJournal } from '../src/main/services/file/assets/upload/assetUploadRecoveryJournal.ts';
+import { createAssetUploadServerExecution } from '../src/main/services/file/assets/upload/assetUploadServerExecution.ts';
+import { finishInterruptedUploads } from '../src/main/services/file/assets/upload/interruptedUploads.ts';
 import { authSessionProvider as provider } from '../src/main/supabase/auth/authSessionProvider.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 

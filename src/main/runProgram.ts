@@ -14,7 +14,7 @@ import { installAppWindowLifecycle } from './bootstrap/windowLifecycle.ts';
 import { createAppChannels } from './bridge/channels.ts';
 import { registerRendererBridgePolicy } from './security/rendererBridgePolicy.ts';
 import { installWindowNavigationGuard, type NavigationGuard } from './security/windowNavigationGuard.ts';
-import { loadImageLibrary } from './services/file/assets/imageLibrary.ts';
+import { loadImageLibrary } from './services/file/assets/images/imageLibrary.ts';
 import { createWindowService } from './services/window/windowService.ts';
 import { PATHS } from './utils/appPaths.ts';
 

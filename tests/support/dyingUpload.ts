@@ -5,9 +5,9 @@
 import { createHash } from 'node:crypto';
 import { createAccountWriteLeaseClient } from '../../src/main/services/account/accountWriteLeaseClient.ts';
 import { requestJson } from '../../src/main/services/ai/server/paidAiServerClient.ts';
-import { createAssetUploadRecoveryJournal } from '../../src/main/services/file/assets/assetUploadRecoveryJournal.ts';
-import { createAssetUploadServerClient } from '../../src/main/services/file/assets/assetUploadServerClient.ts';
-import { createAssetUploadServerExecution } from '../../src/main/services/file/assets/assetUploadServerExecution.ts';
+import { createAssetUploadRecoveryJournal } from '../../src/main/services/file/assets/upload/assetUploadRecoveryJournal.ts';
+import { createAssetUploadServerClient } from '../../src/main/services/file/assets/upload/assetUploadServerClient.ts';
+import { createAssetUploadServerExecution } from '../../src/main/services/file/assets/upload/assetUploadServerExecution.ts';
 import { localFileStorageService as files } from '../../src/main/services/storage/localFileStorageService.ts';
 import { authSessionProvider as provider } from '../../src/main/supabase/auth/authSessionProvider.ts';
 import { bindAppPaths } from '../../src/main/utils/appPaths.ts';

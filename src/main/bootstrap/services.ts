@@ -19,8 +19,8 @@ import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boar
 import { maintenanceService } from '../services/assetLifecycle/maintenanceService.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
-import { awaitUploadsIn } from '../services/file/assets/assetBackgroundUploads.ts';
-import { measureAssetUploadPhase } from '../services/file/assets/assetUploadPhaseTiming.ts';
+import { awaitUploadsIn } from '../services/file/assets/upload/assetBackgroundUploads.ts';
+import { measureAssetUploadPhase } from '../services/file/assets/upload/assetUploadPhaseTiming.ts';
 import { createFileService } from '../services/file/fileService.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';

@@ -6,7 +6,7 @@ import {
   sourceExtension,
 } from '../../../shared/drawing/sourcePictures.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { imageWork, loadImageLibrary } from '../file/assets/imageLibrary.ts';
+import { imageWork, loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
 
 const DECODING = { failOn: 'error', limitInputPixels: MAX_SOURCE_PIXELS } as const;
 

@@ -5,8 +5,8 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { decodeBase64 } from '../../utils/byteSlices.ts';
-import { fetchExternalImageBuffer } from './assets/externalImageFetchCopyService.ts';
-import { imageWork, loadImageLibrary } from './assets/imageLibrary.ts';
+import { imageWork, loadImageLibrary } from './assets/images/imageLibrary.ts';
+import { fetchExternalImageBuffer } from './assets/web/externalImageFetchCopyService.ts';
 
 export type ClipboardHost = Pick<Desktop, 'clipboard' | 'windows'>;
 

@@ -2,7 +2,7 @@
 import { hasImageMagicForMime } from '../../../shared/assets/imageSignatures.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './assets/imageLibrary.ts';
+import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './assets/images/imageLibrary.ts';
 
 /** Bytes in memory, or a file that is copied as one. */
 export type ResolvedDownload = { buffer: Uint8Array; copyFrom?: undefined } | { copyFrom: string; buffer?: undefined };

@@ -11,7 +11,7 @@ import { PATHS } from '../../utils/appPaths.ts';
 import { bytesOf, decodeBase64 } from '../../utils/byteSlices.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { ensureAssetDir, extensionOf, findAssetFile } from './assets/assetFolder.ts';
-import { resolveAssetForRead } from './assets/assetHealthRepairService.ts';
+import { resolveAssetForRead } from './assets/read/assetHealthRepairService.ts';
 import {
   mayBeImageDownload,
   prepareImageDownload,

@@ -5,7 +5,7 @@ import type { AppChannels } from '../../bridge/channels.ts';
 import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
 import { registerAssetHandlers } from './assetIpcHandlers.ts';
 import { bindAssetStorePorts } from './assets/assetStorePorts.ts';
-import { registerImportImageHandlers } from './assets/importImageIpcHandlers.ts';
+import { registerImportImageHandlers } from './assets/images/importImageIpcHandlers.ts';
 import { registerClipboardHandlers } from './clipboardHandlers.ts';
 import { registerBoardDocumentUploadHandlers } from './documents/index.ts';
 import { registerDownloadHandlers } from './downloadSaveService.ts';

@@ -10,7 +10,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { objectStoreDomain } from '../../storage/objectStoreDomain.ts';
 import { httpFetch } from '../../utils/http.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { isBlockedIp } from './assets/publicAddresses.ts';
+import { isBlockedIp } from './assets/web/publicAddresses.ts';
 
 const MAX_REDIRECTS = 5;
 const SERVER_SETTINGS = ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'SUPABASE_URL', 'R2_PUBLIC_URL_BASE'];

@@ -1,12 +1,12 @@
 /** A library's asset becomes one of the account's stored assets. An account that changes meanwhile gets nothing of it. */
 import type { ImportedLibraryAsset, LibraryFile, ReadLibraryAsset } from '../../../shared/channels/library.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { saveAsset } from '../file/assets/assetSave.ts';
+import { saveAsset } from '../file/assets/save/assetSave.ts';
 import {
   accountChanged,
   captureRequiredAssetIpcAccountScope,
   createRequiredAssetWriteAccountGuard,
-} from '../file/assets/assetWriteAccountGuard.ts';
+} from '../file/assets/save/assetWriteAccountGuard.ts';
 import { logLibraryPerf, now } from './libraryPerf.ts';
 
 type Unread = { success: false };

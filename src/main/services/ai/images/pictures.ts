@@ -1,7 +1,7 @@
 /** Pictures of a request while they are prepared: bytes, because texts of them would hold up the program. */
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { ImageRect, ImageSize } from '../../../../shared/ai/standardAspectGeometry.ts';
-import { INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from '../../file/assets/imageLibrary.ts';
+import { INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from '../../file/assets/images/imageLibrary.ts';
 
 export interface Picture {
   data: Uint8Array;

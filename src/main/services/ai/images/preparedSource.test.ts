@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { noisePicture, plainPicture } from '../../file/assets/testPictures.ts';
+import { noisePicture, plainPicture } from '../../file/assets/images/testPictures.ts';
 import { normalizePreparedSourceImage } from './preparedSource.ts';
 
 it('keeps a light source, and names it by what it is', async () => {

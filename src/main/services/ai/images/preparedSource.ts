@@ -1,6 +1,6 @@
 /** The picture that the provider edits: light enough to be handed over with the request, and never smaller in pixels. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { imageWork } from '../../file/assets/imageLibrary.ts';
+import { imageWork } from '../../file/assets/images/imageLibrary.ts';
 import { openPicture, type Picture } from './pictures.ts';
 
 export interface NormalizedSource extends Picture {

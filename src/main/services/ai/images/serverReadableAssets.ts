@@ -2,8 +2,8 @@
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { decodeBase64 } from '../../../utils/byteSlices.ts';
-import { ensureAssetRemote } from '../../file/assets/assetMirror.ts';
-import { saveAsset } from '../../file/assets/assetSave.ts';
+import { ensureAssetRemote } from '../../file/assets/save/assetMirror.ts';
+import { saveAsset } from '../../file/assets/save/assetSave.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
 
 export interface AssetAccess {

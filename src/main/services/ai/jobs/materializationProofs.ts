@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import type { RegisterDurableCollaborationAuthority } from '../../project/collaboration/connectionParts.ts';
-import { holdsResult } from '../../project/collaboration/materializedNodes.ts';
+import { holdsResult } from '../../project/collaboration/document/materializedNodes.ts';
 import type { DurableBoard } from '../../project/projectNeighbours.ts';
 
 const LIFETIME_MS = 600_000;

@@ -9,8 +9,8 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
-import { authorizeSharedAssetForRead } from '../../file/assets/assetReadAuthorizationService.ts';
-import { type AssetBytes, readAsset } from '../../file/assets/assetReadPresignClient.ts';
+import { authorizeSharedAssetForRead } from '../../file/assets/read/assetReadAuthorizationService.ts';
+import { type AssetBytes, readAsset } from '../../file/assets/read/assetReadPresignClient.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 export interface ModelAssetsOptions {

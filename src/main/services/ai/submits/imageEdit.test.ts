@@ -1,7 +1,7 @@
 import sharp, { type Sharp } from 'sharp';
 import { describe, expect, it, vi } from 'vitest';
 import type { RenderRequest } from '../../../../shared/channels/ai.ts';
-import { noisePicture, plainPicture } from '../../file/assets/testPictures.ts';
+import { noisePicture, plainPicture } from '../../file/assets/images/testPictures.ts';
 import { createGeminiImageServerBridge } from './geminiImageServerBridge.ts';
 import { createRenderSubmit } from './renderHandler.ts';
 import { createTestHost, type HostScript, serverFailure, USER } from './testHost.ts';

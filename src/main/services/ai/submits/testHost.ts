@@ -3,7 +3,7 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
-import type { SaveAssetOptions } from '../../file/assets/assetSave.ts';
+import type { SaveAssetOptions } from '../../file/assets/save/assetSave.ts';
 import { createPreparedReferenceMarkers } from '../images/preSubmitPreparedAssetCleanup.ts';
 import { type SubmitHost, submitHost } from './submitHost.ts';
 

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { plainPicture } from '../assets/testPictures.ts';
-import { requestFrom } from '../assets/testWeb.ts';
+import { plainPicture } from '../assets/images/testPictures.ts';
+import { requestFrom } from '../assets/web/testWeb.ts';
 import { extractLinkMetadata } from './linkMetadata.ts';
 import { extractYouTubeVideoId, fetchLinkPreview, publicLinkError } from './linkPreview.ts';
 

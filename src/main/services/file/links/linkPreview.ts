@@ -2,8 +2,8 @@
 import { lookup as resolveName } from 'node:dns/promises';
 import type { LinkPreview } from '../../../../shared/channels/link.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import { fetchExternalImageBuffer } from '../assets/externalImageFetchCopyService.ts';
-import { imageWork, loadImageLibrary } from '../assets/imageLibrary.ts';
+import { imageWork, loadImageLibrary } from '../assets/images/imageLibrary.ts';
+import { fetchExternalImageBuffer } from '../assets/web/externalImageFetchCopyService.ts';
 import { assertStrictHttpsUrl } from './linkAddress.ts';
 import { extractLinkMetadata } from './linkMetadata.ts';
 import {

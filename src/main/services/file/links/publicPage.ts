@@ -4,8 +4,8 @@ import { request as sendHttps } from 'node:https';
 import { isIP } from 'node:net';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import { alwaysAnswer, type HostAddress, plainAddress } from '../assets/externalImageFetchCopyService.ts';
-import { isBlockedIp } from '../assets/publicAddresses.ts';
+import { alwaysAnswer, type HostAddress, plainAddress } from '../assets/web/externalImageFetchCopyService.ts';
+import { isBlockedIp } from '../assets/web/publicAddresses.ts';
 import { assertStrictHttpsUrl } from './linkAddress.ts';
 
 export interface PublicPageOptions {

@@ -18,11 +18,11 @@ import {
 } from '../../../supabase/auth/authSessionProvider.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
-import { prepareAssetLocally } from '../assets/assetPreparation.ts';
-import { settleAssetUploadThroughServer, uploadAssetThroughServer } from '../assets/assetServerUpload.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from '../assets/assetUploadContract.ts';
-import { scheduleCreatedAssetCleanupOrThrow } from '../assets/createdAssetCleanup.ts';
-import type { LocalAssetFacts } from '../assets/preparedAsset.ts';
+import { prepareAssetLocally } from '../assets/save/assetPreparation.ts';
+import { scheduleCreatedAssetCleanupOrThrow } from '../assets/save/createdAssetCleanup.ts';
+import type { LocalAssetFacts } from '../assets/save/preparedAsset.ts';
+import { settleAssetUploadThroughServer, uploadAssetThroughServer } from '../assets/upload/assetServerUpload.ts';
+import { MAX_ASSET_UPLOAD_BYTES } from '../assets/upload/assetUploadContract.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { type AssetLocalFirstOutboxRecord, LOCAL_FILE_UNAVAILABLE, OUTBOX_VERSION } from './localFirstOutboxRecord.ts';
 import { createLocalFirstRecovery } from './localFirstRecovery.ts';

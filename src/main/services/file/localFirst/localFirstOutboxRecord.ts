@@ -4,8 +4,8 @@ import { isSameValue } from '../../../../shared/board/plainValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { canonicalTime, isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from '../assets/assetUploadContract.ts';
-import { fileExt, mimeType } from '../assets/assetUploadShapes.ts';
+import { MAX_ASSET_UPLOAD_BYTES } from '../assets/upload/assetUploadContract.ts';
+import { fileExt, mimeType } from '../assets/upload/assetUploadShapes.ts';
 
 export const OUTBOX_VERSION = 1;
 /** The error code of an upload that has lost its picture: trying again is no use. */

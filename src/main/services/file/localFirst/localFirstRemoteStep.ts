@@ -7,12 +7,12 @@ import type {
 } from '../../../../shared/channels/assetLocalFirst.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
-import type { uploadAssetThroughServer } from '../assets/assetServerUpload.ts';
+import type { uploadAssetThroughServer } from '../assets/upload/assetServerUpload.ts';
 import type {
   AssetUploadFailure,
   AssetUploadProgress,
   AssetUploadRemoteResult,
-} from '../assets/assetUploadContract.ts';
+} from '../assets/upload/assetUploadContract.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { type AssetLocalFirstOutboxRecord, LOCAL_FILE_UNAVAILABLE, type UploadIds } from './localFirstOutboxRecord.ts';
 import { createLocalFirstSettlement, type SettlementParts, uploadOf } from './localFirstSettlement.ts';

@@ -1,10 +1,10 @@
 /** What an upload leaves open on the server, and what of a removed picture has to go there. */
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import type { settleAssetUploadThroughServer } from '../assets/assetServerUpload.ts';
 import {
   resolveCreatedRemoteAssetExact,
   type scheduleCreatedAssetCleanupOrThrow,
-} from '../assets/createdAssetCleanup.ts';
+} from '../assets/save/createdAssetCleanup.ts';
+import type { settleAssetUploadThroughServer } from '../assets/upload/assetServerUpload.ts';
 import { type LocalFirstTransfers, recordOf, type Transfer } from './localFirstTransfers.ts';
 
 export interface SettlementParts {

@@ -1,8 +1,8 @@
 /** For tests: records of local-first uploads, and a server that takes pictures, loses answers and forgets leases. */
 import { createHash, randomUUID } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import type { ServerSettlement, ServerUpload } from '../assets/assetServerUpload.ts';
-import type { AssetUploadRemoteResult, AssetUploadSettlement } from '../assets/assetUploadContract.ts';
+import type { ServerSettlement, ServerUpload } from '../assets/upload/assetServerUpload.ts';
+import type { AssetUploadRemoteResult, AssetUploadSettlement } from '../assets/upload/assetUploadContract.ts';
 
 export const USER = '11111111-1111-4111-8111-111111111111';
 export const CREATED_AT = '2026-03-04T05:06:07.000Z';

@@ -8,7 +8,7 @@ import {
   type AuthSessionProvider,
   authSessionProvider,
 } from '../../../supabase/auth/authSessionProvider.ts';
-import { finishInterruptedUploads } from '../assets/interruptedUploads.ts';
+import { finishInterruptedUploads } from '../assets/upload/interruptedUploads.ts';
 import type { AssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import type { AssetLocalFirstUploadCoordinator } from './assetLocalFirstUploadCoordinator.ts';
 import { isUnfinished } from './localFirstOutboxRecord.ts';

@@ -14,10 +14,6 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { sendEvent as sendToPage } from '../../../bridge/channels.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { createAccountContext } from './accountContext.ts';
-import { normalizeConnectionError } from './closeReasons.ts';
-import { getBoardCollaborationEndpointResolver } from './collaborationEndpoint.ts';
-import { isBoardCollaborationShardRoutingEnabled, requestBoardCollaborationRoute } from './collaborationRoute.ts';
-import { createBoardCollaborationConnectionAttemptManager } from './connectAttempts.ts';
 import type { Collaborators, ConnectionParts } from './connectionParts.ts';
 import {
   type ConnectionRecord,
@@ -25,6 +21,18 @@ import {
   createConnectionRecord,
   type ReadyResult,
 } from './connectionRecord.ts';
+import { quietly } from './diagnostics/quietly.ts';
+import { createBoardCollaborationConnectionDiagnostics } from './diagnostics/reconnectDiagnostics.ts';
+import { hasPendingWork, hasUnconfirmedEdits } from './document/pendingWork.ts';
+import { createProjectLinks } from './document/projectLink.ts';
+import { assertAndEncode, relayChanges } from './document/recordDocument.ts';
+import { createSaveState } from './document/saveState.ts';
+import { createWindowEdits } from './document/windowEdits.ts';
+import { getBoardCollaborationEndpointResolver } from './endpoint/collaborationEndpoint.ts';
+import {
+  isBoardCollaborationShardRoutingEnabled,
+  requestBoardCollaborationRoute,
+} from './endpoint/collaborationRoute.ts';
 import {
   normalizeAccessToken,
   normalizeConnectInput,
@@ -34,15 +42,10 @@ import {
   type Sender,
 } from './inputs.ts';
 import { done, failed } from './operationAnswers.ts';
-import { hasPendingWork, hasUnconfirmedEdits } from './pendingWork.ts';
-import { createProjectLinks } from './projectLink.ts';
-import { createProviderLifecycle } from './providerLifecycle.ts';
-import { quietly } from './quietly.ts';
-import { createBoardCollaborationConnectionDiagnostics } from './reconnectDiagnostics.ts';
-import { assertAndEncode, relayChanges } from './recordDocument.ts';
-import { createSaveState } from './saveState.ts';
-import { createTokenReconnect } from './tokenReconnect.ts';
-import { createWindowEdits } from './windowEdits.ts';
+import { normalizeConnectionError } from './transport/closeReasons.ts';
+import { createBoardCollaborationConnectionAttemptManager } from './transport/connectAttempts.ts';
+import { createProviderLifecycle } from './transport/providerLifecycle.ts';
+import { createTokenReconnect } from './transport/tokenReconnect.ts';
 import { createFiling } from './windowFiling.ts';
 
 const MAX_CONNECTIONS_PER_SENDER = 3;

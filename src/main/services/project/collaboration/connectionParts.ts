@@ -6,11 +6,11 @@ import type { WebSocket } from 'ws';
 import type { BoardCollaborationEventDetails } from '../../../../shared/channels/boardCollaboration.ts';
 import type { AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import type { AccountContext } from './accountContext.ts';
-import type { BoardCollaborationEndpointResolver } from './collaborationEndpoint.ts';
-import type { requestBoardCollaborationRoute } from './collaborationRoute.ts';
-import type { createBoardCollaborationConnectionAttemptManager } from './connectAttempts.ts';
 import type { ConnectionRecord, ContextStrictness, ReadyResult } from './connectionRecord.ts';
-import type { ReconnectDiagnostics } from './reconnectDiagnostics.ts';
+import type { ReconnectDiagnostics } from './diagnostics/reconnectDiagnostics.ts';
+import type { BoardCollaborationEndpointResolver } from './endpoint/collaborationEndpoint.ts';
+import type { requestBoardCollaborationRoute } from './endpoint/collaborationRoute.ts';
+import type { createBoardCollaborationConnectionAttemptManager } from './transport/connectAttempts.ts';
 
 /** Watches connections for reports about lost ones. What it throws is lost. */
 export interface RecoveryTelemetry {

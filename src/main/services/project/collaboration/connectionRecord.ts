@@ -9,10 +9,10 @@ import type {
   CollaborationScope,
 } from '../../../../shared/channels/boardCollaboration.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
-import type { AttemptOwner } from './connectAttempts.ts';
+import type { BoardCollaborationDurableReceipt } from './document/serverNotices.ts';
 import type { Sender } from './inputs.ts';
-import type { BoardCollaborationDurableReceipt } from './serverNotices.ts';
-import type { CollaborationTransport } from './transport.ts';
+import type { AttemptOwner } from './transport/connectAttempts.ts';
+import type { CollaborationTransport } from './transport/transport.ts';
 
 /** Who changed a document: a change is passed on by where it came from. */
 export const ORIGINS = {

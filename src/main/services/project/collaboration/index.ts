@@ -27,9 +27,9 @@ export function createLiveBoards({ power, ...options }: LiveBoardsOptions) {
   async function create(): Promise<BoardCollaborationConnectionService> {
     const [connections, diagnostics, telemetry, trace] = await Promise.all([
       import('./boardCollaborationConnectionService.ts'),
-      import('./reconnectDiagnostics.ts'),
-      import('./recoveryTelemetry.ts'),
-      import('./transportTrace.ts'),
+      import('./diagnostics/reconnectDiagnostics.ts'),
+      import('./diagnostics/recoveryTelemetry.ts'),
+      import('./diagnostics/transportTrace.ts'),
     ]);
     const filePath = path.join(path.dirname(PATHS.LOG_DIR()), 'collaboration-transport.jsonl');
     const transportTrace = trace.createBoardCollaborationTransportTrace({ filePath, power });

@@ -11,7 +11,7 @@ import type {
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
-import { boundedId, presenceShapes } from './presenceShapes.ts';
+import { boundedId, presenceShapes } from './presence/presenceShapes.ts';
 
 export const MAX_COLLABORATION_UPDATE_BYTES = 16 * 1024 * 1024;
 const MAX_SESSION_KEY_LENGTH = 512;

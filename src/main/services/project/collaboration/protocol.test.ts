@@ -1,8 +1,8 @@
 import { createEncoder, toUint8Array, writeVarString, writeVarUint } from 'lib0/encoding';
 import { expect, it } from 'vitest';
-import { appendClientHelloToAuthMessage, encodeDesktopClientHello } from './clientHello.ts';
 import { normalizeAwarenessInput, normalizeConnectInput } from './inputs.ts';
-import { guestParticipantUserId, normalizeRemoteAwarenessStates } from './participants.ts';
+import { guestParticipantUserId, normalizeRemoteAwarenessStates } from './presence/participants.ts';
+import { appendClientHelloToAuthMessage, encodeDesktopClientHello } from './transport/clientHello.ts';
 
 const USER = '3F2C8A52-8D5E-4B1A-9C3D-0123456789AB';
 const sessionOf = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;

@@ -3,8 +3,8 @@ import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { type AuthSessionProvider, authSessionProvider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../../utils/http.ts';
-import { getBoardCollaborationEndpointResolver } from '../collaboration/collaborationEndpoint.ts';
-import { mayCarryToken } from '../collaboration/serverAddress.ts';
+import { getBoardCollaborationEndpointResolver } from '../collaboration/endpoint/collaborationEndpoint.ts';
+import { mayCarryToken } from '../collaboration/endpoint/serverAddress.ts';
 
 export interface RequestSurroundings {
   session?: Pick<AuthSessionProvider, 'getCurrentSession' | 'isCurrentSessionUsable' | 'getSessionIncarnation'>;

@@ -5,8 +5,8 @@
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
-import { fetchExternalImageBuffer } from '../../file/assets/externalImageFetchCopyService.ts';
-import { loadImageLibrary } from '../../file/assets/imageLibrary.ts';
+import { loadImageLibrary } from '../../file/assets/images/imageLibrary.ts';
+import { fetchExternalImageBuffer } from '../../file/assets/web/externalImageFetchCopyService.ts';
 
 export interface ProfileCard {
   userId: string;

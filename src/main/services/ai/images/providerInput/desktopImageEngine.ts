@@ -19,7 +19,7 @@ import {
 } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { messageOf } from '../../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
-import { imageWork } from '../../../file/assets/imageLibrary.ts';
+import { imageWork } from '../../../file/assets/images/imageLibrary.ts';
 import { cutPicture, openPicture, placePicture, resizePicture, uprightPicture } from '../pictures.ts';
 import { pictureBytes } from '../serverReadableAssets.ts';
 

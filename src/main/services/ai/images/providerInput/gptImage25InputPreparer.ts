@@ -6,7 +6,7 @@ import { shouldPadWithSource } from '../../../../../shared/ai/detailEditProvider
 import type { ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
-import { imageWork } from '../../../file/assets/imageLibrary.ts';
+import { imageWork } from '../../../file/assets/images/imageLibrary.ts';
 import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
 import { openPicture, type Picture, pngOf } from '../pictures.ts';
 import { isSameAspect, requireGptImageSize } from './gptImageSizes.ts';

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
-import { plainPicture } from '../../../file/assets/testPictures.ts';
+import { plainPicture } from '../../../file/assets/images/testPictures.ts';
 import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
 import { buildPadding, prepareMaterialVisualizerInputs } from './materialVisualizerInputPreparer.ts';
 

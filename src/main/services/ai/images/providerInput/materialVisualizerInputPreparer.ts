@@ -6,7 +6,7 @@
 import type { ImageRect, ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
-import { imageWork, loadImageLibrary } from '../../../file/assets/imageLibrary.ts';
+import { imageWork, loadImageLibrary } from '../../../file/assets/images/imageLibrary.ts';
 import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
 import { openPicture, type Picture, placePicture, pngOf, resizePicture } from '../pictures.ts';
 

@@ -1,7 +1,7 @@
 import sharp from 'sharp';
 import { describe, expect, it } from 'vitest';
 import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
-import { plainPicture } from '../../../file/assets/testPictures.ts';
+import { plainPicture } from '../../../file/assets/images/testPictures.ts';
 import { handleDetailEditPrepareProviderInput } from './providerInputs.ts';
 
 const GEMINI = { feature: 'detail-edit', requestedProvider: 'gemini' };

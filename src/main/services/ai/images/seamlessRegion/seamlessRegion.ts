@@ -5,7 +5,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
-import { imageWork, loadImageLibrary } from '../../../file/assets/imageLibrary.ts';
+import { imageWork, loadImageLibrary } from '../../../file/assets/images/imageLibrary.ts';
 import type { Picture } from '../pictures.ts';
 import {
   isCentredIn,

@@ -1,0 +1,139 @@
+/**
+ * Hands a stored preview out only where its picture would be handed out at that moment: the account's own while its file
+ * stands here unchanged, one of another owner's board after the server has said so again.
+ */
+import {
+  type AccountScope,
+  type AuthSessionProvider,
+  authSessionProvider,
+} from '../../../../supabase/auth/authSessionProvider.ts';
+import { PATHS } from '../../../../utils/appPaths.ts';
+import { bytesOf } from '../../../../utils/byteSlices.ts';
+import { durableFiles } from '../../../../utils/durableFiles.ts';
+import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
+import { ensureAssetDir, findAssetFile } from '../assetFolder.ts';
+import { authorizeSharedAssetForRead } from '../read/assetReadAuthorizationService.ts';
+import {
+  type BoardThumbnailDiskCache,
+  CACHE_ROOT_NAME,
+  type CachedThumbnail,
+  createBoardThumbnailDiskCache,
+  DEFAULT_MAX_ENTRY_BYTES,
+  type ThumbnailScope,
+  thumbnailScope,
+} from './boardThumbnailDiskCache.ts';
+
+export interface ThumbnailRequest {
+  assetId: string;
+  /** There is one level, 1. */
+  level: number;
+  /** The board of another owner that shows the picture. */
+  sharedBoardId?: string | null;
+}
+
+export interface ThumbnailWrite extends ThumbnailRequest, Pick<CachedThumbnail, 'mimeType' | 'width' | 'height'> {
+  bytes: unknown;
+}
+
+export type BoardThumbnailReadResult =
+  | { readonly hit: false }
+  | {
+      readonly hit: true;
+      readonly bytes: Uint8Array;
+      readonly mimeType: string;
+      readonly width: number;
+      readonly height: number;
+    };
+
+export interface BoardThumbnailStoreOptions {
+  cache: BoardThumbnailDiskCache;
+  maxEntryBytes?: number;
+  accounts?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  authorize?: typeof authorizeSharedAssetForRead;
+}
+
+export type BoardThumbnailStore = ReturnType<typeof createBoardThumbnailStore>;
+
+type Source = Pick<CachedThumbnail, 'sourceName' | 'sourceSize'>;
+
+const MISS = Object.freeze({ hit: false } as const);
+const NO_SOURCE: Source = { sourceName: null, sourceSize: null };
+
+export function createBoardThumbnailStore({
+  cache,
+  maxEntryBytes = DEFAULT_MAX_ENTRY_BYTES,
+  accounts = authSessionProvider,
+  authorize = authorizeSharedAssetForRead,
+}: BoardThumbnailStoreOptions) {
+  async function read(request: ThumbnailRequest): Promise<BoardThumbnailReadResult> {
+    const account = accounts.captureAccountScope();
+    const scope = scopeOf(request, account);
+    if (!scope) return MISS;
+    // Without an entry the server need not be asked.
+    if (scope.scope === 'shared' && !((await cache.has(scope)) && (await isAuthorized(scope)))) return MISS;
+    const entry = await cache.read(scope);
+    if (!entry) return MISS;
+    if (!(await isSourceUnchanged(scope, entry).catch(() => false))) {
+      await cache.remove(scope);
+      return MISS;
+    }
+    if (!accounts.isAccountScopeCurrent(account)) return MISS;
+    const { buffer: bytes, mimeType, width, height } = entry;
+    return Object.freeze({ hit: true, bytes, mimeType, width, height });
+  }
+
+  async function isAuthorized({ assetId, boardId: sharedBoardId }: ThumbnailScope): Promise<boolean> {
+    const answer = await authorize({ assetId, sharedBoardId }).catch(() => null);
+    return answer?.ok === true;
+  }
+
+  async function write(request: ThumbnailWrite): Promise<{ readonly ok: boolean }> {
+    const account = accounts.captureAccountScope();
+    const scope = scopeOf(request, account);
+    const buffer = bytesOf(request.bytes)?.slice();
+    if (!scope || !buffer || buffer.length < 1 || buffer.length > maxEntryBytes) return done(false);
+    const source = scope.scope === 'shared' ? NO_SOURCE : await findSource(scope.assetId).catch(() => null);
+    if (!source || !accounts.isAccountScopeCurrent(account)) return done(false);
+    const { mimeType, width, height } = request;
+    return done(await cache.write(scope, { buffer, mimeType, width, height, ...source }));
+  }
+
+  /** For a preview that a window could not decode: the next read makes a new one. */
+  async function discard(request: ThumbnailRequest): Promise<{ readonly ok: boolean }> {
+    const scope = scopeOf(request, accounts.captureAccountScope());
+    return done(scope !== null && (await cache.remove(scope)));
+  }
+
+  return Object.freeze({ read, write, discard });
+}
+
+let shared: BoardThumbnailStore | null = null;
+
+export function getBoardThumbnailStore(): BoardThumbnailStore {
+  const getRoot = () => files.join(files.dirname(PATHS.DB_DIR()), CACHE_ROOT_NAME);
+  shared ??= createBoardThumbnailStore({ cache: createBoardThumbnailDiskCache({ getRoot }) });
+  return shared;
+}
+
+/** Null for a request that names no preview, or comes from nobody. */
+function scopeOf({ assetId, level, sharedBoardId = null }: ThumbnailRequest, { userId }: AccountScope) {
+  const scope = sharedBoardId === null ? 'personal' : 'shared';
+  return thumbnailScope.safeParse({ userId, scope, boardId: sharedBoardId, assetId, level }).data ?? null;
+}
+
+async function findSource(assetId: string): Promise<Source | null> {
+  const file = await findAssetFile(await ensureAssetDir(), assetId);
+  const status = file ? await durableFiles.statusOf(file) : null;
+  return file && status?.isFile() ? { sourceName: files.basename(file), sourceSize: status.size } : null;
+}
+
+async function isSourceUnchanged({ scope }: ThumbnailScope, { sourceName, sourceSize }: Source): Promise<boolean> {
+  if (scope === 'shared') return sourceName === null;
+  if (!sourceName) return false;
+  const status = await durableFiles.statusOf(files.join(await ensureAssetDir(), sourceName));
+  return status?.isFile() === true && status.size === sourceSize;
+}
+
+function done(ok: boolean): { readonly ok: boolean } {
+  return Object.freeze({ ok });
+}

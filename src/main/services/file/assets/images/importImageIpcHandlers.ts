@@ -1,0 +1,20 @@
+import type { PrepareImportImageAnswer, PrepareImportImageRequest } from '../../../../../shared/assets/importImage.ts';
+import { IPC_CHANNELS } from '../../../../../shared/constants/ipcChannels.ts';
+import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../../../bridge/channels.ts';
+import { normalizeImportImage } from './importImageNormalizer.ts';
+
+export function registerImportImageHandlers(channels: AppChannels): void {
+  channels.handle(IPC_CHANNELS.ASSET.PREPARE_IMPORT_IMAGE, prepareImportImage);
+}
+
+/** A failure is a code: its text could tell of this computer. */
+export async function prepareImportImage(request: PrepareImportImageRequest): Promise<PrepareImportImageAnswer> {
+  try {
+    const { buffer, ...facts } = await normalizeImportImage(request.bytes, { mode: request.mode });
+    return { ok: true, bytes: buffer, ...facts };
+  } catch (error) {
+    const code = codeOf(error) ?? '';
+    return { ok: false, code: /^import_image_[a-z_]{1,64}$/.test(code) ? code : 'import_image_failed' };
+  }
+}

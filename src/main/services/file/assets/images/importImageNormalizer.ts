@@ -1,0 +1,186 @@
+/**
+ * Turns an imported picture into one that a board can hold: "convert" for formats that it can't show, at full size and
+ * without loss where that fits, "shrink" for files over the limit, no smaller than the limit needs.
+ */
+import type { Metadata, Sharp, SharpOptions } from 'sharp';
+import type { ImportImageMode } from '../../../../../shared/assets/importImage.ts';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { bytesOf } from '../../../../utils/byteSlices.ts';
+import { type ImageLibrary, INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from './imageLibrary.ts';
+
+export interface NormalizedImportImage {
+  readonly buffer: Buffer<ArrayBuffer>;
+  readonly mimeType: string;
+  readonly fileExt: string;
+  /** Of the upright picture. */
+  readonly width: number;
+  readonly height: number;
+  readonly sourceBytes: number;
+  readonly resultBytes: number;
+  readonly resized: boolean;
+}
+
+type Format = 'jpeg' | 'png' | 'webp';
+
+interface Encoded {
+  format: Format;
+  buffer: Buffer<ArrayBuffer>;
+  width: number;
+  height: number;
+}
+
+interface Box {
+  width: number;
+  height: number;
+}
+
+interface Source {
+  format: string;
+  longSide: number;
+  hasAlpha: boolean;
+  encode(format: Format, box?: Box): Promise<Encoded>;
+}
+
+export const IMPORT_IMAGE_MAX_BYTES = 20 * 1024 * 1024;
+export const IMPORT_IMAGE_INPUT_MAX_BYTES = 256 * 1024 * 1024;
+const WEBP_MAX_DIMENSION = 16_383;
+const SVG_TARGET_LONG_SIDE = 2048;
+const DEFAULT_DENSITY = 72;
+const MAX_DENSITY = 1200;
+
+const MAX_SHRINK_STEPS = 8;
+/** Of the side length that the byte count suggests: the next step should get below the limit. */
+const SHRINK_CAUTION = 0.95;
+/** Below this share of the limit a shrunk picture is made once more, larger. */
+const GENEROUS_SHARE = 0.75;
+const WORTHWHILE_GROWTH = 1.05;
+
+/** Damaged files open as far as a window would show them. */
+const DECODING = { limitInputPixels: INPUT_PIXEL_LIMIT, failOn: 'none' } as const satisfies SharpOptions;
+
+const PHOTOGRAPHIC_FORMATS = ['jpeg', 'tiff', 'heif', 'avif', 'webp'];
+
+const OUTPUT = {
+  jpeg: {
+    mimeType: 'image/jpeg',
+    fileExt: 'jpg',
+    write: (image: Sharp) => image.jpeg({ quality: 95, chromaSubsampling: '4:4:4', mozjpeg: true }),
+  },
+  png: {
+    mimeType: 'image/png',
+    fileExt: 'png',
+    write: (image: Sharp) => image.png({ compressionLevel: 9, adaptiveFiltering: true }),
+  },
+  webp: { mimeType: 'image/webp', fileExt: 'webp', write: (image: Sharp) => image.webp({ lossless: true }) },
+};
+
+export async function normalizeImportImage(
+  input: unknown,
+  { mode, maxBytes = IMPORT_IMAGE_MAX_BYTES }: { mode: ImportImageMode; maxBytes?: number },
+): Promise<NormalizedImportImage> {
+  if (mode !== 'convert' && mode !== 'shrink') throw codedError('import_image_mode_invalid');
+  const bytes = bytesOf(input);
+  if (!bytes?.length) throw codedError('import_image_source_invalid');
+  if (bytes.length > IMPORT_IMAGE_INPUT_MAX_BYTES) throw codedError('import_image_source_too_large');
+
+  const source = await openSource(bytes);
+  const result = await fitIntoBytes(source, mode, maxBytes);
+  const { mimeType, fileExt } = OUTPUT[result.format];
+  return Object.freeze({
+    ...{ buffer: result.buffer, mimeType, fileExt, width: result.width, height: result.height },
+    ...{ sourceBytes: bytes.length, resultBytes: result.buffer.length },
+    resized: Math.max(result.width, result.height) < source.longSide,
+  });
+}
+
+async function openSource(bytes: Uint8Array): Promise<Source> {
+  const { sharp, metadata } = await readMetadata(bytes);
+  const { format, hasAlpha, width, height } = metadata;
+  const longSide = Math.max(width, height);
+  // A drawing has no pixels of its own, so it gets the density at which it is worth looking at.
+  const options = format === 'svg' ? { ...DECODING, density: svgDensity(longSide) } : DECODING;
+  return {
+    ...{ format, hasAlpha, longSide },
+    async encode(format, box) {
+      const image = sharp(bytes, options).autoOrient().keepMetadata();
+      if (box) image.resize({ ...box, fit: 'inside', withoutEnlargement: true });
+      try {
+        const encoding = () => OUTPUT[format].write(image).toBuffer({ resolveWithObject: true });
+        const { data, info } = await imageWork.run(encoding);
+        return { format, buffer: data, width: info.width, height: info.height };
+      } catch (cause) {
+        throw codedError('import_image_encode_failed', { cause });
+      }
+    },
+  };
+}
+
+async function readMetadata(bytes: Uint8Array): Promise<{ sharp: ImageLibrary; metadata: Metadata }> {
+  try {
+    const sharp = await loadImageLibrary();
+    return { sharp, metadata: await sharp(bytes, DECODING).metadata() };
+  } catch (cause) {
+    throw codedError('import_image_decode_failed', { cause });
+  }
+}
+
+function svgDensity(longSide: number): number {
+  if (!longSide) return DEFAULT_DENSITY;
+  const density = Math.round((DEFAULT_DENSITY * SVG_TARGET_LONG_SIDE) / longSide);
+  return Math.min(Math.max(density, DEFAULT_DENSITY), MAX_DENSITY);
+}
+
+async function fitIntoBytes(source: Source, mode: ImportImageMode, maxBytes: number): Promise<Encoded> {
+  let smallest: Encoded | null = null;
+  for (const format of fullSizeFormats(source, mode)) {
+    const attempt = await encodeFullSize(source, format);
+    if (attempt.buffer.length <= maxBytes && !isFitted(source, format)) return attempt;
+    if (!smallest || attempt.buffer.length < smallest.buffer.length) smallest = attempt;
+  }
+  // Whether the picture may lose pixels is the user's decision.
+  if (mode === 'convert') throw codedError('import_image_convert_too_large');
+
+  const format = source.hasAlpha ? 'webp' : 'jpeg';
+  return shrink(source, smallest?.format === format ? smallest : await encodeFullSize(source, format), maxBytes);
+}
+
+/** Without loss first, but a photograph that is too large already would only grow. */
+function fullSizeFormats({ hasAlpha, format }: Source, mode: ImportImageMode): Format[] {
+  if (hasAlpha) return ['png', 'webp'];
+  if (mode === 'convert') return ['png', 'jpeg'];
+  return PHOTOGRAPHIC_FORMATS.includes(format) ? ['jpeg'] : ['webp', 'jpeg'];
+}
+
+function encodeFullSize(source: Source, format: Format): Promise<Encoded> {
+  const box = { width: WEBP_MAX_DIMENSION, height: WEBP_MAX_DIMENSION };
+  return source.encode(format, isFitted(source, format) ? box : undefined);
+}
+
+/** WebP has a largest side, and fitting a picture into it is a shrink already. */
+function isFitted({ longSide }: Source, format: Format): boolean {
+  return format === 'webp' && longSide > WEBP_MAX_DIMENSION;
+}
+
+async function shrink(source: Source, first: Encoded, maxBytes: number): Promise<Encoded> {
+  let current = first;
+  let tooLarge: Encoded | null = null;
+  for (let step = 0; step < MAX_SHRINK_STEPS && current.buffer.length > maxBytes; step += 1) {
+    tooLarge = current;
+    const ratio = Math.sqrt(maxBytes / current.buffer.length) * SHRINK_CAUTION;
+    current = await source.encode(current.format, scaled(current, ratio));
+  }
+  if (current.buffer.length > maxBytes) throw codedError('import_image_shrink_failed');
+  if (!tooLarge || current.buffer.length >= GENEROUS_SHARE * maxBytes) return current;
+
+  const ratio = Math.min(
+    Math.sqrt((SHRINK_CAUTION * maxBytes) / current.buffer.length),
+    (0.99 * tooLarge.width) / current.width,
+  );
+  if (ratio <= WORTHWHILE_GROWTH) return current;
+  const larger = await source.encode(current.format, scaled(current, ratio));
+  return larger.buffer.length <= maxBytes ? larger : current;
+}
+
+function scaled({ width, height }: Box, ratio: number): Box {
+  return { width: Math.max(1, Math.floor(width * ratio)), height: Math.max(1, Math.floor(height * ratio)) };
+}

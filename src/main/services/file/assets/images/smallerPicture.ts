@@ -1,0 +1,39 @@
+/** Pictures as large as a window shows them, so that it neither carries nor decodes photographs of many megapixels. */
+import { createPermits } from '../../../../../shared/async/permits.ts';
+import { INPUT_PIXEL_LIMIT, loadImageLibrary } from './imageLibrary.ts';
+
+export interface SmallerPicture {
+  buffer: Uint8Array;
+  mimeType: 'image/jpeg' | 'image/webp';
+  width: number;
+  height: number;
+}
+
+/** Beside the work that takes long: somebody waits for these, and each takes a moment. */
+const permits = createPermits(2);
+const WEB_FORMATS: readonly string[] = ['jpeg', 'png', 'webp'];
+/** With several pages they move, and a copy would stand still. */
+const MOVING_FORMATS: readonly string[] = ['gif', 'webp'];
+/** A file that is this light needs no lighter copy. */
+const LIGHT_BYTES = 3 * 1024 * 1024;
+const QUALITY = 85;
+
+/** Null when the picture is best shown as it is, or only a window can read it. */
+export async function smallerPicture(source: Uint8Array, longestSide: number): Promise<SmallerPicture | null> {
+  try {
+    const sharp = await loadImageLibrary();
+    const image = sharp(source, { limitInputPixels: INPUT_PIXEL_LIMIT, failOn: 'none' });
+    const { width, height, format: sourceFormat, hasAlpha, pages = 1 } = await image.metadata();
+    if (pages > 1 && MOVING_FORMATS.includes(sourceFormat)) return null;
+    const isSmall = Math.max(width, height) <= longestSide && source.length <= LIGHT_BYTES;
+    if (isSmall && WEB_FORMATS.includes(sourceFormat)) return null;
+    const box = { width: longestSide, height: longestSide, fit: 'inside', withoutEnlargement: true } as const;
+    // JPEG is written ten times as fast as WebP.
+    const format = hasAlpha ? 'webp' : 'jpeg';
+    const smaller = image.autoOrient().resize(box).toFormat(format, { quality: QUALITY });
+    const { data: buffer, info } = await permits.run(() => smaller.toBuffer({ resolveWithObject: true }));
+    return { buffer, mimeType: `image/${format}`, width: info.width, height: info.height };
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,193 @@
+/**
+ * Reads an asset: from the local file, else from the object store. Whoever asks for an asset that is being read joins
+ * that read, and a missing one is asked for once in a while only.
+ *
+ * What is read through a board belongs to others: the server decides about each read, and nothing of it is kept here.
+ */
+
+import { beginR2SessionTrace, recordAssetCacheEvent } from '../../../../storage/r2SessionMeter.ts';
+import { type AuthSessionProvider, authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
+import { finishRepair } from '../../../assetLifecycle/assetCacheRepairLogService.ts';
+import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
+import { ensureAssetDir, extensionOf, findAssetFile } from '../assetFolder.ts';
+import { type AssetReadPresignClient, readAsset } from './assetReadPresignClient.ts';
+import { type AssetCacheResolution, type RemoteReadRequest, readRemoteAsset } from './assetRemoteRead.ts';
+import { type AssetCacheRepairResult, type AssetRepairStatus, repairResult } from './assetRepairResult.ts';
+import { createNegativeResults } from './negativeResults.ts';
+
+/** Further fields go to the maintenance log. */
+export interface AssetReadInput {
+  assetId?: string | null;
+  asset_id?: string | null;
+  /** The board that gives the right to read. */
+  sharedBoardId?: string | null;
+  /** Asks the server even where a local file stands. */
+  forceRepair?: boolean;
+  repairSource?: string | null;
+  source?: string | null;
+  r2Context?: unknown;
+  usageContext?: unknown;
+  historyId?: string | null;
+  references?: readonly object[];
+}
+
+export type AssetReadResolution = {
+  assetId: string | null;
+  status: AssetRepairStatus;
+  /** Null where the server had not to be asked. */
+  repair: AssetCacheRepairResult | null;
+} & (
+  | { ok: true; buffer: Uint8Array; ext: string; contentType?: string | null; r2Key?: null }
+  | { ok: false; buffer: null; ext: null }
+);
+
+export interface AssetReaderOptions {
+  client?: Pick<AssetReadPresignClient, 'readAsset'>;
+  accounts?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  /** For so long a missing asset is not asked for again. */
+  repairNegativeTtlMs?: number;
+  sharedRepairNegativeTtlMs?: number;
+  repairNegativeMaxEntries?: number;
+  nowMs?: () => number;
+}
+
+export type AssetReader = ReturnType<typeof createAssetReader>;
+
+type LocalLookup = Pick<RemoteReadRequest, 'assetId' | 'localPath' | 'count'>;
+
+const DEFAULT_REPAIR_NEGATIVE_TTL_MS = 30_000;
+/** A board can be refused as a whole for a moment, while the references of a collaborator are being settled. */
+const DEFAULT_SHARED_REPAIR_NEGATIVE_TTL_MS = 3_000;
+const DEFAULT_REPAIR_NEGATIVE_MAX_ENTRIES = 500;
+const TERMINAL_REPAIR_FAILURE_STATUSES: readonly AssetRepairStatus[] = ['broken_reference', 'remote_missing'];
+
+export function createAssetReader({
+  client = { readAsset },
+  accounts = authSessionProvider,
+  repairNegativeTtlMs = DEFAULT_REPAIR_NEGATIVE_TTL_MS,
+  sharedRepairNegativeTtlMs = Math.min(repairNegativeTtlMs, DEFAULT_SHARED_REPAIR_NEGATIVE_TTL_MS),
+  repairNegativeMaxEntries = DEFAULT_REPAIR_NEGATIVE_MAX_ENTRIES,
+  nowMs = Date.now,
+}: AssetReaderOptions = {}) {
+  const missing = createNegativeResults<AssetCacheRepairResult>(repairNegativeMaxEntries, nowMs);
+  const inFlight = new Map<string, { inputs: AssetReadInput[]; read: Promise<AssetCacheResolution> }>();
+
+  async function resolveAssetForRead(input: AssetReadInput): Promise<AssetReadResolution> {
+    const lookup = await lookUp(input);
+    if (!lookup) return unread(null, 'missing_asset_id');
+    const { assetId, localPath, count } = lookup;
+    if (localPath && isLocalRead(input)) {
+      count('local_file_hit');
+      return readLocal(localPath, { assetId, status: 'local_available', repair: null });
+    }
+    if (!accounts.captureAccountScope().userId) return unread(assetId, 'no_remote_session');
+
+    const repairSource = input.repairSource || input.source || 'asset_load';
+    const resolution = await resolveAssetCacheEntry({ ...input, repairSource }, lookup);
+    const { result: repair, remote } = resolution;
+    const { status } = repair;
+    if (remote) {
+      const { buffer, contentType, ext } = remote;
+      return { ok: true, assetId, status, repair, buffer, contentType, ext: ext ?? 'png', r2Key: null };
+    }
+    const mayFallBack = !isShared(input) && repair.error !== 'auth_account_changed';
+    const file = mayFallBack ? (resolution.localPath ?? (await findLocal(assetId))) : null;
+    return file ? readLocal(file, { assetId, status, repair }) : unread(assetId, status, repair);
+  }
+
+  async function repairAssetCache(input: AssetReadInput): Promise<AssetCacheRepairResult> {
+    const lookup = await lookUp(input);
+    if (lookup) return (await resolveAssetCacheEntry(input, lookup)).result;
+    return logged([input], repairResult('missing_asset_id', { reason: 'missing_asset_id' }));
+  }
+
+  /** Nothing may wait between the look at the running reads and the entry of a new one. */
+  async function resolveAssetCacheEntry(input: AssetReadInput, lookup: LocalLookup): Promise<AssetCacheResolution> {
+    const { assetId, localPath, count } = lookup;
+    const localExists = localPath !== null;
+    if (localExists && isLocalRead(input)) {
+      count('local_file_hit');
+      return { result: logged([input], repairResult('local_available', { assetId, localExists })), localPath };
+    }
+    const scope = accounts.captureAccountScope();
+    if (!scope.userId) {
+      return { result: logged([input], repairResult('no_remote_session', { assetId, localExists })), localPath };
+    }
+    const sharedBoardId = input.sharedBoardId ?? null;
+    const key = JSON.stringify([scope.userId, sharedBoardId, assetId]);
+    const running = inFlight.get(key);
+    if (running) {
+      count('in_flight_join');
+      running.inputs.push(input);
+      return running.read;
+    }
+    if (input.forceRepair) missing.delete(key);
+    const known = missing.get(key);
+    if (known) {
+      count('negative_cache_hit');
+      return { result: known, localPath };
+    }
+    const inputs = [input];
+    const read = readRemoteAsset({ ...lookup, scope, sharedBoardId }, { client, accounts })
+      .then((resolution) => {
+        const { result } = resolution;
+        const lifeMs = isShared(input) ? sharedRepairNegativeTtlMs : repairNegativeTtlMs;
+        if (TERMINAL_REPAIR_FAILURE_STATUSES.includes(result.status)) missing.set(key, result, lifeMs);
+        else missing.delete(key);
+        logged(inputs, result);
+        return resolution;
+      })
+      .finally(() => inFlight.delete(key));
+    inFlight.set(key, { inputs, read });
+    return read;
+  }
+
+  return Object.freeze({ resolveAssetForRead, repairAssetCache });
+}
+
+export const { resolveAssetForRead, repairAssetCache } = createAssetReader();
+
+/** Null without an asset id. */
+async function lookUp(input: AssetReadInput): Promise<LocalLookup | null> {
+  const assetId = (input.assetId || input.asset_id)?.trim();
+  if (!assetId) return null;
+  const { r2Context, usageContext, repairSource, source } = input;
+  const context = r2Context ?? usageContext ?? repairSource ?? source ?? 'asset_repair';
+  const sessionToken = beginR2SessionTrace({ r2Context: context });
+  const count: LocalLookup['count'] = (event) => void recordAssetCacheEvent({ event, sessionToken });
+  count('asset_read_request');
+  return { assetId, localPath: await findLocal(assetId), count };
+}
+
+async function findLocal(assetId: string): Promise<string | null> {
+  return findAssetFile(await ensureAssetDir(), assetId);
+}
+
+async function readLocal(
+  file: string,
+  facts: Pick<AssetReadResolution, 'assetId' | 'status' | 'repair'>,
+): Promise<AssetReadResolution> {
+  return { ok: true, ...facts, buffer: await files.readFile(file), ext: extensionOf(file) ?? 'png' };
+}
+
+function unread(
+  assetId: string | null,
+  status: AssetRepairStatus,
+  repair: AssetCacheRepairResult | null = null,
+): AssetReadResolution {
+  return { ok: false, assetId, status, buffer: null, ext: null, repair };
+}
+
+function isShared({ sharedBoardId }: AssetReadInput): boolean {
+  return sharedBoardId !== null && sharedBoardId !== undefined;
+}
+
+function isLocalRead(input: AssetReadInput): boolean {
+  return input.forceRepair !== true && !isShared(input);
+}
+
+/** Behind the answer: the log decides itself what is worth a line, and its failures are its own. */
+function logged(inputs: AssetReadInput[], result: AssetCacheRepairResult): AssetCacheRepairResult {
+  void finishRepair(inputs, result);
+  return result;
+}

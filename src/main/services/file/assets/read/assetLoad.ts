@@ -1,0 +1,85 @@
+/** Reads assets for windows, which learn the picture or one of a few codes, and no path or address. */
+import { extToMime } from '../../../../../shared/assets/assetMimeUtils.ts';
+import { bytesOf } from '../../../../utils/byteSlices.ts';
+import { dataUrlOf } from '../assetFolder.ts';
+import { assetStorePorts } from '../assetStorePorts.ts';
+import { type SmallerPicture, smallerPicture } from '../images/smallerPicture.ts';
+import { MAX_ASSET_UPLOAD_BYTES } from '../upload/assetUploadContract.ts';
+import { resolveAssetForRead } from './assetHealthRepairService.ts';
+import { authorizeSharedAssetForRead } from './assetReadAuthorizationService.ts';
+
+export const ASSET_LOAD_FAILURE_CODES = Object.freeze([
+  'broken_reference',
+  'cache_write_failed',
+  'missing_asset_id',
+  'no_remote_session',
+  'remote_missing',
+  'remote_unavailable',
+] as const);
+
+export type AssetLoadFailureCode = (typeof ASSET_LOAD_FAILURE_CODES)[number] | 'asset_read_failed';
+
+export interface AssetLoadInput {
+  assetId?: string | null;
+  /** The board that gives the right to read. */
+  sharedBoardId?: string | null;
+  /** Asks for the right alone. */
+  authorizeOnly?: boolean;
+  /** Of the picture as it will be shown, in pixels. */
+  longestSide?: number;
+  r2Context?: unknown;
+}
+
+export type AssetLoadAnswer =
+  | { dataUrl: string; mimeType: string }
+  | ({ dataUrl: string } & Omit<SmallerPicture, 'buffer'>)
+  | { ok: true; authorized: true }
+  | { ok: false; failureCode: AssetLoadFailureCode };
+
+export async function loadAsset({
+  assetId,
+  sharedBoardId = null,
+  authorizeOnly,
+  longestSide,
+  r2Context = 'asset_repair',
+}: AssetLoadInput): Promise<AssetLoadAnswer> {
+  if (authorizeOnly === true) {
+    const { ok, status } = await authorizeSharedAssetForRead({ assetId, sharedBoardId });
+    return ok ? { ok, authorized: true } : failure(status);
+  }
+  const read = await resolveAssetForRead({ assetId, sharedBoardId, r2Context, repairSource: 'asset_load' });
+  if (!read.ok) return failure(read.status);
+  const smaller = longestSide ? await smallerPicture(read.buffer, longestSide) : null;
+  if (smaller) {
+    const { buffer, ...facts } = smaller;
+    return { dataUrl: dataUrlOf(buffer, facts.mimeType), ...facts };
+  }
+  const mimeType = extToMime(read.ext);
+  return { dataUrl: dataUrlOf(read.buffer, mimeType), mimeType };
+}
+
+export async function loadAssetTimed(input: AssetLoadInput): Promise<AssetLoadAnswer> {
+  const startedAt = Date.now();
+  const answer = await loadAsset(input);
+  const dataUrl = 'dataUrl' in answer ? answer.dataUrl : null;
+  assetStorePorts.imageEditorTiming.note({
+    kind: 'asset.load',
+    ms: Date.now() - startedAt,
+    ok: dataUrl !== null,
+    dataUrlChars: dataUrl?.length ?? 0,
+    shared: (input.sharedBoardId ?? null) !== null,
+  });
+  return answer;
+}
+
+/** A copy of exactly the bytes that the value covers; null for none, or for more than an asset can have. */
+export function exactArrayBufferFromValue(value: unknown): ArrayBuffer | null {
+  const bytes = bytesOf(value);
+  if (!bytes || bytes.length < 1 || bytes.length > MAX_ASSET_UPLOAD_BYTES) return null;
+  return bytes.slice().buffer;
+}
+
+function failure(status: string): AssetLoadAnswer {
+  const failureCode = ASSET_LOAD_FAILURE_CODES.find((code) => code === status) ?? 'asset_read_failed';
+  return { ok: false, failureCode };
+}

@@ -1,0 +1,218 @@
+/**
+ * Reads assets from the object store. The API server decides each time whether the account may read one, itself or
+ * through a board, and signs an address that lives a minute.
+ */
+import { z } from 'zod';
+import { isContentAddressed } from '../../../../../shared/assets/assetReadPhysicalKey.ts';
+import { withDeadline } from '../../../../../shared/async/deadline.ts';
+import { createPermits } from '../../../../../shared/async/permits.ts';
+import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import { plainText, sha256Hex } from '../../../../../shared/records/shapes.ts';
+import {
+  type AccountScope,
+  type AuthSessionProvider,
+  authSessionProvider,
+} from '../../../../supabase/auth/authSessionProvider.ts';
+import { httpFetch } from '../../../../utils/http.ts';
+import { requestJson as defaultTransport, type RequestJson } from '../../../ai/server/paidAiServerClient.ts';
+import { accountScope } from '../upload/assetUploadShapes.ts';
+import {
+  ASSET_READ_PRESIGN_TTL_SECONDS,
+  type AssetOwner,
+  objectBehind,
+  resolveSignedUrlPolicy,
+  type SignedUrlSettings,
+} from './signedReadAddress.ts';
+
+export interface AssetReadRequest {
+  assetId: string;
+  expectedAccountScope: AccountScope;
+  /** The board that gives the right to read; without one the asset has to be the account's own. */
+  sharedBoardId?: string | null;
+}
+
+export interface AssetReadFailure {
+  ok: false;
+  error: string;
+  routeUnavailable?: true;
+  notFound?: true;
+  /** "registry": no such asset for this reader. "object": its bytes are gone. */
+  missingKind?: 'registry' | 'object';
+}
+
+export interface AssetAuthorization {
+  ok: true;
+  fileExt: string;
+}
+
+export interface AssetBytes {
+  ok: true;
+  buffer: Uint8Array<ArrayBuffer>;
+  contentType: string | null;
+  fileExt: string;
+  size: number;
+  /** The asset id is the SHA-256 of the bytes; false for originals of the file library. */
+  contentAddressed: boolean;
+}
+
+export interface AssetReadPresignOptions extends SignedUrlSettings {
+  requestJson?: RequestJson;
+  fetch?: typeof httpFetch;
+  accountScopeProvider?: Pick<AuthSessionProvider, 'isAccountScopeCurrent'>;
+  timeoutMs?: number;
+}
+
+export type AssetReadPresignClient = ReturnType<typeof createAssetReadPresignClient>;
+
+interface SignedRead {
+  ok: true;
+  url: string;
+  fileExt: string;
+  contentAddressed: boolean;
+}
+
+export const ASSET_READ_PRESIGN_ROUTE = '/api/assets/read-presign';
+/** More at a time only queue up in the server's database, and each gets slower. */
+export const ASSET_READ_MAX_CONCURRENT_PRESIGN_REQUESTS = 4;
+export const ASSET_READ_FETCH_TIMEOUT_MS = 60_000;
+const ASSET_READ_MAX_SIGNED_FETCH_ATTEMPTS = 2;
+const REFUSALS = ['http_401', 'http_403'];
+const ROUTE_MISSING = JSON.stringify({ error: 'not_found' });
+
+/** Of a board that gives the right to see its pictures. */
+export const sharingBoardId = plainText.max(200);
+const readRequest = z.object({
+  assetId: z.string().trim().pipe(sha256Hex),
+  expectedAccountScope: accountScope,
+  sharedBoardId: sharingBoardId.nullish(),
+});
+
+const signed = {
+  success: z.literal(true),
+  url: z.string().min(1),
+  expiresInSeconds: z.literal(ASSET_READ_PRESIGN_TTL_SECONDS),
+};
+const owned = {
+  ...signed,
+  assetOwnerUserId: z.string().nullable(),
+  assetOwnerOrganizationId: z.string().nullish(),
+};
+const ownAnswer = z.union([
+  z.strictObject(signed).transform((answer) => ({ ...answer, owner: null })),
+  z.strictObject(owned).transform(withOwner),
+]);
+const boardAnswer = z.strictObject({ ...owned, boardId: z.string() }).transform(withOwner);
+
+/** Expected failures are answered, not thrown. */
+export function createAssetReadPresignClient({
+  requestJson = defaultTransport,
+  fetch = httpFetch,
+  accountScopeProvider: accounts = authSessionProvider,
+  timeoutMs = ASSET_READ_FETCH_TIMEOUT_MS,
+  ...settings
+}: AssetReadPresignOptions = {}) {
+  const policy = resolveSignedUrlPolicy(settings);
+  const presignRequests = createPermits(ASSET_READ_MAX_CONCURRENT_PRESIGN_REQUESTS);
+
+  async function presign(input: AssetReadRequest): Promise<SignedRead | AssetReadFailure> {
+    const request = readRequest.safeParse(input);
+    if (!request.success) return failure('asset_read_client_input_invalid');
+    const { assetId, expectedAccountScope: scope, sharedBoardId } = request.data;
+    if (!accounts.isAccountScopeCurrent(scope)) return failure('auth_account_changed');
+    const body = sharedBoardId ? { assetId, boardId: sharedBoardId } : { assetId };
+    let answer: unknown;
+    try {
+      answer = await presignRequests.run(() =>
+        requestJson(ASSET_READ_PRESIGN_ROUTE, { method: 'POST', body, expectedAccountScope: scope }),
+      );
+    } catch (error) {
+      return presignFailure(error);
+    }
+    if (!accounts.isAccountScopeCurrent(scope)) return failure('auth_account_changed');
+    return readAnswer(answer, request.data) ?? failure('asset_read_presign_response_invalid');
+  }
+
+  function readAnswer(answer: unknown, request: z.output<typeof readRequest>): SignedRead | null {
+    const { assetId, expectedAccountScope, sharedBoardId } = request;
+    const schema = sharedBoardId ? boardAnswer : ownAnswer;
+    const { data } = schema.safeParse(answer);
+    if (!data || !policy || ('boardId' in data && data.boardId !== sharedBoardId)) return null;
+    const own = { userId: expectedAccountScope.userId, organizationId: null };
+    const object = objectBehind(data.url, { policy, assetId, owner: data.owner ?? own });
+    if (!object) return null;
+    return { ok: true, url: data.url, fileExt: object.fileExt, contentAddressed: isContentAddressed(object) };
+  }
+
+  async function fetchObject({ url, fileExt, contentAddressed }: SignedRead): Promise<AssetBytes | AssetReadFailure> {
+    const load = async (signal: AbortSignal): Promise<AssetBytes | AssetReadFailure> => {
+      const response = await fetch(url, { headers: { Accept: 'application/octet-stream' }, redirect: 'error', signal });
+      const { status } = response;
+      if (status >= 200 && status < 300 && response.body) {
+        const buffer = new Uint8Array(await response.arrayBuffer());
+        const contentType = response.headers.get('content-type')?.split(';', 1)[0]?.trim().toLowerCase() || null;
+        return { ok: true, buffer, contentType, fileExt, size: buffer.length, contentAddressed };
+      }
+      await response.body?.cancel();
+      if (status === 404) return { ...failure('not_found'), notFound: true, missingKind: 'object' };
+      return failure(`http_${status}`);
+    };
+    try {
+      return await withDeadline(load, { ms: timeoutMs, code: 'asset_read_signed_fetch_timeout' });
+    } catch (error) {
+      const isLate = codeOf(error) === 'asset_read_signed_fetch_timeout';
+      return failure(isLate ? 'asset_read_signed_fetch_timeout' : 'asset_read_signed_fetch_failed');
+    }
+  }
+
+  return Object.freeze({
+    async authorizeAsset(request: AssetReadRequest): Promise<AssetAuthorization | AssetReadFailure> {
+      const read = await presign(request);
+      return read.ok ? { ok: true, fileExt: read.fileExt } : read;
+    },
+
+    async readAsset(request: AssetReadRequest): Promise<AssetBytes | AssetReadFailure> {
+      for (let attempt = 1; ; attempt += 1) {
+        const read = await presign(request);
+        if (!read.ok) return read;
+        const object = await fetchObject(read);
+        if (!accounts.isAccountScopeCurrent(request.expectedAccountScope)) return failure('auth_account_changed');
+        // The address may have run out on the way; a new one costs little.
+        const isRefused = !object.ok && REFUSALS.includes(object.error);
+        if (!isRefused || attempt === ASSET_READ_MAX_SIGNED_FETCH_ATTEMPTS) return object;
+      }
+    },
+  });
+}
+
+function withOwner<Answer extends { assetOwnerUserId: string | null; assetOwnerOrganizationId?: string | null }>({
+  assetOwnerUserId,
+  assetOwnerOrganizationId,
+  ...answer
+}: Answer) {
+  const owner: AssetOwner = { userId: assetOwnerUserId, organizationId: assetOwnerOrganizationId ?? null };
+  return { ...answer, owner };
+}
+
+function presignFailure(error: unknown): AssetReadFailure {
+  const code = codeOf(error)?.trim() || 'asset_read_presign_failed';
+  const { status, payload } = (error ?? {}) as { status?: unknown; payload?: unknown };
+  if (status !== 404) return failure(code);
+  if (code === 'asset_read_not_found') return { ...failure('not_found'), notFound: true, missingKind: 'registry' };
+  const isRouteMissing = code === 'not_found' && JSON.stringify(payload) === ROUTE_MISSING;
+  return isRouteMissing ? { ...failure('asset_read_route_unavailable'), routeUnavailable: true } : failure(code);
+}
+
+function failure(error: string): AssetReadFailure {
+  return { ok: false, error };
+}
+
+let shared: AssetReadPresignClient | null = null;
+
+/** One for the whole process, so that all requests share the same places. Made late: the start sets its settings. */
+function client(): AssetReadPresignClient {
+  shared ??= createAssetReadPresignClient();
+  return shared;
+}
+
+export const authorizeAsset: AssetReadPresignClient['authorizeAsset'] = (request) => client().authorizeAsset(request);
+export const readAsset: AssetReadPresignClient['readAsset'] = (request) => client().readAsset(request);

@@ -1,0 +1,45 @@
+/** The largest single asset that a window may save. */
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { readBrandedEnv, readBrandedEnvFlag } from '../../../../utils/brandedEnv.ts';
+
+export interface AssetUploadGuardPolicy {
+  enabled: boolean;
+  /** 0 switches the check off. */
+  maxSingleAssetBytes: number;
+}
+
+export interface AssetSaveSize {
+  sizeBytes: number;
+  mimeType?: string | null;
+  /** For sources of AI requests, which the main process prepares. */
+  skipSingleFileLimit?: boolean;
+  policy?: Partial<AssetUploadGuardPolicy>;
+  env?: NodeJS.ProcessEnv;
+}
+
+const DEFAULT_MAX_BYTES = 20 * 1024 * 1024;
+
+export function assertAssetSaveSizeAllowed(asset: AssetSaveSize) {
+  const { sizeBytes = 0, mimeType = null, skipSingleFileLimit = false } = asset;
+  const { enabled, maxSingleAssetBytes: limitBytes } = { ...readPolicy(asset.env ?? process.env), ...asset.policy };
+  if (skipSingleFileLimit) {
+    return { ok: true, skipped: true, reason: 'asset_upload_single_file_limit_skipped', sizeBytes, limitBytes };
+  }
+  if (!enabled || limitBytes === 0) {
+    return { ok: true, skipped: true, reason: 'asset_upload_guard_disabled', sizeBytes };
+  }
+  if (sizeBytes > limitBytes) {
+    const details = { sizeBytes, limitBytes, mimeType };
+    throw codedError('asset_upload_single_file_limit_exceeded', { details });
+  }
+  return { ok: true, sizeBytes, limitBytes };
+}
+
+/** Read anew for every save, so that a change takes effect with the next one. */
+function readPolicy(env: NodeJS.ProcessEnv): AssetUploadGuardPolicy {
+  const limit = Number(readBrandedEnv(env, 'ASSET_UPLOAD_MAX_BYTES') ?? DEFAULT_MAX_BYTES);
+  return {
+    enabled: readBrandedEnvFlag(env, 'ASSET_UPLOAD_GUARD_ENABLED', true),
+    maxSingleAssetBytes: Number.isFinite(limit) ? Math.max(Math.floor(limit), 0) : DEFAULT_MAX_BYTES,
+  };
+}

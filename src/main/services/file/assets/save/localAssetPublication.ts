@@ -1,0 +1,62 @@
+/** Puts an asset's file into the asset folder, whole and verified, or leaves the folder as it was. */
+import { randomBytes } from 'node:crypto';
+import { createKeyedQueue } from '../../../../../shared/async/keyedQueue.ts';
+import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import { sha256Of, sha256OfFile } from '../../../../utils/contentHash.ts';
+import { durableFiles } from '../../../../utils/durableFiles.ts';
+import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
+
+export interface LocalAssetPublication {
+  filePath: string;
+  buffer: Uint8Array;
+  expectedAssetId: string;
+  expectedParentPath: string;
+}
+
+const QUARANTINE_FOLDER = '.corrupt';
+const MAX_QUARANTINED = 128;
+
+/** The same asset may be saved from several sides at once; the first one writes, the others find its file. */
+const publications = createKeyedQueue();
+
+export async function publishLocalAssetAtomically(publication: LocalAssetPublication): Promise<void> {
+  const { filePath, buffer, expectedAssetId, expectedParentPath } = publication;
+  if (!(buffer instanceof Uint8Array) || (await sha256Of(buffer)) !== expectedAssetId) {
+    throw codedError('asset_local_publish_checksum_invalid');
+  }
+  await requireSafeParent(filePath, expectedParentPath);
+  await publications.run(durableFiles.pathKey(filePath), () => publish(publication));
+}
+
+async function publish({ filePath, buffer, expectedAssetId }: LocalAssetPublication): Promise<void> {
+  const status = await durableFiles.statusOf(filePath);
+  if (status && !status.isFile()) throw codedError('asset_local_publish_target_unsafe');
+  if (status?.size === buffer.length && (await sha256OfFile(filePath)) === expectedAssetId) return;
+  if (status) await quarantine(filePath);
+  await durableFiles.replace(filePath, buffer);
+  if ((await sha256OfFile(filePath)) !== expectedAssetId) throw codedError('asset_local_publish_verify_failed');
+}
+
+async function requireSafeParent(filePath: string, expectedParentPath: string): Promise<void> {
+  const parent = files.resolve(files.dirname(filePath));
+  const isExpected = durableFiles.pathKey(parent) === durableFiles.pathKey(files.resolve(expectedParentPath));
+  if (!isExpected || !(await durableFiles.statusOf(parent))?.isDirectory()) {
+    throw codedError('asset_local_publish_parent_unsafe');
+  }
+}
+
+/** A file whose bytes are not what its name says is kept aside: it may be all that is left of a picture. */
+async function quarantine(filePath: string): Promise<void> {
+  const folder = files.join(files.dirname(filePath), QUARANTINE_FOLDER);
+  await durableFiles.openFolder(folder, { create: true, unsafe: 'asset_local_publish_quarantine_unsafe' });
+  if ((await files.readDir(folder)).length >= MAX_QUARANTINED) {
+    throw codedError('asset_local_publish_quarantine_backpressure');
+  }
+  const name = `${files.basename(filePath)}.${randomBytes(12).toString('hex')}.corrupt`;
+  try {
+    await files.chmod(filePath, 0o600);
+    await files.rename(filePath, files.join(folder, name));
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') throw error; // deleted meanwhile
+  }
+}

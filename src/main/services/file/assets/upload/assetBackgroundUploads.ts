@@ -1,0 +1,126 @@
+/**
+ * Uploads that go on behind their callers. No request to the server overtakes them: one that names such a picture waits
+ * for it, and a failed upload is tried once more at that point. Nothing of it survives the process.
+ */
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+
+type Upload = (run: { retry: boolean }) => Promise<unknown>;
+
+interface BackgroundUploadEntry {
+  readonly key: string;
+  readonly userId: string;
+  readonly assetId: string;
+  readonly upload: Upload;
+  /** The current run; it never fails. */
+  promise: Promise<void>;
+  /** Of the last run that ended. */
+  failed: unknown;
+  tries: number;
+}
+
+const FAILED_CODE = 'asset_background_upload_failed';
+/** The upload's own requests name the picture, too. */
+const UPLOAD_ROUTES = ['/api/assets/upload-session/', '/api/team/assets/upload-session/', '/api/account/write-lease/'];
+
+const entries = new Map<string, BackgroundUploadEntry>();
+
+/** A running upload of the same picture goes on instead; a failed one is replaced. */
+export function start({ userId, assetId, upload }: { userId: string; assetId: string; upload: Upload }): void {
+  if (!userId || !assetId || typeof upload !== 'function') {
+    throw new TypeError('asset_background_upload_input_invalid');
+  }
+  const key = keyOf(userId, assetId);
+  const known = entries.get(key);
+  if (known && !known.failed) return;
+  const entry = { key, userId, assetId, upload, promise: Promise.resolve(), failed: null, tries: 0 };
+  entries.delete(key);
+  entries.set(key, entry);
+  run(entry);
+}
+
+/** Until no upload of the picture runs, however it ended. */
+export async function idle(userId: string, assetId: string): Promise<void> {
+  const entry = entries.get(keyOf(userId, assetId));
+  if (entry) await lastRunOf(entry);
+}
+
+/** Until the picture has gone up. */
+export async function awaitUpload(userId: string, assetId: string): Promise<void> {
+  const entry = entries.get(keyOf(userId, assetId));
+  if (entry) await settle(entry);
+}
+
+/** The picture went up another way. */
+export function done(userId: string, assetId: string): void {
+  const key = keyOf(userId, assetId);
+  if (entries.get(key)?.failed) entries.delete(key);
+}
+
+/** Null when the request may go on at once. */
+export function awaitUploadsIn(path: string, body: unknown, userId: string): Promise<void> | null {
+  if (entries.size === 0 || body === null || body === undefined) return null;
+  if (UPLOAD_ROUTES.some((route) => path.startsWith(route))) return null;
+  const text = textOf(body);
+  const named = [...entries.values()].filter((entry) => entry.userId === userId && text.includes(entry.assetId));
+  return named.length > 0 ? settleAll(named) : null;
+}
+
+export function pendingCount(): number {
+  return entries.size;
+}
+
+/** Whether an upload of any account still needs the local file. */
+export function isPending(assetId: string): boolean {
+  return [...entries.values()].some((entry) => entry.assetId === assetId);
+}
+
+function run(entry: BackgroundUploadEntry): void {
+  const retry = entry.tries > 0;
+  entry.tries += 1;
+  entry.failed = null;
+  const current: Promise<void> = new Promise<void>((next) => void setImmediate(next))
+    .then(() => entry.upload({ retry }))
+    .then(
+      () => {
+        if (entries.get(entry.key) === entry) entries.delete(entry.key);
+      },
+      (error: unknown) => {
+        if (entry.promise === current) entry.failed = error || codedError(FAILED_CODE);
+      },
+    );
+  entry.promise = current;
+}
+
+async function settleAll(named: BackgroundUploadEntry[]): Promise<void> {
+  for (const entry of named) await settle(entry);
+}
+
+async function settle(entry: BackgroundUploadEntry): Promise<void> {
+  await lastRunOf(entry);
+  if (!entry.failed) return;
+  run(entry);
+  await lastRunOf(entry);
+  if (entry.failed) throw codedError(FAILED_CODE, { cause: entry.failed });
+}
+
+/** Another waiter may have started a further run meanwhile. */
+async function lastRunOf(entry: BackgroundUploadEntry): Promise<void> {
+  let run: Promise<void>;
+  do {
+    run = entry.promise;
+    await run;
+  } while (run !== entry.promise);
+}
+
+function textOf(body: unknown): string {
+  if (typeof body === 'string') return body;
+  try {
+    return JSON.stringify(body) ?? '';
+  } catch {
+    return ''; // Nor can it be sent: the request itself will say so.
+  }
+}
+
+function keyOf(userId: string, assetId: string): string {
+  return `${userId}\n${assetId}`;
+}

@@ -1,0 +1,55 @@
+/** The upload of one asset in the words of a save. */
+import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
+import { captureRequiredAssetIpcAccountScope } from '../save/assetWriteAccountGuard.ts';
+import type {
+  AssetUploadProgressHandler,
+  AssetUploadRecoveryIdentity,
+  AssetUploadRemoteResult,
+  AssetUploadSettlement,
+} from './assetUploadContract.ts';
+import * as execution from './assetUploadServerExecution.ts';
+
+export interface ServerUpload {
+  userId: string;
+  /** The asset id. */
+  hash: string;
+  ext: string;
+  buffer: Uint8Array;
+  mimeType: string;
+  /** Captured now unless given. */
+  expectedAccountScope?: AccountScope | null;
+  recoveryIdentity?: AssetUploadRecoveryIdentity;
+  onProgress?: AssetUploadProgressHandler;
+}
+
+export interface ServerSettlement extends Omit<ServerUpload, 'buffer' | 'onProgress'> {
+  expectedAccountScope: AccountScope;
+  recoveryIdentity: AssetUploadRecoveryIdentity;
+  sizeBytes: number;
+  buffer?: Uint8Array | null;
+}
+
+export async function uploadAssetThroughServer(upload: ServerUpload): Promise<AssetUploadRemoteResult> {
+  const { buffer, recoveryIdentity, onProgress } = upload;
+  return execution.upload({
+    ...uploadedAsset(upload),
+    buffer,
+    ...(recoveryIdentity && { recoveryIdentity }),
+    ...(onProgress && { onProgress }),
+  });
+}
+
+export async function settleAssetUploadThroughServer(settlement: ServerSettlement): Promise<AssetUploadSettlement> {
+  const { buffer, sizeBytes, recoveryIdentity } = settlement;
+  return execution.settle({ ...uploadedAsset(settlement), sizeBytes, recoveryIdentity, ...(buffer && { buffer }) });
+}
+
+function uploadedAsset({ userId, hash, ext, mimeType, expectedAccountScope }: Omit<ServerUpload, 'buffer'>) {
+  return {
+    expectedUserId: userId,
+    expectedAccountScope: expectedAccountScope ?? captureRequiredAssetIpcAccountScope(userId),
+    assetId: hash,
+    mimeType,
+    fileExt: ext,
+  };
+}

@@ -1,0 +1,147 @@
+/** Finishes uploads that a crash, a quit or a lost answer left in the journal, or gives them up. */
+import { createPermits } from '../../../../../shared/async/permits.ts';
+import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import type { WriteLeaseGrant } from '../../../account/accountWriteLeaseClient.ts';
+import { isAlreadyReleased } from '../../../account/writeLeaseRemote.ts';
+import { createUploadClock } from './assetUploadClock.ts';
+import type { AssetUploadRemoteResult } from './assetUploadContract.ts';
+import { acquiredUpload, isLeaseExpired } from './assetUploadRecords.ts';
+import type { AcquiredUpload, AssetUploadRecoveryRecord, PreparedUpload } from './assetUploadRecoveryJournal.ts';
+import { isRecordOf, type UploadRequest, type UploadScope } from './assetUploadRequest.ts';
+import type { RunContext, UploadParts, UploadRun } from './assetUploadRun.ts';
+
+export interface RecoveredUpload {
+  readonly record: AssetUploadRecoveryRecord;
+  readonly result: AssetUploadRemoteResult;
+}
+
+export interface JournaledUploads {
+  records: AssetUploadRecoveryRecord[];
+  /** Whether this process runs the record's upload. */
+  isRunning(record: AssetUploadRecoveryRecord): boolean;
+}
+
+/** Of all uploads of this process, those of one account admitted at a time and all of them together. */
+export const uploadPermits = createPermits(5);
+
+/** The assets that are being uploaded and the writes that are being run, each with its user. */
+const ACTIVE_UPLOADS = new Set<string>();
+
+export type UploadRecovery = ReturnType<typeof createUploadRecovery>;
+
+export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
+  async function list(scope: UploadScope): Promise<JournaledUploads> {
+    // Noted before the journal is read: an upload that ends meanwhile has not left anything behind.
+    const active = new Set(ACTIVE_UPLOADS);
+    const records = await parts.journal.list(scope.userId).catch((error: unknown) => {
+      parts.logger.warn('[asset_upload:write-lease] the recovery journal stops all uploads:', codeOf(error));
+      throw error;
+    });
+    run.assertScopeCurrent(scope);
+    return { records, isRunning: (record) => active.has(activeKey(record.userId, record.writeId)) };
+  }
+
+  /** Those that concern the request, or all without one. The first failure ends the pass. */
+  async function recoverAll(
+    { records, isRunning }: JournaledUploads,
+    scope: UploadScope,
+    request?: UploadRequest,
+  ): Promise<RecoveredUpload[]> {
+    const recovered: RecoveredUpload[] = [];
+    for (const record of records) {
+      if (isRunning(record) || (request && !concerns(request, record))) continue;
+      const result = await recover(record, {
+        scope,
+        buffer: request?.buffer,
+        onProgress: request?.recoveryIdentity && request.onProgress,
+      });
+      if (result) recovered.push(Object.freeze({ record, result }));
+    }
+    return recovered;
+  }
+
+  /** Null when there was only a lease to hand back. */
+  function recover(
+    record: AssetUploadRecoveryRecord,
+    context: Omit<RunContext, 'clock'>,
+  ): Promise<AssetUploadRemoteResult | null> {
+    return whileActive(async (hold) => {
+      hold(record.userId, record.writeId);
+      return uploadPermits.run(async () => {
+        run.assertScopeCurrent(context.scope);
+        return resume(record, { ...context, clock: createUploadClock(parts.nowMs) });
+      });
+    });
+  }
+
+  async function resume(
+    record: AssetUploadRecoveryRecord,
+    context: RunContext,
+  ): Promise<AssetUploadRemoteResult | null> {
+    if (record.state === 'releasing') {
+      await run.release(record, record.releaseReason, context.scope);
+      return null;
+    }
+    const acquired = record.state === 'acquired' ? record : await reacquire(record, context);
+    if (!acquired) return null;
+    if (!isLeaseExpired(acquired, parts.now())) return run.execute(acquired, context);
+    await run.release(acquired, 'failed', context.scope);
+    return null;
+  }
+
+  /** Null: the lease of this write was closed already. */
+  async function reacquire(prepared: PreparedUpload, { scope, clock }: RunContext): Promise<AcquiredUpload | null> {
+    clock.start('leaseSession');
+    let grant: WriteLeaseGrant;
+    try {
+      grant = await run.acquireLease(prepared, scope);
+    } catch (error) {
+      if (!isAlreadyReleased(error)) throw error;
+      await parts.journal.remove(prepared.userId, prepared.writeId);
+      return null;
+    }
+    return promote(prepared, grant, scope);
+  }
+
+  async function promote(
+    prepared: PreparedUpload,
+    grant: WriteLeaseGrant,
+    scope: UploadScope,
+  ): Promise<AcquiredUpload> {
+    const acquired = acquiredUpload(prepared, grant);
+    await parts.journal.promoteAcquired(acquired);
+    run.assertScopeCurrent(scope);
+    return acquired;
+  }
+
+  return { list, recoverAll, recover, promote };
+}
+
+/** Marks what the task holds as running until the task has ended. */
+export async function whileActive<Result>(
+  task: (hold: (userId: string, id: string) => void) => Promise<Result>,
+): Promise<Result> {
+  const held: string[] = [];
+  try {
+    return await task((userId, id) => {
+      const key = activeKey(userId, id);
+      if (ACTIVE_UPLOADS.has(key)) throw codedError('asset_upload_server_already_running');
+      ACTIVE_UPLOADS.add(key);
+      held.push(key);
+    });
+  } finally {
+    for (const key of held) ACTIVE_UPLOADS.delete(key);
+  }
+}
+
+/** An upload takes up what its asset has left behind; one with ids of its own only the record of these. */
+function concerns(request: UploadRequest, record: AssetUploadRecoveryRecord): boolean {
+  if (!request.recoveryIdentity) return record.assetId === request.assetId;
+  if (record.writeId !== request.recoveryIdentity.writeId) return false;
+  if (!isRecordOf(record, request)) throw codedError('asset_upload_server_recovery_identity_conflict');
+  return true;
+}
+
+function activeKey(userId: string, id: string): string {
+  return `${userId}\0${id}`;
+}

@@ -1,0 +1,70 @@
+/** The others on a shared board. What a peer sends is untrusted: a state that breaks a rule is as good as none. */
+import { z } from 'zod';
+import type { CollaborationParticipant } from '../../../../../shared/channels/boardCollaboration.ts';
+import { recordOf } from '../../../../../shared/records/looseValues.ts';
+import { anyCaseUuid } from '../../../../../shared/records/shapes.ts';
+import { protocolError } from '../inputs.ts';
+import { presenceShapes } from './presenceShapes.ts';
+
+const MAX_REMOTE_AWARENESS_SCANNED = 256;
+const MAX_REMOTE_AWARENESS_STATES = 64;
+const GUEST_ID_PATTERN = /^[A-Za-z0-9_-]{22}$/;
+const MAX_GUEST_NAME_LENGTH = 20;
+
+const peerState = z.object({
+  ...presenceShapes,
+  sessionId: anyCaseUuid,
+  selection: presenceShapes.selection.optional().default([]),
+  // A hint of a newer program that this one can't read still leaves the person on the list.
+  editingNodeId: presenceShapes.editingNodeId.catch(null),
+});
+
+export function normalizeRemoteAwarenessStates(states: unknown, ownSessionId: unknown): CollaborationParticipant[] {
+  const own = anyCaseUuid.safeParse(ownSessionId);
+  if (!own.success) throw protocolError('board_collaboration_connection_id_invalid');
+  const bySession = new Map<string, CollaborationParticipant>();
+  for (const state of Array.isArray(states) ? states.slice(0, MAX_REMOTE_AWARENESS_SCANNED) : []) {
+    if (bySession.size === MAX_REMOTE_AWARENESS_STATES) break;
+    const participant = readParticipant(state);
+    if (participant && participant.sessionId !== own.data && !bySession.has(participant.sessionId)) {
+      bySession.set(participant.sessionId, participant);
+    }
+  }
+  return [...bySession.values()].sort((a, b) => (a.sessionId < b.sessionId ? -1 : 1));
+}
+
+function readParticipant(state: unknown): CollaborationParticipant | null {
+  const parsed = peerState.safeParse(state);
+  const person = readPerson(state);
+  if (!parsed.success || !person) return null;
+  const { sessionId, cursor, selection, drag, editingNodeId } = parsed.data;
+  return { ...person, sessionId, cursor, selection, ...(drag && { drag }), ...(editingNodeId && { editingNodeId }) };
+}
+
+function readPerson(state: unknown): Pick<CollaborationParticipant, 'actorUserId' | 'guestName'> | null {
+  const { actorUserId = null, guestId, guestName } = recordOf(state);
+  if (actorUserId !== null) return readAccount(actorUserId);
+  const name = guestParticipantName(guestName);
+  const id = guestParticipantUserId(guestId);
+  return name && id ? { actorUserId: id, guestName: name } : null;
+}
+
+function readAccount(value: unknown) {
+  const id = anyCaseUuid.safeParse(value);
+  return id.success ? { actorUserId: id.data } : null;
+}
+
+/** An id in the form of an account's. Its version digit keeps it from ever naming one. */
+export function guestParticipantUserId(guestId: unknown): string | null {
+  if (typeof guestId !== 'string' || !GUEST_ID_PATTERN.test(guestId)) return null;
+  const digits = [...Buffer.from(guestId, 'base64url').toString('hex').slice(0, 32)];
+  digits[12] = '5';
+  digits[16] = (8 + (Number.parseInt(digits[16] ?? '0', 16) % 4)).toString(16);
+  return digits.join('').replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
+}
+
+export function guestParticipantName(value: unknown): string | null {
+  if (typeof value !== 'string' || value.trim() !== value || /\p{Cc}/u.test(value)) return null;
+  const length = [...value].length;
+  return length > 0 && length <= MAX_GUEST_NAME_LENGTH ? value : null;
+}

@@ -1,0 +1,160 @@
+/** What the end of a socket means for a connection: the transport tries again, it has to wait its turn, or all is over. */
+import type { BoardCollaborationEventDetails } from '../../../../../shared/channels/boardCollaboration.ts';
+import type { ConnectionParts } from '../connectionParts.ts';
+import type { ConnectionRecord } from '../connectionRecord.ts';
+import { dropReceipts } from '../document/saveState.ts';
+import { protocolError } from '../inputs.ts';
+import { closeFramesOf } from './transport.ts';
+
+const OWNERSHIP_TIMEOUT_MS = 60_000;
+const EARLY_WAIT_MS = 15_000;
+const [EARLY_DELAY_MS, LATE_DELAY_MS] = [2_000, 5_000];
+const PENDING_REASON = 'collaboration-connection-pending';
+const RECONNECT_REASON = 'collaboration-reconnect-required';
+/** A document that is closed alone comes with 1000, a socket with its own code. */
+const DOCUMENT_CLOSED = 1_000;
+const PENDING_CODE = 4_411;
+const FINAL_CODES: Readonly<Record<string, number>> = {
+  'collaboration-access-changed': 4_403,
+  'collaboration-board-deleted': 4_410,
+  'collaboration-canvas-deleted': 4_410,
+  [RECONNECT_REASON]: 4_412,
+  'collaboration-protocol-invalid': 4_400,
+};
+
+export interface SocketClose {
+  code?: number | undefined;
+  reason?: string | undefined;
+}
+
+type TransportStatus = Extract<BoardCollaborationEventDetails, { type: 'status' }>['status'];
+
+export function createSocketCloses(parts: ConnectionParts) {
+  /** Answers whether the close had a meaning of its own. */
+  function takeClose(record: ConnectionRecord, generation: number, { code, reason = '' }: SocketClose): boolean {
+    if (record.closed || record.providerGeneration !== generation) return true;
+    const { ownershipRetry: wait, websocketProvider } = record;
+    if (wait && websocketProvider) {
+      const isEarly = parts.now() - wait.startedAt < EARLY_WAIT_MS;
+      websocketProvider.configuration.delay = isEarly ? EARLY_DELAY_MS : LATE_DELAY_MS;
+    }
+    if (reason === PENDING_REASON && (code === DOCUMENT_CLOSED || code === PENDING_CODE)) {
+      waitForOwnership(record, generation);
+      return true;
+    }
+    if (!(reason in FINAL_CODES) || (code !== DOCUMENT_CLOSED && code !== FINAL_CODES[reason])) return false;
+    record.transportReady = false;
+    const isRefused = reason === RECONNECT_REASON && record.saveRefusal?.generation === generation;
+    const detail = isRefused ? record.saveRefusal?.reason : undefined;
+    // A token that was renewed at the same moment must not leave the window with a dead connection.
+    parts.sendEvent(record, { type: 'status', status: 'closed', reason, ...(detail && { detail }) }, { token: false });
+    void parts.removeRecord(record);
+    return true;
+  }
+
+  /** The server still lets go of this connection's last socket. */
+  function waitForOwnership(record: ConnectionRecord, generation: number): void {
+    record.transportReady = false;
+    dropReceipts(record);
+    const { connectAttempt: attempt, websocketProvider } = record;
+    if (attempt?.mode === 'reconnect' && attempt.generation === generation) parts.attempts.stopDeadline(attempt);
+    if (!record.ownershipRetry && websocketProvider) {
+      const timer = setTimeout(() => stopWaiting(record, generation), OWNERSHIP_TIMEOUT_MS);
+      timer.unref();
+      const { delay } = websocketProvider.configuration;
+      record.ownershipRetry = { delay, startedAt: parts.now(), stopped: false, timer };
+      websocketProvider.configuration.delay = EARLY_DELAY_MS;
+    }
+    tellWaiting(record);
+  }
+
+  function tellWaiting(record: ConnectionRecord): void {
+    const status = record.ownershipRetry?.stopped ? 'disconnected' : 'reconnecting';
+    parts.sendEvent(record, { type: 'status', status, reason: PENDING_REASON }, { token: false });
+  }
+
+  /** The document and its accepted edits stay, until the window opens the board again. */
+  function stopWaiting(record: ConnectionRecord, generation: number): void {
+    const { ownershipRetry: wait, websocketProvider } = record;
+    if (record.closed || record.providerGeneration !== generation || !wait) return;
+    if (!parts.isAccountContextCurrent(record, { token: false })) {
+      parts.closeForContextChange(record);
+      return;
+    }
+    wait.stopped = true;
+    record.transportReady = false;
+    websocketProvider?.retire();
+    websocketProvider?.stopConnectionAttempt();
+    websocketProvider?.disconnect();
+    tellWaiting(record);
+    if (record.connectAttempt?.mode !== 'reconnect') return;
+    const failure = protocolError('board_collaboration_connection_pending');
+    parts.attempts.settleAttempt(record, record.connectAttempt, false, failure);
+  }
+
+  return {
+    endOwnershipWait(record: ConnectionRecord): void {
+      const { ownershipRetry: wait, websocketProvider } = record;
+      if (!wait) return;
+      clearTimeout(wait.timer);
+      if (websocketProvider) websocketProvider.configuration.delay = wait.delay;
+      record.ownershipRetry = null;
+    },
+
+    onClose(record: ConnectionRecord, generation: number, close: SocketClose): void {
+      report(parts, record, generation, close);
+      if (!takeClose(record, generation, close)) record.saveRefusal = null;
+    },
+
+    onDisconnect(record: ConnectionRecord, generation: number, close: SocketClose): void {
+      if (takeClose(record, generation, close)) return;
+      record.saveRefusal = null;
+      if (record.ownershipRetry?.stopped) return;
+      record.transportReady = false;
+      dropReceipts(record);
+      if (record.ready) parts.sendEvent(record, { type: 'status', status: 'reconnecting', reason: 'connection_lost' });
+    },
+
+    followStatus(record: ConnectionRecord, transportStatus: string): void {
+      if (!record.ready || record.ownershipRetry?.stopped) return;
+      if (transportStatus !== 'connected') {
+        record.transportReady = false;
+        const { drag: _drag, ...presence } = record.localAwareness;
+        record.localAwareness = presence;
+        record.awareness?.setLocalState(presence);
+      }
+      const isSyncing = transportStatus === 'connected' && !record.transportReady;
+      const status = isSyncing ? 'reconnecting' : (transportStatus as TransportStatus);
+      parts.sendEvent(record, { type: 'status', status });
+    },
+  };
+}
+
+function report(parts: ConnectionParts, record: ConnectionRecord, generation: number, close: SocketClose): void {
+  const { websocketProvider } = record;
+  const lastMessageAt = websocketProvider?.lastMessageReceived ?? 0;
+  const idleMs = parts.now() - lastMessageAt;
+  const receiveIdleMs = lastMessageAt > 0 && idleMs > 0 ? idleMs : null;
+  const socket = websocketProvider?.lastSocket;
+  const { sentCloseFrame, receivedCloseFrame } = closeFramesOf(socket);
+  if (record.kind === 'board') {
+    parts.diagnostics.transport({
+      event: 'closed',
+      generation,
+      readyState: socket?.readyState,
+      code: close.code,
+      reason: close.reason,
+      receiveIdleMs,
+      sentCloseFrame,
+      receivedCloseFrame,
+    });
+  }
+  parts.observe(record, (telemetry) =>
+    telemetry.observeClose(record, {
+      code: close.code ?? null,
+      reason: close.reason ?? null,
+      receiveIdleMs,
+      receivedCloseFrame: receivedCloseFrame ?? null,
+    }),
+  );
+}
