@@ -13,6 +13,7 @@ import { BoardScreen } from '../../../src/renderer/board/screen/BoardScreen.tsx'
 import { createMemoryBackEnd } from '../../../src/renderer/board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../../src/renderer/board/store/openBoard.ts';
 import { startTexts } from '../../../src/renderer/locales/index.ts';
+import { languageSetting } from '../../../src/renderer/platform/language.ts';
 import { UiProvider } from '../../../src/renderer/ui/UiProvider.tsx';
 
 interface Viewport {
@@ -53,7 +54,7 @@ if (wish.get('show') === 'bare') {
   );
 } else {
   const assets = createMemoryAssets();
-  await Promise.all([startTexts(), wish.get('pictures') !== 'none' && largeBoardPictures(assets)]);
+  await Promise.all([startTexts(languageSetting), wish.get('pictures') !== 'none' && largeBoardPictures(assets)]);
   const backEnd = createMemoryBackEnd({ boardId: 'board_bench', body: { nodes } });
   const canvas = createCanvas({ board: createOpenBoard({ boardId: 'board_bench', backEnd }), assets });
   root.render(

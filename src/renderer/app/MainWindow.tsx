@@ -5,29 +5,29 @@ import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
 import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
-import { ShareDialog } from '../home/sharing/ShareDialog.tsx';
-import { useInviteLinks } from '../home/sharing/useInviteLinks.ts';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
+import { windowClose } from '../platform/closing/index.ts';
+import { usePlace } from '../platform/pages/navigation.ts';
+import { readinessOf, session, useSession } from '../platform/session/session.ts';
+import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
+import { ShareDialog } from '../sharing/ShareDialog.tsx';
+import { useInviteLinks } from '../sharing/useInviteLinks.ts';
 import { Button } from '../ui/index.ts';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
-import { windowClose } from './closing/index.ts';
 import { ClosingVeil } from './frame/ClosingVeil.tsx';
 import { TopBar } from './frame/TopBar.tsx';
 import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
 import { LoneMessage } from './LoneMessage.tsx';
 import styles from './MainWindow.module.css';
-import { usePlace } from './pages/navigation.ts';
 import { PageHost } from './pages/PageHost.tsx';
-import { readinessOf, session, useSession } from './session/session.ts';
-import { createStartupReport, markStartup } from './session/startupReport.ts';
 import { SignInAgain, SignInScreen } from './signIn/SignInScreen.tsx';
 
 /** As in the style sheets. */
 const PHONE = '(max-width: 640px)';
 
-const MobileBar = lazy(async () => ({ default: (await import('../mobile/MobileBar.tsx')).MobileBar }));
-const MobileHome = lazy(async () => ({ default: (await import('../mobile/MobileHome.tsx')).MobileHome }));
+const MobileBar = lazy(async () => ({ default: (await import('./frame/MobileBar.tsx')).MobileBar }));
+const MobileHome = lazy(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
 
 const startup = createStartupReport({ refreshSession: session.refresh });
 

@@ -2,16 +2,17 @@ import { type ComponentType, lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { hasDesktopBridge } from '../bridge/index.ts';
 import { i18n, startTexts } from '../locales/index.ts';
+import { windowClose } from '../platform/closing/index.ts';
+import { ErrorBoundary } from '../platform/errors/ErrorBoundary.tsx';
+import { reportError, reportUncaughtErrors } from '../platform/errors/reportError.ts';
+import { languageSetting } from '../platform/language.ts';
+import { registerPages } from '../platform/pages/pageRegistry.ts';
+import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
-import { windowClose } from './closing/index.ts';
-import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
-import { reportError, reportUncaughtErrors } from './errors/reportError.ts';
 import { matchTitleBar } from './frame/titleBar.ts';
 import { LoneMessage } from './LoneMessage.tsx';
-import { registerPages } from './pages/pageRegistry.ts';
 import { PAGES } from './pages/pages.ts';
-import { session } from './session/session.ts';
 import { followSignInLinks } from './signIn/signInLinks.ts';
 import { type WindowRole, windowRoleOf } from './windowRole.ts';
 
@@ -31,7 +32,7 @@ async function start(): Promise<void> {
   followSignInLinks();
   // From the page's first load on the main process asks it before the window closes.
   windowClose.follow();
-  await Promise.all([startTexts(), loadTypeface(), hasDesktopBridge() && session.refresh()]);
+  await Promise.all([startTexts(languageSetting), loadTypeface(), hasDesktopBridge() && session.refresh()]);
 
   registerPages(PAGES);
   matchTitleBar(themeSetting.value());
@@ -52,7 +53,7 @@ async function start(): Promise<void> {
 
 function windowPage(query: URLSearchParams): ComponentType {
   if (import.meta.env.DEV && query.get('mode') === 'kit') {
-    return lazy(async () => ({ default: (await import('../ui/gallery/KitGallery.tsx')).KitGallery }));
+    return lazy(async () => ({ default: (await import('./gallery/KitGallery.tsx')).KitGallery }));
   }
   if (import.meta.env.DEV && query.get('mode') === 'board-lab') {
     return lazy(async () => ({ default: (await import('../board/lab/BoardLab.tsx')).BoardLab }));

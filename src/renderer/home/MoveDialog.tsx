@@ -3,12 +3,12 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { isProjectReadOnly } from '../../shared/board/boardAccessMode.ts';
+import { moveProject, moveProjectToNewFolder } from '../project/commands/projectCommands.ts';
+import { folderNameOf } from '../project/folderNames.ts';
 import { projects } from '../project/index.ts';
+import type { ProjectItem } from '../project/projectItems.ts';
+import styles from '../ui/folderPicker.module.css';
 import { Button, Dialog, stepFocus, TextField } from '../ui/index.ts';
-import { folderNameOf } from './folderNames.ts';
-import styles from './MoveDialog.module.css';
-import { moveProject, moveProjectToNewFolder } from './projectCommands.ts';
-import type { ProjectItem } from './projectItems.ts';
 
 export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () => void }) {
   const { t } = useTranslation(['common', 'tools']);

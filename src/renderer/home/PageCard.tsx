@@ -1,11 +1,11 @@
 import { FileText } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { pageLink } from '../app/pages/navigation.ts';
 import { titleOf } from '../documents/pages/pageCommands.ts';
+import { pageLink } from '../platform/pages/navigation.ts';
 import { Skeleton } from '../ui/index.ts';
+import { timeAgo } from '../ui/timeAgo.ts';
 import styles from './PageCard.module.css';
-import { timeAgo } from './timeAgo.ts';
 
 export interface PageCardProps extends ComponentProps<'li'> {
   page: { id: string; boardId: string; title: string; icon: string | null; updatedAt: string | null };

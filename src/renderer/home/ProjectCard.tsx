@@ -1,16 +1,17 @@
 import { useTranslation } from 'react-i18next';
-import { pageLink } from '../app/pages/navigation.ts';
+import { pageLink } from '../platform/pages/navigation.ts';
+import { toggleStar } from '../project/commands/projectCommands.ts';
+import { editedAt, kindOf, type ProjectItem } from '../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
+import { VisitorMarks } from '../sharing/VisitorMarks.tsx';
+import styles from '../ui/card.module.css';
 import type { MenuAnchor } from '../ui/index.ts';
+import { contextMenuHandlers, MoreButton, StarToggle } from '../ui/rowControls.tsx';
+import { timeAgo } from '../ui/timeAgo.ts';
+import { BoardKindBadge } from './BoardKindBadge.tsx';
 import { ProjectFigures } from './figures/ProjectFigures.tsx';
-import styles from './ProjectCard.module.css';
 import { ProjectNameField } from './ProjectNameField.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
-import { toggleStar } from './projectCommands.ts';
-import { editedAt, kindOf, type ProjectItem } from './projectItems.ts';
-import { BoardKindBadge, contextMenuHandlers, MoreButton, StarToggle } from './rowControls.tsx';
-import { VisitorMarks } from './sharing/VisitorMarks.tsx';
-import { timeAgo } from './timeAgo.ts';
 
 export interface ProjectEntryProps {
   item: ProjectItem;

@@ -1,12 +1,12 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { trashProject } from '../project/commands/projectCommands.ts';
+import { kindOf, type ProjectItem } from '../project/projectItems.ts';
 import { type MenuAnchor, PointMenu } from '../ui/index.ts';
+import { useListWindow } from '../ui/windowing.ts';
 import { ProjectCard, type ProjectEntryProps } from './ProjectCard.tsx';
 import styles from './ProjectList.module.css';
 import { ProjectRow } from './ProjectRow.tsx';
-import { trashProject } from './projectCommands.ts';
-import { kindOf, type ProjectItem } from './projectItems.ts';
 import { useProjectMenu } from './projectMenu.tsx';
-import { useListWindow } from './windowing.ts';
 
 export type ListLayout = 'grid' | 'rows';
 

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { BoardRecord } from '../../shared/board/records.ts';
-import { InlineName, type InlineNameProps } from './InlineName.tsx';
-import { renameProject } from './projectCommands.ts';
+import { renameProject } from '../project/commands/projectCommands.ts';
+import { InlineName, type InlineNameProps } from '../ui/InlineName.tsx';
 
 interface ProjectNameFieldProps extends Pick<InlineNameProps, 'returnTo'> {
   board: BoardRecord;

@@ -3,15 +3,15 @@ import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
 import type { ProjectRecord } from '../../shared/board/records.ts';
-import { pageLink } from '../app/pages/navigation.ts';
+import { pageLink } from '../platform/pages/navigation.ts';
+import { folderNameOf } from '../project/folderNames.ts';
+import { openShareDialog } from '../sharing/shareDialogState.ts';
 import { IconButton, type MenuAnchor, PointMenu } from '../ui/index.ts';
+import styles from '../ui/placePanel.module.css';
+import { NamingRow, PlaceRow } from '../ui/placeRows.tsx';
 import { createFolder, deleteFolder, renameFolder } from './folderCommands.ts';
 import { folderMenuEntries } from './folderMenu.ts';
-import { folderNameOf } from './folderNames.ts';
 import { HelpTip } from './help/HelpTip.tsx';
-import styles from './ProjectPanel.module.css';
-import { NamingRow, PlaceRow } from './placeRows.tsx';
-import { openShareDialog } from './sharing/shareDialogState.ts';
 
 export interface ProjectPanelProps {
   folders: readonly ProjectRecord[];

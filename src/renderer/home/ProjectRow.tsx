@@ -1,17 +1,18 @@
 import { useTranslation } from 'react-i18next';
-import { pageLink } from '../app/pages/navigation.ts';
+import { pageLink } from '../platform/pages/navigation.ts';
+import { toggleStar } from '../project/commands/projectCommands.ts';
+import { editedAt, kindOf } from '../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
+import { VisitorMarks } from '../sharing/VisitorMarks.tsx';
+import { contextMenuHandlers, MoreButton, StarToggle } from '../ui/rowControls.tsx';
+import { timeAgo } from '../ui/timeAgo.ts';
+import { BoardKindBadge } from './BoardKindBadge.tsx';
 import { ownerLineOf } from './figures/cardFigures.ts';
 import { ProjectFigures } from './figures/ProjectFigures.tsx';
 import type { ProjectEntryProps } from './ProjectCard.tsx';
 import { ProjectNameField } from './ProjectNameField.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import styles from './ProjectRow.module.css';
-import { toggleStar } from './projectCommands.ts';
-import { editedAt, kindOf } from './projectItems.ts';
-import { BoardKindBadge, contextMenuHandlers, MoreButton, StarToggle } from './rowControls.tsx';
-import { VisitorMarks } from './sharing/VisitorMarks.tsx';
-import { timeAgo } from './timeAgo.ts';
 
 /** The same as a card, for people with many projects. */
 export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMenu, onRenamed }: ProjectEntryProps) {

@@ -2,12 +2,12 @@ import { RotateCcw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrashedBoard } from '../../shared/channels/personalBoardTrash.ts';
-import { useLoaded } from '../app/account/useLoaded.ts';
+import { useLoaded } from '../platform/useLoaded.ts';
+import { change } from '../project/commands/projectCommands.ts';
 import { projectActions } from '../project/index.ts';
 import { addToast, Button, confirm, IconButton, ListState, Message } from '../ui/index.ts';
 import home from './HomePage.module.css';
 import { ProjectPicture } from './ProjectPicture.tsx';
-import { change } from './projectCommands.ts';
 import styles from './TrashList.module.css';
 
 const DAY_MS = 24 * 60 * 60 * 1_000;

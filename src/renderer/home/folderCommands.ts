@@ -1,10 +1,10 @@
 import type { ProjectRecord } from '../../shared/board/records.ts';
-import { openPage, openPageFromHere } from '../app/pages/navigation.ts';
 import { i18n } from '../locales/index.ts';
+import { openPage, openPageFromHere } from '../platform/pages/navigation.ts';
+import { change } from '../project/commands/projectCommands.ts';
+import { folderNameOf } from '../project/folderNames.ts';
 import { projectActions } from '../project/index.ts';
 import { addToast, confirm } from '../ui/index.ts';
-import { folderNameOf } from './folderNames.ts';
-import { change } from './projectCommands.ts';
 
 export async function createFolder(name: string): Promise<void> {
   const openNext = openPageFromHere();

@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest';
 import type { BoardRecord, ProjectRecord } from '../../shared/board/records.ts';
+import { listProjects } from '../project/projectItems.ts';
+import { timeAgo } from '../ui/timeAgo.ts';
+import { windowOf } from '../ui/windowing.ts';
 import { dayLabel, projectCardCounts } from './figures/cardFigures.ts';
-import { listProjects } from './projectItems.ts';
-import { timeAgo } from './timeAgo.ts';
-import { windowOf } from './windowing.ts';
 
 it('sorts and filters projects', () => {
   const board = (id: string, more: Partial<BoardRecord>): BoardRecord => ({ id, name: id, ...more });

@@ -1,6 +1,6 @@
+import { PROJECT_ORDERS, type ProjectOrder } from '../project/projectItems.ts';
 import { createStoredChoice } from '../ui/storedChoice.ts';
 import type { ListLayout } from './ProjectList.tsx';
-import { PROJECT_ORDERS, type ProjectOrder } from './projectItems.ts';
 
 export const orderSetting = createStoredChoice<ProjectOrder>({
   key: 'tarvexbrd.projectOrder',

@@ -1,12 +1,12 @@
 import { Copy, FolderInput, PencilLine, SquareArrowOutUpRight, Star, StarOff, Trash2, UsersRound } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { copyProject, openProject, toggleStar, trashProject } from '../project/commands/projectCommands.ts';
+import { kindOf, type ProjectItem } from '../project/projectItems.ts';
+import { openShareDialog } from '../sharing/shareDialogState.ts';
 import type { MenuGroup } from '../ui/index.ts';
 import { MoveDialog } from './MoveDialog.tsx';
 import { removeFromComputer } from './project/boardCommands.ts';
-import { copyProject, openProject, toggleStar, trashProject } from './projectCommands.ts';
-import { kindOf, type ProjectItem } from './projectItems.ts';
-import { openShareDialog } from './sharing/shareDialogState.ts';
 
 /** The menu of one project, with the dialog that it may lead to. */
 export function useProjectMenu({ rename }: { rename: (boardId: string) => void }): {

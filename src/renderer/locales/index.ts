@@ -4,7 +4,6 @@
  */
 import i18n, { type BackendModule, type ParseKeys, type ResourceKey, type ResourceNamespaceMap } from 'i18next';
 import { initReactI18next } from 'react-i18next';
-import { languageSetting } from './language.ts';
 
 /** A text's full name, for tables of texts: "common:actions.cancel". */
 export type TextKey = {
@@ -23,25 +22,30 @@ const textFiles: BackendModule = {
   },
 };
 
-/** Resolves when the first screen can be worded. */
-export async function startTexts(): Promise<void> {
+interface LanguageSetting {
+  value(): string;
+  subscribe(listener: () => void): unknown;
+}
+
+/** Resolves when the texts of the first screen are loaded. From then on the screens follow the setting. */
+export async function startTexts(language: LanguageSetting): Promise<void> {
   const follow = async () => {
-    await i18n.changeLanguage(languageSetting.value());
-    document.documentElement.lang = languageSetting.value();
+    await i18n.changeLanguage(language.value());
+    document.documentElement.lang = language.value();
   };
   await i18n
     .use(textFiles)
     .use(initReactI18next)
     .init({
-      lng: languageSetting.value(),
+      lng: language.value(),
       supportedLngs: ['ko', 'en'],
       fallbackLng: false,
       ns: ['common'],
       defaultNS: 'common',
       interpolation: { escapeValue: false },
     });
-  document.documentElement.lang = languageSetting.value();
-  languageSetting.subscribe(() => void follow());
+  document.documentElement.lang = language.value();
+  language.subscribe(() => void follow());
 }
 
 /** For a key that comes out of a table. Its namespace must have arrived, which "common" always has. */

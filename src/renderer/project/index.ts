@@ -3,9 +3,9 @@
  * with `openBoards`; a board that is open saves itself.
  */
 import { createKeyedQueue } from '../../shared/async/keyedQueue.ts';
-import { boardSessionFreeze, boardSessions } from '../app/closing/index.ts';
-import { markStartup } from '../app/session/startupReport.ts';
 import { invokeMain } from '../bridge/index.ts';
+import { boardSessionFreeze, boardSessions } from '../platform/closing/index.ts';
+import { markStartup } from '../platform/session/startupReport.ts';
 import type { ActionParts } from './actions/actionParts.ts';
 import { createCanvases } from './actions/canvases.ts';
 import { createFolders } from './actions/folders.ts';

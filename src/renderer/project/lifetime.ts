@@ -1,8 +1,8 @@
 /** Begins and ends the account's projects in this window, and looks for news from other computers. */
 import { messageOf } from '../../shared/errors/codedError.ts';
-import { windowClose } from '../app/closing/index.ts';
 import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } from '../bridge/index.ts';
 import { recall, remember } from '../bridge/remembered.ts';
+import { windowClose } from '../platform/closing/index.ts';
 import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { boardRows } from './saving/boardRows.ts';
 import { keptBodies } from './saving/keptBodies.ts';

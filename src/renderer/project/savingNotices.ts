@@ -1,8 +1,9 @@
 /** Tells of work that only this computer holds, where no board is shown that would say so. */
-import { openPage, placeOf } from '../app/pages/navigation.ts';
-import { onAccountCleanup } from '../app/session/accountCleanup.ts';
+
 import { captureAccountScope, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
+import { openPage, placeOf } from '../platform/pages/navigation.ts';
+import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
 import type { BoardConflict } from './session/openBoards.ts';
 

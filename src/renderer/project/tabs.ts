@@ -1,9 +1,9 @@
 /** Open boards as tabs of the top bar. Closing one saves its board first. */
 import { resolveBoardAuthority } from '../../shared/board/boardAuthority.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
-import { showTopBarTabs, type TopBarTab } from '../app/frame/topBarTabs.ts';
-import { openPage, type Place, placeOf } from '../app/pages/navigation.ts';
 import { i18n } from '../locales/index.ts';
+import { openPage, type Place, placeOf } from '../platform/pages/navigation.ts';
+import { showTopBarTabs, type TopBarTab } from '../platform/topBarTabs.ts';
 import { addToast } from '../ui/index.ts';
 import { openBoards, projectActions, projects } from './index.ts';
 import { stampLastOpened } from './state/projectChanges.ts';

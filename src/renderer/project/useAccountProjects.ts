@@ -1,10 +1,10 @@
 import { FolderOpen } from 'lucide-react';
 import { useEffect } from 'react';
-import { addSearchSource, matchesQuery, type SearchSource } from '../app/frame/search.ts';
-import { openPage } from '../app/pages/navigation.ts';
-import { onAccountCleanup } from '../app/session/accountCleanup.ts';
-import { folderNameOf } from '../home/folderNames.ts';
 import { i18n } from '../locales/index.ts';
+import { openPage } from '../platform/pages/navigation.ts';
+import { addSearchSource, matchesQuery, type SearchSource } from '../platform/search/search.ts';
+import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
+import { folderNameOf } from './folderNames.ts';
 import { projects } from './index.ts';
 import { beginProjects, forgetProjects } from './lifetime.ts';
 import { keptBodies } from './saving/keptBodies.ts';

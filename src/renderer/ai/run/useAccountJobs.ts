@@ -1,10 +1,10 @@
 /** Follows the account's AI jobs for as long as this window belongs to it, and brings their results to its boards. */
 import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/mediaKinds.ts';
-import { openPage, placeOf } from '../../app/pages/navigation.ts';
-import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
 import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { openPage, placeOf } from '../../platform/pages/navigation.ts';
+import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { openBoards, projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { findBoard } from '../../project/state/projectsState.ts';

@@ -1,11 +1,12 @@
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { accountOf, useSession } from '../../platform/session/session.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
 import { Button, Tabs } from '../../ui/index.ts';
-import { openPage } from '../pages/navigation.ts';
-import type { PageProps } from '../pages/pageRegistry.ts';
-import { accountOf, useSession } from '../session/session.ts';
-import { signOut } from '../session/signOut.ts';
+import { signOut } from '../signIn/signOut.ts';
 import { AccountSelfDeleteSection } from './AccountSelfDeleteSection.tsx';
 import styles from './account.module.css';
 import { HelpGuideRow } from './HelpGuideRow.tsx';
@@ -15,7 +16,6 @@ import { PasswordRow } from './PasswordRow.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
 import { SurveyRow } from './SurveyRow.tsx';
 import { SupportSection } from './support/SupportSection.tsx';
-import { useLoaded } from './useLoaded.ts';
 import { VersionRow } from './VersionRow.tsx';
 
 const SECTIONS = ['settings', 'support'] as const;

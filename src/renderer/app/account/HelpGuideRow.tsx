@@ -1,8 +1,8 @@
 import { useContext } from 'react';
 import { useTranslation } from 'react-i18next';
+import { type HelpGuide, HelpGuideContext } from '../../home/help/helpGuideContext.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
 import { Button, Switch } from '../../ui/index.ts';
-import { openPage } from '../pages/navigation.ts';
-import { type HelpGuide, HelpGuideContext } from './helpGuide.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 
 export function HelpGuideRow() {

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
+import { saveProfileName, useAccountName } from '../../platform/session/accountName.ts';
 import { Button, Form, TextField } from '../../ui/index.ts';
-import { saveProfileName, useAccountName } from './accountName.ts';
 import { accountErrorText } from './describeAccountError.ts';
 import { SettingsRow } from './SettingsRow.tsx';
 import { useSending } from './useSending.ts';

@@ -1,9 +1,9 @@
 import { useTranslation } from 'react-i18next';
 import { invokeMain } from '../../bridge/index.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast, Button, confirm } from '../../ui/index.ts';
 import { accountErrorText } from './describeAccountError.ts';
 import { SettingsRow } from './SettingsRow.tsx';
-import { useLoaded } from './useLoaded.ts';
 
 /** Takes back what the account answered when it was new. Shown only while there is something to take back. */
 export function SurveyRow({ userId }: { userId: string }) {

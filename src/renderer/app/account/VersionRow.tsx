@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { invokeMain } from '../../bridge/index.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast, Button } from '../../ui/index.ts';
 import { useAppUpdateState } from '../frame/useAppUpdateState.ts';
 import { SettingsRow } from './SettingsRow.tsx';
-import { useLoaded } from './useLoaded.ts';
 
 /** Also the way to an update whose notice was closed. */
 export function VersionRow() {

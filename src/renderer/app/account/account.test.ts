@@ -1,14 +1,14 @@
 // @vitest-environment jsdom
 import { beforeAll, expect, test } from 'vitest';
 import { i18n, startTexts } from '../../locales/index.ts';
-import { languageSetting } from '../../locales/language.ts';
-import { accountDisplayName } from './accountName.ts';
+import { languageSetting } from '../../platform/language.ts';
+import { accountDisplayName } from '../../platform/session/accountName.ts';
 import { accountErrorText } from './describeAccountError.ts';
 import { createRequestKeys } from './support/requestKey.ts';
 
 beforeAll(async () => {
   languageSetting.choose('en');
-  await startTexts();
+  await startTexts(languageSetting);
   await i18n.loadNamespaces(['auth', 'account']);
 });
 

@@ -2,12 +2,12 @@ import { LogOut, Settings } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
-import { languageSetting } from '../../locales/language.ts';
+import { languageSetting } from '../../platform/language.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { readProfileName, useAccountName } from '../../platform/session/accountName.ts';
 import { useBoardTheme } from '../../ui/appearance.ts';
 import { ActionMenu, Avatar, type MenuGroup } from '../../ui/index.ts';
-import { readProfileName, useAccountName } from '../account/accountName.ts';
-import { openPage } from '../pages/navigation.ts';
-import { signOut } from '../session/signOut.ts';
+import { signOut } from '../signIn/signOut.ts';
 import styles from './TopBar.module.css';
 
 const LANGUAGE_NAMES = { ko: '한국어', en: 'English' } as const;

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { windowClose } from '../closing/index.ts';
+import { windowClose } from '../../platform/closing/index.ts';
 import styles from './ClosingVeil.module.css';
 
 /** Seen only when saving before a close takes longer than a moment. */

@@ -1,9 +1,9 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { type TopBarTab, useTopBarTabs } from '../../platform/topBarTabs.ts';
 import { IconButton, stepFocus } from '../../ui/index.ts';
 import styles from './TabStrip.module.css';
-import { type TopBarTab, useTopBarTabs } from './topBarTabs.ts';
 
 export function TabStrip() {
   const { t } = useTranslation();

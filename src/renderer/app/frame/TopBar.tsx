@@ -1,9 +1,9 @@
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
-import { Invitations } from '../../home/sharing/Invitations.tsx';
-import { openPage } from '../pages/navigation.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { SearchBox } from '../../platform/search/SearchBox.tsx';
+import { Invitations } from '../../sharing/Invitations.tsx';
 import { AccountMenu } from './AccountMenu.tsx';
-import { SearchBox } from './SearchBox.tsx';
 import { TabStrip } from './TabStrip.tsx';
 import styles from './TopBar.module.css';
 import { TopBarBrand } from './TopBarBrand.tsx';

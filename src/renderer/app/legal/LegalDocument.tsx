@@ -1,7 +1,7 @@
 import { createElement, Fragment, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useLoaded } from '../../platform/useLoaded.ts';
 import { Dialog, ListState } from '../../ui/index.ts';
-import { useLoaded } from '../account/useLoaded.ts';
 import styles from './LegalDocument.module.css';
 import { type LegalTree, parseLegalDocument } from './parseLegalDocument.ts';
 

@@ -1,10 +1,10 @@
 import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
+import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
+import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
+import { openPage, usePlace } from '../../platform/pages/navigation.ts';
+import { type PageProps, pageAt } from '../../platform/pages/pageRegistry.ts';
 import { Button, Message } from '../../ui/index.ts';
-import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
-import { importWithRetry } from './importWithRetry.ts';
-import { openPage, usePlace } from './navigation.ts';
-import { type PageProps, pageAt } from './pageRegistry.ts';
 
 const loaded = new Map<string, ComponentType<PageProps>>();
 

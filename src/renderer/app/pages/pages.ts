@@ -1,8 +1,8 @@
-/** The table of pages. Whoever builds a page adds its line here and needs no other list. */
+/** The screen behind every route of the main window. A new page needs its name in `PageRoute` and its line here. */
 import { CircleUserRound, FileText, FolderOpen, Frame, House, Sparkles } from 'lucide-react';
-import type { PageEntry } from './pageRegistry.ts';
+import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts';
 
-export const PAGES = {
+export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
   home: { title: 'common:pages.home', icon: House, load: () => import('../../home/HomePage.tsx') },
   project: {
     title: 'common:pages.project',
@@ -14,7 +14,7 @@ export const PAGES = {
     title: 'common:pages.board',
     icon: Frame,
     ofOne: true,
-    load: () => import('../../home/board/BoardPage.tsx'),
+    load: () => import('../board/BoardPage.tsx'),
   },
   pages: {
     title: 'common:pages.pages',
@@ -32,6 +32,4 @@ export const PAGES = {
     icon: CircleUserRound,
     load: () => import('../account/AccountPage.tsx'),
   },
-} as const satisfies Record<string, PageEntry>;
-
-export type PageRoute = keyof typeof PAGES;
+};

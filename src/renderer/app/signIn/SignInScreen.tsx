@@ -5,12 +5,12 @@ import type { ReauthRequired, SessionUser } from '../../../shared/channels/auth.
 import { Button } from '../../ui/index.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
 import { RoomDrawing } from '../frame/RoomDrawing.tsx';
-import { signOut } from '../session/signOut.ts';
 import { AuthViews } from './AuthViews.tsx';
 import type { AuthViewModel } from './authViewModel.ts';
 import { LocalOutboxNotice } from './LocalOutboxNotice.tsx';
 import styles from './SignInScreen.module.css';
 import { signIn } from './signInLinks.ts';
+import { signOut } from './signOut.ts';
 
 /** Nobody is signed in. */
 export function SignInScreen({ reauth }: { reauth: ReauthRequired | null }) {

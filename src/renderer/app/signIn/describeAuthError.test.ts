@@ -1,12 +1,12 @@
 // @vitest-environment jsdom
 import { beforeAll, expect, test } from 'vitest';
 import { i18n, startTexts } from '../../locales/index.ts';
-import { languageSetting } from '../../locales/language.ts';
+import { languageSetting } from '../../platform/language.ts';
 import { type AuthErrorFacts, describeAuthError } from './describeAuthError.ts';
 
 beforeAll(async () => {
   languageSetting.choose('en');
-  await startTexts();
+  await startTexts(languageSetting);
   await i18n.loadNamespaces('auth');
 });
 

@@ -1,8 +1,8 @@
 /** The one sign-in of this window, and the links from mails and the browser that it follows from the page's first moment. */
 import { onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { session } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/toasts.tsx';
-import { session } from '../session/session.ts';
 import { type AuthErrorFacts, describeAuthError } from './describeAuthError.ts';
 import { createSignIn } from './signIn.ts';
 

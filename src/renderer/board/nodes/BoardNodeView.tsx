@@ -1,6 +1,6 @@
 import type { NodeProps } from '@xyflow/react';
 import { memo } from 'react';
-import { ErrorBoundary } from '../../app/errors/ErrorBoundary.tsx';
+import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import type { FlowNode } from '../canvas/flowNodes.ts';
 import styles from './BoardNodeView.module.css';
 import { cardView } from './card/CardNode.tsx';

@@ -1,7 +1,7 @@
 import { MapPin } from 'lucide-react';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
-import { languageSetting } from '../../locales/language.ts';
+import { languageSetting } from '../../platform/language.ts';
 import { colourOf } from '../nodes/colours.ts';
 import styles from './SymbolView.module.css';
 import { BOARD_SYMBOLS, type SymbolLanguage } from './symbolCatalogue.ts';

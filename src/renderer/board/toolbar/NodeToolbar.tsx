@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
-import { ErrorBoundary } from '../../app/errors/ErrorBoundary.tsx';
+import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { removeSelection, toggleLock } from '../actions/selectionEdits.ts';
 import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
 import { SELECT_TOOL, type Selection } from '../canvas/canvas.ts';

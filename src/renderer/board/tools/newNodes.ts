@@ -9,7 +9,7 @@ import {
 } from '../../../shared/board/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
 import { STICKER_KINDS, stickerData } from '../../../shared/board/stickers.ts';
-import { languageSetting } from '../../locales/language.ts';
+import { languageSetting } from '../../platform/language.ts';
 import type { NewNode } from '../gestures/placeGesture.ts';
 import { isOpenShape } from '../nodes/shape/shapes.ts';
 import { toolOptions } from './toolOptions.ts';

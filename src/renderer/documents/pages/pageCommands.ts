@@ -2,9 +2,9 @@
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
-import { openPage, openPageFromHere } from '../../app/pages/navigation.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { pages } from './state/index.ts';

@@ -5,8 +5,8 @@ import { createStore } from 'zustand/vanilla';
 import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
-import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
 import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
 

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { HelpGuideContext } from '../../app/account/helpGuide.ts';
 import { createHelpGuide, type HelpGuideController } from './helpGuide.ts';
+import { HelpGuideContext } from './helpGuideContext.ts';
 
 export const HelpControllerContext = createContext<HelpGuideController | null>(null);
 

@@ -2,11 +2,11 @@ import { ArrowLeft, ArrowRight, PencilLine, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
-import { pageLink } from '../../app/pages/navigation.ts';
+import { pageLink } from '../../platform/pages/navigation.ts';
+import { InlineName } from '../../ui/InlineName.tsx';
 import { confirm, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
-import { InlineName } from '../InlineName.tsx';
+import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
 import { ProjectPicture } from '../ProjectPicture.tsx';
-import { contextMenuHandlers, MoreButton } from '../rowControls.tsx';
 import styles from './BoardTiles.module.css';
 import { moveBoard, renameBoard, trashBoard } from './boardCommands.ts';
 

@@ -2,16 +2,16 @@ import { Copy, FolderInput, Frame, PencilLine, Plus, SquareArrowOutUpRight, Tras
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
-import { openPage } from '../../app/pages/navigation.ts';
 import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
 import { offeredRowActions, type RowActionId } from '../../documents/items/rowActions.ts';
 import { placeOnBoard } from '../../documents/pages/card/noteCards.ts';
 import { CopyPageDialog, copyTargetsOf } from '../../documents/pages/list/CopyPageDialog.tsx';
 import { PageNameField } from '../../documents/pages/list/PageNameField.tsx';
 import { copyPage, createPage, titleOf, trashPage } from '../../documents/pages/pageCommands.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
 import { Button, ListState, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
+import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
 import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
-import { contextMenuHandlers, MoreButton } from '../rowControls.tsx';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
 import { useBoardDocumentList, useLeaseHolders } from './useBoardDocumentList.ts';
 

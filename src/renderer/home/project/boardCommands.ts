@@ -1,6 +1,8 @@
 /** What people do with the boards of one project, with the words that tell how it went. */
-import { openPage, openPageFromHere } from '../../app/pages/navigation.ts';
+
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
+import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
+import { tellChangeFailure } from '../../project/commands/changeFailure.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
@@ -9,7 +11,6 @@ import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
 import { addToast } from '../../ui/index.ts';
-import { tellChangeFailure } from '../changeFailure.ts';
 
 export async function createBoard(boardId: string): Promise<void> {
   const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;

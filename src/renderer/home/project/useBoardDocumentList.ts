@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { useLoaded } from '../../app/account/useLoaded.ts';
 import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
 import { pages } from '../../documents/pages/state/index.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
 
 const NO_ROWS: readonly PageRecord[] = [];
 

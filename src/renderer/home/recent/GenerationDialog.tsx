@@ -2,11 +2,11 @@ import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getHistoryDisplayEntryById } from '../../ai/history/historyReads.ts';
 import { LargePicture } from '../../ai/page/LargePicture.tsx';
-import { useLoaded } from '../../app/account/useLoaded.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
+import { openProject } from '../../project/commands/projectCommands.ts';
 import { accountAssets } from '../../project/pictures/accountAssets.ts';
 import { Button, Dialog } from '../../ui/index.ts';
-import { openProject } from '../projectCommands.ts';
-import { timeAgo } from '../timeAgo.ts';
+import { timeAgo } from '../../ui/timeAgo.ts';
 import styles from './HomePanel.module.css';
 import type { HomeGeneration } from './homeGenerations.ts';
 

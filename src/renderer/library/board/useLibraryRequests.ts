@@ -1,12 +1,12 @@
 /** What the main window does for the library's: it puts items on its board, opens projects and names them. */
 import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
 import type { LibraryProjectKind, ProjectCatalogRow } from '../../../shared/channels/library.ts';
-import { openPage } from '../../app/pages/navigation.ts';
 import { currentExpectedUserId, sendToMain, useMainEvent } from '../../bridge/index.ts';
-import { folderNameOf } from '../../home/folderNames.ts';
-import { type BoardKind, editedAt, kindOf, type ProjectItem } from '../../home/projectItems.ts';
 import { i18n } from '../../locales/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { folderNameOf } from '../../project/folderNames.ts';
 import { projects } from '../../project/index.ts';
+import { type BoardKind, editedAt, kindOf, type ProjectItem } from '../../project/projectItems.ts';
 import { putOnShownBoard } from './shownBoard.ts';
 
 export function useLibraryRequests(): void {

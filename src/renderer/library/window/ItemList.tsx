@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
-import { useListWindow } from '../../home/windowing.ts';
 import type { MenuAnchor } from '../../ui/index.ts';
+import { useListWindow } from '../../ui/windowing.ts';
 import { ItemCard } from './ItemCard.tsx';
 import styles from './ItemList.module.css';
 import { renameItem } from './itemCommands.ts';

@@ -2,10 +2,10 @@ import { FolderOpen } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectCatalogRow } from '../../../shared/channels/library.ts';
-import { matchesQuery } from '../../app/frame/search.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { timeAgo } from '../../home/timeAgo.ts';
+import { matchesQuery } from '../../platform/search/search.ts';
 import { addToast, ListState, Message } from '../../ui/index.ts';
+import { timeAgo } from '../../ui/timeAgo.ts';
 import page from './ItemsPage.module.css';
 import styles from './ProjectChoice.module.css';
 

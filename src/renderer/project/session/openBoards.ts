@@ -14,7 +14,6 @@ import { isBoardSchemaFromFuture } from '../../../shared/board/boardSnapshotSche
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { toBoardContent } from '../../../shared/board/storedForm.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../app/closing/index.ts';
 import {
   type AccountScope,
   captureAccountScope,
@@ -22,6 +21,7 @@ import {
   invokeMain,
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
+import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../platform/closing/index.ts';
 import type { LiveKeeperOptions } from '../live/liveKeeper.ts';
 import { isFinal } from '../live/liveState.ts';
 import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';

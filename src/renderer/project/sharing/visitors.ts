@@ -5,9 +5,9 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { onAccountCleanup } from '../../app/session/accountCleanup.ts';
 import type { PersonProfile } from '../../board/people/people.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { createBoardProfiles } from '../live/boardProfiles.ts';
 import { createGatheredRun } from '../saving/gatheredRun.ts';
 

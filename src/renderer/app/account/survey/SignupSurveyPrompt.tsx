@@ -8,8 +8,8 @@ import {
   SIGNUP_SURVEY_QUESTIONS,
   signupSurveyStepKeys,
 } from '../../../../shared/signupSurvey/signupSurveyContract.ts';
+import { usePlace } from '../../../platform/pages/navigation.ts';
 import { addToast, Button, IconButton } from '../../../ui/index.ts';
-import { usePlace } from '../../pages/navigation.ts';
 import styles from './SignupSurveyPrompt.module.css';
 import { claimSignupSurvey, createSignupSurvey, type SignupSurveyDialog } from './signupSurvey.ts';
 

@@ -1,8 +1,8 @@
 import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { windowClose } from '../../../app/closing/index.ts';
-import { importWithRetry } from '../../../app/pages/importWithRetry.ts';
+import { windowClose } from '../../../platform/closing/index.ts';
+import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { Button, Message, Skeleton } from '../../../ui/index.ts';
 import { FindBar } from '../find/FindBar.tsx';
 import { pages } from '../state/index.ts';

@@ -1,9 +1,9 @@
 import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
-import styles from '../../../home/MoveDialog.module.css';
-import { kindOf } from '../../../home/projectItems.ts';
 import { projects } from '../../../project/index.ts';
+import { kindOf } from '../../../project/projectItems.ts';
+import styles from '../../../ui/folderPicker.module.css';
 import { Dialog, stepFocus } from '../../../ui/index.ts';
 import { type CopyTarget, copyTargetsFor } from '../../items/itemCopies.ts';
 import { copyPage } from '../pageCommands.ts';

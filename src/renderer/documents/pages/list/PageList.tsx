@@ -3,8 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
-import { pageLink } from '../../../app/pages/navigation.ts';
-import { contextMenuHandlers, MoreButton } from '../../../home/rowControls.tsx';
+import { pageLink } from '../../../platform/pages/navigation.ts';
 import {
   Button,
   IconButton,
@@ -14,6 +13,7 @@ import {
   Message,
   PointMenu,
 } from '../../../ui/index.ts';
+import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { placeOnBoard } from '../card/noteCards.ts';
 import { copyPage, createPage, movePage, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';

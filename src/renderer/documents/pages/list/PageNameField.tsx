@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
-import { InlineName } from '../../../home/InlineName.tsx';
+import { InlineName } from '../../../ui/InlineName.tsx';
 import { renamePage, titleOf } from '../pageCommands.ts';
 
 export function PageNameField({ page, onDone }: { page: PageRecord; onDone: () => void }) {

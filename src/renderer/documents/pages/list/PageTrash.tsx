@@ -2,7 +2,7 @@ import { RotateCcw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
-import { useLoaded } from '../../../app/account/useLoaded.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Dialog, IconButton, ListState, Message } from '../../../ui/index.ts';
 import { restorePage, titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';

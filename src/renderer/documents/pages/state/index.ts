@@ -1,5 +1,5 @@
-import { onAccountCleanup } from '../../../app/session/accountCleanup.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
+import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { createPageEditLeases } from '../../items/pageEditLeases.ts';
 import { createPageDetail } from './pageDetail.ts';
 import { createPageDrafts, type PageDrafts } from './pageDrafts.ts';

@@ -1,0 +1,119 @@
+import { Check, ChevronDown, CloudOff, Plus, TriangleAlert, UserRoundPlus } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { PeopleHere } from '../../board/people/PeopleHere.tsx';
+import type { BoardReview } from '../../board/reviews/boardReview.ts';
+import { ReviewsButton } from '../../board/reviews/ReviewsButton.tsx';
+import { HelpTip } from '../../home/help/HelpTip.tsx';
+import { createBoard } from '../../home/project/boardCommands.ts';
+import { openPage, pageLink } from '../../platform/pages/navigation.ts';
+import { projects } from '../../project/index.ts';
+import { kindOf } from '../../project/projectItems.ts';
+import { isConflict } from '../../project/saving/privateBody.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { canvasLists } from '../../project/state/canvasLists.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { openShareDialog } from '../../sharing/shareDialogState.ts';
+import { ActionMenu, Button, Tip } from '../../ui/index.ts';
+import styles from './BoardBar.module.css';
+import { SaveConflict } from './SaveConflict.tsx';
+import { SharingOver } from './SharingOver.tsx';
+
+/** Which board this is, and whether it is safe. */
+export function BoardBar({ session, review }: { session: BoardSession; review: BoardReview | null }) {
+  const { t } = useTranslation(['common', 'project']);
+  const { boardId, canvasId } = session;
+  const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
+  const name = useStore(
+    projects.store,
+    (state) => findBoard(state.projects, boardId)?.board.name ?? session.projectName(),
+  );
+  const kind = useStore(projects.store, (state) => {
+    const place = findBoard(state.projects, boardId);
+    return place && kindOf({ board: place.board, folder: place.project });
+  });
+  const isInConflict = useStore(session.saving, isConflict);
+  const current = canvases.find(({ id }) => id === canvasId);
+
+  return (
+    <div className={styles.bar}>
+      <div className={styles.place}>
+        {canvases.length > 1 && (
+          <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
+            {name}
+          </a>
+        )}
+        <ActionMenu
+          align="start"
+          groups={() => [
+            {
+              entries: canvases.map((canvas) => ({
+                label: canvas.name,
+                checked: canvas.id === canvasId,
+                run: () => openPage('board', { id: boardId, canvas: canvas.id }),
+              })),
+            },
+            !session.viewOnly
+              ? { entries: [{ label: t('project:boards.create'), icon: Plus, run: () => void createBoard(boardId) }] }
+              : { entries: [] },
+          ]}
+        >
+          <button type="button" className={styles.board} aria-label={t('project:boards.choose')}>
+            <span>{canvases.length > 1 ? current?.name : name}</span>
+            <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
+          </button>
+        </ActionMenu>
+        <SaveState session={session} />
+      </div>
+      {!isInConflict && <HelpTip surface="board" />}
+      <SaveConflict session={session} />
+      {session.people && kind !== 'own' && <SharingOver people={session.people} />}
+      <div className={styles.together}>
+        {session.people && <PeopleHere people={session.people} />}
+        {review && <ReviewsButton review={review} />}
+        {kind && kind !== 'local' && (
+          <Button icon={UserRoundPlus} onClick={() => openShareDialog({ kind: 'project', boardId })}>
+            {t('actions.share')}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** A board is safe only with its pictures. */
+const PICTURE_REASONS = {
+  none: null,
+  arriving: 'saving',
+  uploading: 'pictures-uploading',
+  waiting: 'offline',
+  failed: 'pictures-failed',
+} as const;
+
+function SaveState({ session }: { session: BoardSession }) {
+  const { t } = useTranslation(['common', 'project']);
+  const saving = useStore(session.saving);
+  const pictures = useStore(session.pictures, ({ state }) => PICTURE_REASONS[state]);
+  if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
+  if (isConflict(saving)) return null;
+  const body = saving.status === 'waiting' ? saving.reason : saving.status;
+  const reason = (body === 'saved' && pictures) || body;
+  const Icon = {
+    saved: Check,
+    saving: null,
+    offline: CloudOff,
+    sharing: null,
+    refused: TriangleAlert,
+    'no-room': TriangleAlert,
+    'pictures-uploading': null,
+    'pictures-failed': TriangleAlert,
+  }[reason];
+  return (
+    <Tip label={t(`project:board.savingDetail.${reason}`)}>
+      <span className={styles.state} data-state={reason} data-help="board-saving" role="status">
+        {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
+        {t(`project:board.saving.${reason}`)}
+      </span>
+    </Tip>
+  );
+}

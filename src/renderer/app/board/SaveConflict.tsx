@@ -1,0 +1,54 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { keepAsNewProject, removeFromComputer } from '../../home/project/boardCommands.ts';
+import { type Conflict, isConflict } from '../../project/saving/privateBody.ts';
+import { dismissConflictNotice } from '../../project/savingNotices.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { Button } from '../../ui/index.ts';
+import styles from './SaveConflict.module.css';
+
+/** The own version stays on this computer until its person has said what becomes of it. */
+export function SaveConflict({ session }: { session: BoardSession }) {
+  const { t } = useTranslation('project');
+  const saving = useStore(session.saving);
+  const [isBusy, setBusy] = useState(false);
+  useEffect(() => dismissConflictNotice(session.canvasId), [session]);
+  if (!isConflict(saving)) return null;
+
+  const choice = (label: string, run: () => Promise<unknown>, isMain = false): ReactNode => (
+    <Button
+      size="sm"
+      variant={isMain ? 'primary' : 'secondary'}
+      disabled={isBusy}
+      onClick={async () => {
+        setBusy(true);
+        await run();
+        setBusy(false);
+      }}
+    >
+      {label}
+    </Button>
+  );
+  const isNewer = saving.status === 'newer-elsewhere';
+  const mayOverwrite = isNewer && !saving.isNewerFormat;
+  return (
+    <section className={styles.conflict} role="alert">
+      <h2>{t(isNewer ? 'conflict.newer' : 'conflict.deleted')}</h2>
+      <p>{t(detailOf(saving))}</p>
+      <div className={styles.choices}>
+        {choice(t('conflict.keepBoth'), () => keepAsNewProject(session), true)}
+        {mayOverwrite && choice(t('conflict.keepMine'), () => session.resolveConflict('mine'))}
+        {isNewer
+          ? choice(t('conflict.takeTheirs'), () => session.resolveConflict('theirs'))
+          : choice(t('conflict.discard'), () => removeFromComputer(session.boardId, session.canvasId))}
+      </div>
+    </section>
+  );
+}
+
+function detailOf(conflict: Conflict) {
+  if (conflict.hasNoRoom) return 'conflict.noRoomDetail';
+  if (conflict.status === 'deleted-elsewhere') return 'conflict.deletedDetail';
+  return conflict.isNewerFormat ? 'conflict.newerFormatDetail' : 'conflict.newerDetail';
+}

@@ -1,0 +1,24 @@
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { BoardPeople } from '../../board/people/people.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { Button } from '../../ui/index.ts';
+import styles from './SaveConflict.module.css';
+
+/** For somebody who may no longer open the board that is still on the screen. */
+export function SharingOver({ people }: { people: BoardPeople }) {
+  const { t } = useTranslation(['project', 'common']);
+  const isOver = useStore(people.here, ({ status }) => status === 'closed');
+  if (!isOver) return null;
+  return (
+    <section className={styles.conflict} role="alert">
+      <h2>{t('board.over')}</h2>
+      <p>{t('board.overDetail')}</p>
+      <div className={styles.choices}>
+        <Button size="sm" variant="primary" onClick={() => openPage('home')}>
+          {t('common:pages.backHome')}
+        </Button>
+      </div>
+    </section>
+  );
+}

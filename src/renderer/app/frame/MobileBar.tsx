@@ -1,0 +1,33 @@
+import { ArrowLeft } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import type { SessionUser } from '../../../shared/channels/auth.ts';
+import { useTapGuard } from '../../home/mobile/tapGuard.ts';
+import { openPage, type Place, usePlace } from '../../platform/pages/navigation.ts';
+import { Invitations } from '../../sharing/Invitations.tsx';
+import { IconButton } from '../../ui/index.ts';
+import { AccountMenu } from './AccountMenu.tsx';
+import styles from './MobileBar.module.css';
+import { TopBarBrand } from './TopBarBrand.tsx';
+
+/** The top of the main window where it is no wider than a phone: one thing at a time, and a way back. */
+export function MobileBar({ user }: { user: SessionUser }) {
+  const { t } = useTranslation();
+  const place = usePlace();
+  const isHome = place.route === 'home';
+  return (
+    <header className={styles.bar}>
+      {isHome ? <TopBarBrand label={t('topBar.goHome')} /> : <BackButton key={place.route} place={place} />}
+      <span className={styles.account}>
+        <Invitations />
+        <AccountMenu user={user} />
+      </span>
+    </header>
+  );
+}
+
+function BackButton({ place: { route, params } }: { place: Place }) {
+  const { t } = useTranslation();
+  const guard = useTapGuard();
+  const goBack = () => (route === 'board' ? openPage('project', { id: params.id ?? '' }) : openPage('home'));
+  return <IconButton icon={ArrowLeft} label={t('mobile.back')} onClick={guard(goBack)} />;
+}

@@ -1,0 +1,45 @@
+/**
+ * Every page of the main window by its route. `app` fills the table; this module knows no page, so that every screen can
+ * ask it and link to the others.
+ */
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { TextKey } from '../../locales/index.ts';
+
+export type PageRoute = 'home' | 'project' | 'board' | 'pages' | 'textToImage' | 'account';
+
+export interface PageProps {
+  /** What the address says beside the route, for example a board's id. */
+  params: Readonly<Record<string, string>>;
+}
+
+export interface PageEntry {
+  title: TextKey;
+  icon: LucideIcon;
+  /** Asked for when the page is opened for the first time. */
+  load: () => Promise<{ default: ComponentType<PageProps> }>;
+  /** Shows one thing that the address names, so nobody is led there by the page's own name. */
+  ofOne?: true;
+  /** Where the page offers itself. */
+  places?: readonly ('rail' | 'gallery')[];
+}
+
+export type RoutedPage = PageEntry & { route: PageRoute };
+
+let pages: readonly RoutedPage[] = [];
+
+export function registerPages(table: Readonly<Record<PageRoute, PageEntry>>): void {
+  pages = Object.entries(table).map(([route, entry]) => ({ ...entry, route: route as PageRoute }));
+}
+
+export function allPages(): readonly RoutedPage[] {
+  return pages;
+}
+
+export function pagesIn(place: 'rail' | 'gallery'): RoutedPage[] {
+  return pages.filter(({ places }) => places?.includes(place));
+}
+
+export function pageAt(route: string): RoutedPage | undefined {
+  return pages.find((page) => page.route === route);
+}

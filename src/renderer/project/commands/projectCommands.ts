@@ -1,0 +1,109 @@
+/** What people do with projects from lists and menus, with the words that tell how it went. */
+import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { i18n } from '../../locales/index.ts';
+import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
+import { addToast, dismissToast } from '../../ui/index.ts';
+import { projectActions, projects } from '../index.ts';
+import { findBoard } from '../state/projectsState.ts';
+import { tellChangeFailure } from './changeFailure.ts';
+
+export function openProject(boardId: string): void {
+  openPage('project', { id: boardId });
+}
+
+export async function createProject(folderId: string | null): Promise<void> {
+  const taken = projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ name }) => name));
+  const name = freeName(i18n.t('common:boardList.newName'), taken);
+  const openNext = openPageFromHere();
+  await tellFailure(i18n.t('common:boardList.createFailed'), async () => {
+    const id = await projectActions.createProject({ name, folderId, open: true });
+    openNext('board', { id });
+    await nameFirstBoard(id);
+  });
+}
+
+/** The server calls it like the project, which soon may have another name. */
+async function nameFirstBoard(boardId: string): Promise<void> {
+  await i18n.loadNamespaces('project');
+  const name = i18n.t('project:boards.newName', { number: 1 });
+  await projectActions.renameBoard(boardId, primaryBoardCanvasId(boardId), name).catch((error) => {
+    console.warn('[projects] the first board keeps its name:', error);
+  });
+}
+
+export async function renameProject(boardId: string, name: string): Promise<void> {
+  const wanted = name.trim();
+  const before = findBoard(projects.store.getState().projects, boardId)?.board.name;
+  if (wanted && wanted !== before) await change(() => projectActions.renameProject(boardId, wanted));
+}
+
+export async function toggleStar(boardId: string, starred: boolean): Promise<void> {
+  await change(() => projectActions.starProject(boardId, !starred));
+}
+
+export async function moveProject(boardId: string, folder: { id: string; name: string }): Promise<void> {
+  await change(async () => {
+    await projectActions.moveProject(boardId, folder.id);
+    addToast({ type: 'success', message: i18n.t('common:boardList.moved', { folder: folder.name }) });
+  });
+}
+
+export async function moveProjectToNewFolder(boardId: string, name: string): Promise<void> {
+  await change(async () => moveProject(boardId, { id: await projectActions.createFolder(name), name: name.trim() }));
+}
+
+export async function copyProject(boardId: string, name: string): Promise<void> {
+  const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
+  await change(async () => {
+    const { isWhole } = await projectActions.copyProject(boardId, i18n.t('common:boardList.copyName', { name }));
+    if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
+    else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
+  });
+  dismissToast(toast);
+}
+
+/** Nothing is asked first: it can be taken back here, and from the trash. */
+export async function trashProject(boardId: string): Promise<void> {
+  await change(async () => {
+    await projectActions.trashProject(boardId);
+    addToast({
+      message: i18n.t('common:boardList.trashed'),
+      actions: [{ label: i18n.t('common:boardList.undo'), onClick: () => void takeBack(boardId) }],
+    });
+  });
+}
+
+async function takeBack(boardId: string): Promise<void> {
+  await change(async () => {
+    const trashed = (await projectActions.listTrash()).find((one) => one.boardId === boardId);
+    if (trashed) await projectActions.restoreProject(trashed);
+  });
+}
+
+/** False when it failed, which the person has been told then. */
+export function change(task: () => Promise<unknown>): Promise<boolean> {
+  return tellFailure(i18n.t('common:boardList.changeFailed'), task);
+}
+
+async function tellFailure(title: string, task: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await task();
+    return true;
+  } catch (error) {
+    const code = codeOf(error) ?? '';
+    // The account has changed under the wish; whoever is there now did not make it.
+    if (code === 'project_write_account_changed') return false;
+    console.warn('[projects] a change failed:', error);
+    await tellChangeFailure(title, error);
+    return false;
+  }
+}
+
+/** "New project", "New project 2", … */
+function freeName(name: string, taken: readonly string[]): string {
+  for (let number = 1; ; number += 1) {
+    const candidate = number === 1 ? name : `${name} ${number}`;
+    if (!taken.includes(candidate)) return candidate;
+  }
+}

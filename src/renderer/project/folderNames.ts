@@ -1,0 +1,10 @@
+import { SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
+import type { ProjectRecord } from '../../shared/board/records.ts';
+import { i18n } from '../locales/index.ts';
+import { DEFAULT_FOLDER_NAME } from './actions/folders.ts';
+
+/** Folders that the program makes itself carry a mark for a name. The page that asks has loaded the texts of "tools". */
+export function folderNameOf(folder: ProjectRecord): string {
+  if (folder.id === SHARED_PROJECT_ID) return i18n.t('common:boardList.where.shared');
+  return folder.name && folder.name !== DEFAULT_FOLDER_NAME ? folder.name : i18n.t('tools:project.general');
+}

@@ -1,0 +1,127 @@
+import { Bell } from 'lucide-react';
+import { Suspense, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
+import { messageOf } from '../../shared/errors/codedError.ts';
+import { openPage } from '../platform/pages/navigation.ts';
+import { folderNameOf } from '../project/folderNames.ts';
+import { invitations, syncSupabaseProjects } from '../project/index.ts';
+import type { Invitation } from '../project/sharing/invitations.ts';
+import { Avatar, addToast, Button, IconButton, ListState, Message, Popover, SkeletonRows } from '../ui/index.ts';
+import { dayOf } from '../ui/timeAgo.ts';
+import styles from './Invitations.module.css';
+
+/** The account's invitations, behind a bell that says how many there are. */
+export function Invitations() {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  const count = useStore(invitations.inbox, (inbox) => inbox.invitations.length);
+  return (
+    <Popover opened={isOpen} onChange={setOpen} position="bottom-end" width={360} trapFocus returnFocus>
+      <Popover.Target>
+        <span className={styles.bell}>
+          <IconButton
+            icon={Bell}
+            label={count ? t('topBar.invitationCount', { count }) : t('topBar.invitations')}
+            aria-expanded={isOpen}
+            onClick={() => setOpen(!isOpen)}
+          />
+          {count > 0 && (
+            <span className={styles.count} aria-hidden>
+              {count > 9 ? '9+' : count}
+            </span>
+          )}
+        </span>
+      </Popover.Target>
+      <Popover.Dropdown className={styles.inbox} aria-label={t('topBar.invitations')}>
+        <Suspense fallback={<SkeletonRows count={2} />}>
+          <Inbox onAccepted={() => setOpen(false)} />
+        </Suspense>
+      </Popover.Dropdown>
+    </Popover>
+  );
+}
+
+function Inbox({ onAccepted }: { onAccepted: () => void }) {
+  const { t } = useTranslation('share');
+  const { status, invitations: waiting } = useStore(invitations.inbox);
+
+  async function accept(invitation: Invitation): Promise<void> {
+    const answer = await invitations.respond(invitation, true);
+    if (answer !== 'accepted') {
+      addToast({ type: 'warning', message: t(`inbox.answers.${answer === 'expired' ? 'expired' : 'gone'}`) });
+      return;
+    }
+    onAccepted();
+    await syncSupabaseProjects();
+    if (invitation.boardId) openPage('project', { id: invitation.boardId });
+    else openPage('home', { in: SHARED_PROJECT_ID });
+  }
+
+  return (
+    <>
+      <h2 className={styles.heading}>{t('inbox.title')}</h2>
+      <ListState
+        status={status}
+        failure={t('inbox.failed')}
+        onRetry={() => void invitations.read()}
+        skeleton={<SkeletonRows count={2} />}
+        isEmpty={waiting.length === 0}
+        empty={<Message title={t('inbox.empty')} detail={t('inbox.emptyDetail')} />}
+      >
+        <ul className={styles.list}>
+          {waiting.map((invitation) => (
+            <Entry key={invitation.id} invitation={invitation} accept={() => accept(invitation)} />
+          ))}
+        </ul>
+      </ListState>
+    </>
+  );
+}
+
+function Entry({ invitation, accept }: { invitation: Invitation; accept: () => Promise<void> }) {
+  const { t, i18n } = useTranslation(['share', 'common', 'tools']);
+  const [busy, setBusy] = useState<'accept' | 'decline' | null>(null);
+  const { owner, kind, name, expiresAt } = invitation;
+  const isExpired = Date.parse(expiresAt) <= Date.now();
+
+  async function answer(choice: 'accept' | 'decline'): Promise<void> {
+    setBusy(choice);
+    try {
+      await (choice === 'accept' ? accept() : invitations.respond(invitation, false));
+    } catch (error) {
+      console.warn('[invitations] an answer did not arrive:', messageOf(error));
+      addToast({
+        type: 'error',
+        title: t('inbox.answerFailed'),
+        message: t('common:boardList.offlineHint'),
+        replaceKey: 'invitation-answer',
+      });
+    }
+    setBusy(null);
+  }
+
+  return (
+    <li className={styles.invitation}>
+      <Avatar name={owner.name} picture={owner.picture} size={32} />
+      <div className={styles.text}>
+        <p className={styles.from}>{t(`inbox.${kind}`, { owner: owner.name })}</p>
+        <p className={styles.name}>{kind === 'folder' ? folderNameOf({ id: '', name, boards: [] }) : name}</p>
+        <p className={styles.until} data-expired={isExpired || undefined}>
+          {isExpired ? t('inbox.expired') : t('inbox.until', { date: dayOf(expiresAt, i18n.language) })}
+        </p>
+        <div className={styles.answers}>
+          {!isExpired && (
+            <Button size="sm" variant="primary" busy={busy === 'accept'} onClick={() => void answer('accept')}>
+              {t('inbox.accept')}
+            </Button>
+          )}
+          <Button size="sm" busy={busy === 'decline'} onClick={() => void answer('decline')}>
+            {t(isExpired ? 'inbox.dismiss' : 'inbox.decline')}
+          </Button>
+        </div>
+      </div>
+    </li>
+  );
+}

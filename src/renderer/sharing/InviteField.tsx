@@ -1,0 +1,171 @@
+import { type KeyboardEvent, useEffect, useId, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { codeOf } from '../../shared/errors/codedError.ts';
+import type { ShareCandidate, ShareTarget } from '../project/sharing/people.ts';
+import { Avatar, Popover, SearchField, SkeletonRows } from '../ui/index.ts';
+import styles from './InviteField.module.css';
+
+export interface InviteFieldProps {
+  target: ShareTarget;
+  hint?: string | undefined;
+  /** True once the person has been asked. */
+  invite: (candidate: ShareCandidate) => Promise<boolean>;
+}
+
+const TYPING_PAUSE_MS = 250;
+/** What the server takes; two Korean syllables say as much as three letters. */
+const ENOUGH = { project: /^.{2,120}$/, folder: /^([가-힣]{2}|[^_%\\]{3,120})$/ } as const;
+
+type Search = { query: string } & (
+  | { status: 'searching' }
+  | { status: 'found'; candidates: readonly ShareCandidate[] }
+  | { status: 'failed'; code: string | null }
+);
+
+/** Finds people while one types. The arrows choose, Enter invites. */
+export function InviteField({ target, hint, invite }: InviteFieldProps) {
+  const { t } = useTranslation('share');
+  const [text, setText] = useState('');
+  const [chosen, setChosen] = useState(0);
+  const [inviting, setInviting] = useState<string | null>(null);
+  const listId = useId();
+  const query = text.trim();
+  const search = useSearch(target, ENOUGH[target.kind].test(query) ? query : '');
+  const candidates = search?.status === 'found' ? search.candidates : [];
+
+  async function ask(candidate: ShareCandidate | undefined): Promise<void> {
+    if (candidate?.availability !== 'available' || inviting) return;
+    setInviting(candidate.email);
+    const isAsked = await invite(candidate);
+    setInviting(null);
+    if (isAsked) setText('');
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing || !candidates.length) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step) setChosen((chosen + step + candidates.length) % candidates.length);
+    else if (event.key === 'Enter') void ask(candidates[chosen]);
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <div>
+      <Popover
+        opened={search !== null}
+        position="bottom"
+        offset={4}
+        width="target"
+        withRoles={false}
+        closeOnEscape={false}
+        closeOnClickOutside={false}
+      >
+        <Popover.Target>
+          <SearchField
+            label={t('search')}
+            value={text}
+            data-autofocus
+            autoComplete="off"
+            role="combobox"
+            aria-expanded={candidates.length > 0}
+            aria-controls={listId}
+            aria-activedescendant={candidates.length > 0 ? `${listId}-${chosen}` : undefined}
+            onChange={(next) => {
+              setText(next);
+              setChosen(0);
+            }}
+            onKeyDown={onKeyDown}
+          />
+        </Popover.Target>
+        <Popover.Dropdown className={styles.results}>
+          {search?.status === 'searching' && <SkeletonRows count={1} />}
+          {search?.status === 'failed' && (
+            <p className={styles.nothing} role="alert">
+              {t(search.code === 'board_member_search_rate_limited' ? 'searchTooOften' : 'searchFailed')}
+            </p>
+          )}
+          {search?.status === 'found' && !candidates.length && (
+            <div className={styles.nothing} role="status">
+              <p>{t('nobody', { query: search.query })}</p>
+              <p className={styles.hint}>{t('nobodyDetail')}</p>
+            </div>
+          )}
+          <div role="listbox" id={listId} aria-label={t('results')} hidden={!candidates.length}>
+            {candidates.map((candidate, position) => (
+              <Candidate
+                key={candidate.email}
+                id={`${listId}-${position}`}
+                candidate={candidate}
+                isChosen={position === chosen}
+                isBusy={inviting === candidate.email}
+                onChoose={() => setChosen(position)}
+                onInvite={() => void ask(candidate)}
+              />
+            ))}
+          </div>
+        </Popover.Dropdown>
+      </Popover>
+      {hint && <p className={styles.hint}>{hint}</p>}
+    </div>
+  );
+}
+
+interface CandidateProps {
+  id: string;
+  candidate: ShareCandidate;
+  isChosen: boolean;
+  isBusy: boolean;
+  onChoose: () => void;
+  onInvite: () => void;
+}
+
+function Candidate({ id, candidate, isChosen, isBusy, onChoose, onInvite }: CandidateProps) {
+  const { t } = useTranslation('share');
+  const { email, name, picture, availability } = candidate;
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and takes the keys
+    <div
+      id={id}
+      role="option"
+      tabIndex={-1}
+      aria-selected={isChosen}
+      aria-disabled={availability !== 'available'}
+      className={styles.candidate}
+      onPointerMove={onChoose}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onInvite}
+    >
+      <Avatar name={name} picture={picture} size={32} />
+      <span className={styles.who}>
+        <span className={styles.name}>{name}</span>
+        {email !== name && <span className={styles.email}>{email}</span>}
+      </span>
+      <span className={styles.action} data-busy={isBusy || undefined}>
+        {t(`availability.${availability}`)}
+      </span>
+    </div>
+  );
+}
+
+/** Null while there is nothing to search for. What was found stays until the next answer, so that the list keeps still. */
+function useSearch(target: ShareTarget, query: string): Search | null {
+  const [search, setSearch] = useState<Search | null>(null);
+  useEffect(() => {
+    if (!query) return setSearch(null);
+    let isWanted = true;
+    setSearch((held) => (held?.status === 'found' && held.candidates.length ? held : { query, status: 'searching' }));
+    const timer = setTimeout(async () => {
+      const found = await target.search(query).then(
+        (candidates): Search => ({ query, status: 'found', candidates }),
+        (error): Search => ({ query, status: 'failed', code: codeOf(error) }),
+      );
+      if (isWanted) setSearch(found);
+    }, TYPING_PAUSE_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [target, query]);
+  return query ? search : null;
+}

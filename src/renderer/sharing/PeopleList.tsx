@@ -1,0 +1,98 @@
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SharePerson } from '../project/sharing/people.ts';
+import { Avatar, Button, ListState, SkeletonRows } from '../ui/index.ts';
+import { dayOf } from '../ui/timeAgo.ts';
+import styles from './PeopleList.module.css';
+import type { PeopleState } from './usePeople.ts';
+
+export interface PeopleListProps {
+  people: PeopleState;
+  /** The account itself, shown first where its own row is not in the list. */
+  self?: { name: string; email: string } | undefined;
+  selfId?: string | undefined;
+  /** Left out for whoever may not decide it. */
+  onRemove?: (person: SharePerson) => void;
+  busy?: string | null;
+}
+
+export function PeopleList({ people, self, selfId, onRemove, busy = null }: PeopleListProps) {
+  const { t, i18n } = useTranslation('share');
+  const standingOf = ({ standing, expiresAt }: SharePerson) => {
+    if (standing === 'owner') return t('owner');
+    if (standing === 'member') return t('canEdit');
+    return expiresAt ? t('waitingUntil', { date: dayOf(expiresAt, i18n.language) }) : t('waiting');
+  };
+  return (
+    <section aria-label={t('people')}>
+      <h3 className={styles.heading}>{t('people')}</h3>
+      <ListState
+        status={people.status}
+        failure={t('peopleFailed')}
+        onRetry={people.retry}
+        skeleton={<SkeletonRows count={2} />}
+        isEmpty={false}
+        empty={null}
+      >
+        <ul className={styles.people}>
+          {self && (
+            <Person name={t('you', { name: self.name })} email={self.email} picture={null} standing={t('owner')} />
+          )}
+          {people.people.map((person) => (
+            <Person
+              key={person.userId}
+              name={person.userId === selfId ? t('you', { name: person.name }) : person.name}
+              email={person.email}
+              picture={person.picture}
+              standing={standingOf(person)}
+              isWaiting={person.standing === 'invited'}
+            >
+              {onRemove && (
+                <Button
+                  variant="quiet"
+                  size="sm"
+                  busy={busy === person.userId}
+                  aria-label={t(person.standing === 'invited' ? 'takeBackOf' : 'removeOf', { name: person.name })}
+                  onClick={() => onRemove(person)}
+                >
+                  {t(person.standing === 'invited' ? 'takeBack' : 'remove')}
+                </Button>
+              )}
+            </Person>
+          ))}
+        </ul>
+      </ListState>
+    </section>
+  );
+}
+
+interface PersonProps {
+  name: string;
+  email: string;
+  picture: string | null;
+  standing: string;
+  isWaiting?: boolean;
+  children?: ReactNode;
+}
+
+function Person({ name, email, picture, standing, isWaiting = false, children }: PersonProps) {
+  return (
+    <li className={styles.person} data-waiting={isWaiting || undefined}>
+      <Avatar name={name} picture={picture} size={32} />
+      <span className={styles.who}>
+        <span className={styles.name} title={name}>
+          {name}
+        </span>
+        <span className={styles.detail}>
+          {email && !name.startsWith(email) && (
+            <span className={styles.email} title={email}>
+              {email}
+            </span>
+          )}
+          <span className={styles.standing}>{standing}</span>
+        </span>
+      </span>
+      {children}
+    </li>
+  );
+}

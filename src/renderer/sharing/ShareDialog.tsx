@@ -1,0 +1,141 @@
+/** Who works on a project or in a folder, who is asked to, and whether anybody else may at all. */
+import { useCallback, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { BoardRecord } from '../../shared/board/records.ts';
+import type { SessionUser } from '../../shared/channels/auth.ts';
+import { invokeMain } from '../bridge/index.ts';
+import { useAccountName } from '../platform/session/accountName.ts';
+import { folderNameOf } from '../project/folderNames.ts';
+import { boardSharing, projects } from '../project/index.ts';
+import { kindOf } from '../project/projectItems.ts';
+import { isShared } from '../project/sharing/boardSharing.ts';
+import {
+  folderPeople,
+  projectPeople,
+  readFellows,
+  type SharePerson,
+  type ShareTarget,
+} from '../project/sharing/people.ts';
+import { findBoard } from '../project/state/projectsState.ts';
+import { Button, Dialog } from '../ui/index.ts';
+import { InviteField } from './InviteField.tsx';
+import { PeopleList } from './PeopleList.tsx';
+import styles from './ShareDialog.module.css';
+import { SharingSwitch } from './SharingSwitch.tsx';
+import { invitePerson, leaveFolder, leaveProject, removePerson, stopSharing } from './shareCommands.ts';
+import { closeShareDialog, type Shareable, useShareDialog } from './shareDialogState.ts';
+import { useFolderMembership } from './useFolderMembership.ts';
+import { type PeopleState, usePeople } from './usePeople.ts';
+
+/** Stands once in the main window, so that it stays while the board below it is opened anew. */
+export function ShareDialog({ user }: { user: SessionUser }) {
+  const shown = useShareDialog((state) => state.shown);
+  return shown && <ShownDialog shown={shown} user={user} />;
+}
+
+function ShownDialog({ shown, user }: { shown: Shareable; user: SessionUser }) {
+  const { t } = useTranslation(['share', 'tools']);
+  const folders = useStore(projects.store, (state) => state.projects);
+  const place = shown.kind === 'project' ? findBoard(folders, shown.boardId) : null;
+  const folder = shown.kind === 'folder' ? folders.find(({ id }) => id === shown.projectId) : undefined;
+  const name = place?.board.name ?? (folder && folderNameOf(folder));
+  if (name === undefined) return null;
+  const isOwn = place !== null && kindOf({ board: place.board, folder: place.project }) === 'own';
+  return (
+    <Dialog open onClose={closeShareDialog} title={t('title', { name })} width={480}>
+      <div className={styles.share}>
+        {place && isOwn && <OwnProject board={place.board} user={user} />}
+        {place && !isOwn && <JoinedProject board={place.board} user={user} />}
+        {folder && <OwnFolder projectId={folder.id} user={user} />}
+      </div>
+    </Dialog>
+  );
+}
+
+function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) {
+  const { t } = useTranslation('share');
+  const { id } = board;
+  const target = useMemo(() => projectPeople(id, boardSharing, invokeMain), [id]);
+  const people = usePeople(target.readPeople);
+  const work = useStore(boardSharing.works, (works) => works[id]);
+  const isOpen = isShared(board);
+  return (
+    <>
+      <InviteField
+        target={target}
+        hint={isOpen ? undefined : t('searchHint')}
+        invite={async (candidate) => {
+          const isAsked = (isOpen || (await boardSharing.share(id))) && (await invitePerson(target, candidate));
+          await people.reload();
+          return isAsked;
+        }}
+      />
+      <OwnersList target={target} people={people} user={user} />
+      <SharingSwitch
+        isShared={isOpen}
+        work={work}
+        onChange={async (wanted) => {
+          await (wanted ? boardSharing.share(id) : stopSharing(id, people.people));
+          await people.reload();
+        }}
+        onGiveUp={() => void boardSharing.giveUp(id)}
+      />
+    </>
+  );
+}
+
+function OwnFolder({ projectId, user }: { projectId: string; user: SessionUser }) {
+  const { t } = useTranslation('share');
+  const target = useMemo(() => folderPeople(projectId, invokeMain), [projectId]);
+  const people = usePeople(target.readPeople);
+  return (
+    <>
+      <InviteField
+        target={target}
+        hint={t('mode.folder')}
+        invite={async (candidate) => {
+          const isAsked = await invitePerson(target, candidate);
+          await people.reload();
+          return isAsked;
+        }}
+      />
+      <OwnersList target={target} people={people} user={user} />
+    </>
+  );
+}
+
+function JoinedProject({ board, user }: { board: BoardRecord; user: SessionUser }) {
+  const { t } = useTranslation('share');
+  const read = useCallback(() => readFellows(board.id, invokeMain), [board.id]);
+  const people = usePeople(read);
+  const folder = useFolderMembership(board, user.id);
+  return (
+    <>
+      <PeopleList people={people} selfId={user.id} />
+      <div className={styles.leaving}>
+        <Button onClick={() => void leaveProject(board)}>{t('leave.action')}</Button>
+        {folder && <Button onClick={() => void leaveFolder(folder, board.name)}>{t('leaveFolder.action')}</Button>}
+      </div>
+    </>
+  );
+}
+
+function OwnersList({ target, people, user }: { target: ShareTarget; people: PeopleState; user: SessionUser }) {
+  const name = useAccountName(user);
+  const [busy, setBusy] = useState<string | null>(null);
+  async function remove(person: SharePerson): Promise<void> {
+    setBusy(person.userId);
+    await removePerson(target, person);
+    await people.reload();
+    setBusy(null);
+  }
+  return (
+    <PeopleList
+      people={people}
+      self={{ name, email: user.email ?? '' }}
+      busy={busy}
+      onRemove={(person) => void remove(person)}
+    />
+  );
+}

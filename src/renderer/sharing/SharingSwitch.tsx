@@ -1,0 +1,72 @@
+import { LockKeyhole, TriangleAlert, UsersRound } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { SHARING_STEPS, type SharingWork } from '../project/sharing/boardSharing.ts';
+import { Button, Progress, Switch } from '../ui/index.ts';
+import styles from './SharingSwitch.module.css';
+
+export interface SharingSwitchProps {
+  isShared: boolean;
+  work: SharingWork | undefined;
+  onChange: (isShared: boolean) => void;
+  /** After a failure: as it was before. */
+  onGiveUp: () => void;
+}
+
+/** Whether others can come in, and what that means. While it changes, how far that is. */
+export function SharingSwitch({ isShared, work, onChange, onGiveUp }: SharingSwitchProps) {
+  const { t } = useTranslation(['share', 'common']);
+  if (work?.status === 'working') {
+    const number = SHARING_STEPS.indexOf(work.step) + 1;
+    const count = SHARING_STEPS.length;
+    return (
+      <div className={styles.box} role="status">
+        <Progress
+          label={t(`steps.${work.wish}.${work.step}`)}
+          percent={((number - 0.5) / count) * 100}
+          detail={t('step', { number, count })}
+        />
+      </div>
+    );
+  }
+  if (work?.status === 'failed') {
+    return (
+      <div className={styles.box} role="alert">
+        <TriangleAlert size={18} strokeWidth={1.6} aria-hidden className={styles.warning} />
+        <p className={styles.text}>
+          <strong>{t(`failed.${work.wish}`)}</strong>
+          {t(NOT_READY.includes(work.code) ? 'failed.busy' : 'failed.detail')}
+        </p>
+        <Button size="sm" variant="quiet" onClick={onGiveUp}>
+          {t('common:actions.cancel')}
+        </Button>
+        <Button size="sm" onClick={() => onChange(work.wish === 'shared')}>
+          {t('common:actions.retry')}
+        </Button>
+      </div>
+    );
+  }
+  const Icon = isShared ? UsersRound : LockKeyhole;
+  const mode = isShared ? 'shared' : 'private';
+  return (
+    <div className={styles.box}>
+      <Icon size={18} strokeWidth={1.6} aria-hidden className={styles.icon} />
+      <p className={styles.text}>
+        <strong>{t(`mode.${mode}`)}</strong>
+        {t(`mode.${mode}Detail`)}
+      </p>
+      <Switch
+        aria-label={t('mode.label')}
+        checked={isShared}
+        onChange={(event) => onChange(event.currentTarget.checked)}
+      />
+    </div>
+  );
+}
+
+/** Waiting helps, the connection is fine. */
+const NOT_READY: readonly string[] = [
+  'asset_references_not_ready',
+  'document_not_ready',
+  'migration_in_progress',
+  'solo_sync_pending',
+];

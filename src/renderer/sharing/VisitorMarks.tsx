@@ -1,0 +1,30 @@
+import type { CSSProperties } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { BoardRecord } from '../../shared/board/records.ts';
+import { colourOf } from '../board/people/people.ts';
+import type { BoardKind } from '../project/projectItems.ts';
+import { isShared } from '../project/sharing/boardSharing.ts';
+import { useVisitors } from '../project/sharing/visitors.ts';
+import { Avatar } from '../ui/index.ts';
+import styles from './VisitorMarks.module.css';
+
+/** Who else is in a project now, on its card. */
+export function VisitorMarks({ board, kind }: { board: BoardRecord; kind: BoardKind }) {
+  const { t } = useTranslation();
+  const canHaveOthers = kind === 'own' ? isShared(board) : kind !== 'local';
+  const visitors = useVisitors(canHaveOthers ? board.id : null);
+  if (!visitors) return null;
+  const { count, people } = visitors;
+  const names = people.map(({ name }) => name).join(', ');
+  const label = names && people.length === count ? t('boardList.hereNamed', { names }) : t('boardList.here', { count });
+  return (
+    <span className={styles.visitors} role="img" aria-label={label} title={label}>
+      {people.map(({ userId, name, picture }) => (
+        <span key={userId} className={styles.visitor} style={{ '--person': colourOf(userId) } as CSSProperties}>
+          <Avatar name={name} picture={picture} size={20} />
+        </span>
+      ))}
+      {count > people.length && <span className={styles.more}>+{count - people.length}</span>}
+    </span>
+  );
+}

@@ -1,0 +1,98 @@
+/** What people do about sharing, with the words that tell how it went. */
+import type { BoardRecord } from '../../shared/board/records.ts';
+import type { FolderMembership } from '../../shared/channels/projectShare.ts';
+import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
+import { i18n } from '../locales/index.ts';
+import { boardSharing, projects } from '../project/index.ts';
+import type { ShareCandidate, SharePerson, ShareTarget } from '../project/sharing/people.ts';
+import { closeBoardTab } from '../project/tabs.ts';
+import { addToast, confirm } from '../ui/index.ts';
+import { closeShareDialog } from './shareDialogState.ts';
+
+const REFUSALS = ['invitee_unavailable', 'already_member', 'member', 'conflict'] as const;
+
+export function invitePerson(target: ShareTarget, candidate: ShareCandidate): Promise<boolean> {
+  return attempt(async () => {
+    await target.invite(candidate);
+    addToast({
+      type: 'success',
+      message: i18n.t('share:invited', { name: candidate.name }),
+      replaceKey: 'share-invited',
+    });
+  });
+}
+
+/** An invitation is taken back at once; whoever is in is worth a question. */
+export async function removePerson(target: ShareTarget, person: SharePerson): Promise<void> {
+  const { name, standing } = person;
+  const isAgreed =
+    standing === 'invited' ||
+    (await confirm({
+      title: i18n.t('share:removeQuestion', { name }),
+      message: i18n.t(target.kind === 'folder' ? 'share:removeFolderDetail' : 'share:removeDetail'),
+      confirmLabel: i18n.t('share:remove'),
+      danger: true,
+    }));
+  if (isAgreed) await attempt(() => target.remove(person));
+}
+
+export async function stopSharing(boardId: string, people: readonly SharePerson[]): Promise<void> {
+  const count = people.filter(({ standing }) => standing === 'member').length;
+  const isAgreed = await confirm({
+    title: i18n.t('share:stop.question'),
+    message: count ? i18n.t('share:stop.detailPeople', { count }) : i18n.t('share:stop.detail'),
+    confirmLabel: i18n.t('share:stop.confirm'),
+    danger: true,
+  });
+  if (isAgreed) await boardSharing.unshare(boardId);
+}
+
+export async function leaveProject({ id, name }: Pick<BoardRecord, 'id' | 'name'>): Promise<void> {
+  await i18n.loadNamespaces('share');
+  const isAgreed = await confirm({
+    title: i18n.t('share:leave.question', { name }),
+    message: i18n.t('share:leave.detail'),
+    confirmLabel: i18n.t('share:leave.confirm'),
+    danger: true,
+  });
+  if (!isAgreed) return;
+  const isGone = await attempt(() => boardSharing.leave(id), i18n.t('share:leave.failed'));
+  if (isGone) await putAway([id], i18n.t('share:leave.done', { name }));
+}
+
+/** With the project by which it is known: its own name is not shown to its members. */
+export async function leaveFolder(membership: FolderMembership, name: string): Promise<void> {
+  const isAgreed = await confirm({
+    title: i18n.t('share:leaveFolder.question', { name }),
+    message: i18n.t('share:leaveFolder.detail'),
+    confirmLabel: i18n.t('share:leave.confirm'),
+    danger: true,
+  });
+  if (!isAgreed) return;
+  await attempt(async () => {
+    const boardIds = await boardSharing.leaveFolder(membership);
+    await putAway(boardIds, i18n.t('share:leaveFolder.done'));
+  }, i18n.t('share:leaveFolder.failed'));
+}
+
+async function putAway(boardIds: readonly string[], message: string): Promise<void> {
+  closeShareDialog();
+  for (const id of boardIds) {
+    await closeBoardTab(id);
+    projects.removeBoard(id);
+  }
+  addToast({ message });
+}
+
+async function attempt(task: () => Promise<void>, title?: string): Promise<boolean> {
+  try {
+    await task();
+    return true;
+  } catch (error) {
+    console.warn('[share] a change failed:', messageOf(error));
+    const reason = REFUSALS.find((code) => code === codeOf(error)) ?? 'other';
+    const message = i18n.t(`share:refused.${reason}`);
+    addToast({ type: 'error', ...(title && { title }), message, replaceKey: 'share-failed' });
+    return false;
+  }
+}
