@@ -1,21 +1,197 @@
-import type { Unbuilt } from './form.ts';
+/** The VR builder: tours on this computer, their copies in the cloud, and the files that they show. */
+import type {
+  VrDroppedGlobalOptionSet,
+  VrFloorplanImageRef,
+  VrImageRef,
+  VrMediaAssetRef,
+  VrProject,
+  VrScene,
+} from '../vr/model.ts';
+import type { Call, Unbuilt } from './form.ts';
+
+/** `error` is a code, or the words of the system where it failed. */
+export interface VrFailure {
+  success: false;
+  error: string;
+}
+
+export type VrReply<Payload extends object> = ({ success: true } & Payload) | VrFailure;
+
+/** One row of the project list. */
+export interface VrProjectListEntry {
+  id: string;
+  title: string;
+  /** Ask for its picture with `vr-builder:get-asset-url`. Null also for a tour that is only in the cloud. */
+  thumbnailAssetId: string | null;
+  updatedAt: string | null;
+  createdAt: string | null;
+  sceneCount: number;
+  status: string;
+}
+
+/** The tour of a team, as its organisation lists it. Open it with `organizationId` and `projectId`. */
+export interface VrTeamProjectListEntry extends VrProjectListEntry {
+  organizationId: string;
+  projectId: string;
+  /** Who is editing it now. */
+  editor: VrSourceEditor | null;
+}
+
+export interface VrSourceEditor {
+  userId: string;
+  displayName: string | null;
+  email: string | null;
+}
+
+/** Sync state of the open tour and its cloud copy. */
+export interface VrSourceStatus {
+  projectId: string;
+  /** Of the cloud copy that the tour was last read from or saved as. */
+  revision: number;
+  /** Saves are refused. `error` says why, where there is a reason besides somebody else's editing. */
+  readOnly: boolean;
+  /** There are edits that the cloud copy does not have yet. */
+  dirty: boolean;
+  saving: boolean;
+  error: string | null;
+}
+
+export interface VrTeamSourceStatus extends VrSourceStatus {
+  /** End of the edit lease. */
+  expiresAt: string | null;
+  /** Files of the running save; null before and after the uploads. */
+  transfer: { completed: number; total: number } | null;
+  /** Who holds the edit lease, where somebody else does. */
+  editor: VrSourceEditor | null;
+}
+
+export type VrPersonalSourceStatus = VrSourceStatus;
+
+/** Answers about a tour that has a cloud copy carry its status beside their own fields. */
+type WithStatus<Payload extends object> = Payload & Partial<VrTeamSourceStatus>;
+
+interface OfVrProject {
+  projectId: string;
+}
+
+/** A file, as its bytes or as the path that a dialog of this program answered. */
+type VrFileInput = { fileBytesOrPath: string | Uint8Array; fileName?: string };
+
+export type VrMediaKind = 'image' | 'video' | 'floorplan';
+
+interface StoredMedia {
+  kind: VrMediaKind;
+  mediaType: 'image' | 'video';
+}
+
+export interface VrImportedMedia extends VrMediaAssetRef, StoredMedia {}
+
+export interface VrImportedFloorplan extends VrFloorplanImageRef, StoredMedia {
+  originalWidth: number;
+  originalHeight: number;
+  downscaled: boolean;
+}
+
+interface VrPixelSize {
+  width: number;
+  height: number;
+}
+
+export interface VrFloorplanResize {
+  /** The picture was larger than plans are kept. */
+  resized: boolean;
+  originalDimensions: VrPixelSize;
+  resultDimensions: VrPixelSize;
+  floorplanResize: VrPixelSize & { resized: boolean; originalWidth: number; originalHeight: number; maxEdge: number };
+}
+
+/** `gcCleanupDeferred`: files that the tour no longer shows are looked for at a later start. */
+type Written<Payload extends object> = Payload & { gcCleanupDeferred: boolean };
 
 export interface VrBuilderCalls {
-  'vr-builder:open-window': Unbuilt;
-  'vr-builder:create-project': Unbuilt;
-  'vr-builder:load-project': Unbuilt;
-  'vr-builder:save-config': Unbuilt;
-  'vr-builder:team-source': Unbuilt;
-  'vr-builder:list-projects': Unbuilt;
-  'vr-builder:delete-project': Unbuilt;
-  'vr-builder:duplicate-project': Unbuilt;
-  'vr-builder:import-panorama': Unbuilt;
-  'vr-builder:import-project-as-type': Unbuilt;
-  'vr-builder:import-media': Unbuilt;
+  'vr-builder:open-window': Call<
+    undefined,
+    { ok: true; reused: boolean } | { ok: false; error: string } | (VrFailure & { ok?: undefined })
+  >;
+  /** Without `persist` the tour is first written by its first save. */
+  'vr-builder:create-project': Call<
+    { title: string; persist?: boolean; organizationId?: string },
+    VrReply<WithStatus<{ project: VrProject }>>
+  >;
+  /**
+   * Opens a tour in the builder, and first saves the cloud copy of the one that was open. With `background` it is only
+   * read. `discardLocalChanges` takes the team's copy in place of edits that can't be saved any more.
+   */
+  'vr-builder:load-project': Call<
+    OfVrProject & {
+      background?: boolean;
+      organizationId?: string;
+      readOnly?: boolean;
+      discardLocalChanges?: boolean;
+    },
+    VrReply<WithStatus<{ project: VrProject }>>
+  >;
+  'vr-builder:save-config': Call<{ project: VrProject }, VrReply<Written<{ project: VrProject }>>>;
+  /** "reopen" drops the local edits of a team's tour, so it needs `discardLocalChanges`. */
+  'vr-builder:team-source': Call<
+    OfVrProject & {
+      action: 'reopen' | 'status' | 'flush' | 'release' | 'heartbeat';
+      discardLocalChanges?: boolean;
+    },
+    VrReply<WithStatus<{ project?: VrProject; released?: true; status: Partial<VrTeamSourceStatus> }>>
+  >;
+  'vr-builder:list-projects': Call<
+    { organizationId?: string } | undefined,
+    VrReply<{ projects: (VrProjectListEntry | VrTeamProjectListEntry)[] }>
+  >;
+  /** With `checkOnly` nothing is deleted: the answer says whether the tour is published now. */
+  'vr-builder:delete-project': Call<
+    OfVrProject & { organizationId?: string; checkOnly?: boolean },
+    VrReply<{
+      published?: boolean;
+      projectId?: string;
+      deleted?: boolean;
+      gcCleanupDeferred?: boolean;
+      /** Of a team's tour: the id that it had on this computer. */
+      localProjectId?: string;
+    }>
+  >;
+  'vr-builder:duplicate-project': Call<
+    OfVrProject & { organizationId?: string },
+    VrReply<WithStatus<{ project: VrProject; assetCount?: number }>>
+  >;
+  /** The project is not written: put the scene into it and save. */
+  'vr-builder:import-panorama': Call<
+    OfVrProject & VrFileInput & { sceneId?: string; sceneName?: string; typeId?: string },
+    VrReply<{ asset: VrImageRef; scene: VrScene }>
+  >;
+  /** Adds another tour as a new type of the given one, and saves it. */
+  'vr-builder:import-project-as-type': Call<
+    { project: VrProject; sourceProjectId: string },
+    VrReply<
+      Written<{ project: VrProject; typeId: string; sceneCount: number; skippedSets: VrDroppedGlobalOptionSet[] }>
+    >
+  >;
+  'vr-builder:import-media': Call<
+    OfVrProject & VrFileInput & { kind: VrMediaKind },
+    VrReply<{ asset: VrImportedMedia } | ({ asset: VrImportedFloorplan } & VrFloorplanResize)>
+  >;
   'vr-builder:export-zip': Unbuilt;
   'vr-builder:export-vrproj': Unbuilt;
   'vr-builder:import-vrproj': Unbuilt;
-  'vr-builder:get-asset-url': Unbuilt;
+  /** The bytes themselves: make an address of them, and release it when nothing shows it any more. */
+  'vr-builder:get-asset-url': Call<
+    { assetId: string } | string,
+    VrReply<{
+      assetId: string;
+      /** With its dot. */
+      ext: string | null;
+      mimeType: string;
+      contentType: string;
+      size: number;
+      buffer: Uint8Array;
+    }>
+  >;
   'vr-builder:publish-v2-capability': Unbuilt;
   'vr-builder:publish-v2-start': Unbuilt;
   'vr-builder:publish-v2-cancel': Unbuilt;
@@ -31,10 +207,19 @@ export interface VrBuilderCalls {
 }
 
 export interface VrBuilderMessages {
+  /** `success` only when everything that the builder had to save is saved. */
   'vr-builder:flush-autosave-response': { requestId: string; success: boolean; error?: string };
 }
 
+export interface VrPublishProgress {
+  stage: 'preparing' | 'uploading' | 'finalizing' | 'completed' | 'recovering';
+  percent: number;
+  completed: number;
+  total: number;
+}
+
 export interface VrBuilderEvents {
-  'vr-builder:publish-v2-progress': unknown;
+  'vr-builder:publish-v2-progress': VrPublishProgress;
+  /** The window closes once the page has answered; without an answer it stays open. */
   'vr-builder:flush-autosave-request': { requestId: string; reason: 'before-quit' };
 }
