@@ -18,6 +18,7 @@ export const PATHS = Object.freeze({
   MODEL_DIR: () => userData('models'),
   DB_DIR: () => userData('tarvexboard'),
   DB_PATH: () => userData('tarvexboard', 'tarvex.db'),
+  DRAWING_DIR: () => userData('drawing-projects'),
   HISTORY_DIR: () => userData('tarvexboard', 'history'),
   LIBRARY_DIR: () => userData('library'),
   LIBRARY_ASSETS: () => userData('library', 'assets'),

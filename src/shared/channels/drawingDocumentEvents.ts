@@ -1,3 +1,5 @@
+import type { DrawingServerStatus } from '../drawing/serverStatus.ts';
+
 export interface DrawingDocumentEvents {
-  'drawing-document:server-status-changed': unknown;
+  'drawing-document:server-status-changed': DrawingServerStatus;
 }
