@@ -74,7 +74,7 @@ test('a page is written from a board, survives a kill, and is taken over by a se
   await first.kill();
   await cloud.clearFaults();
   // However long the next start takes.
-  await cloud.sql("update api.page_edit_leases set expires_at = now() + interval '1 hour'");
+  await cloud.sql("update api.edit_leases set expires_at = now() + interval '1 hour'");
 
   const [again, reopened] = await start(first.profile);
   await reopened.evaluate((hash) => {
@@ -82,7 +82,7 @@ test('a page is written from a board, survives a kill, and is taken over by a se
   }, address);
   await reopened.getByText('이 페이지를 다른 곳에서 열어 두었어요').waitFor();
   // The lease of the killed program runs out by itself, within a minute.
-  await cloud.sql('update api.page_edit_leases set expires_at = now()');
+  await cloud.sql('update api.edit_leases set expires_at = now()');
   await button(reopened, '편집 마치기').waitFor(PATIENCE);
   await words(reopened).getByText('천장고 2,380mm, 커튼 박스 새로 만들기').waitFor();
   await reopened.getByText('저장됨').waitFor();

@@ -52,7 +52,7 @@ function windowOf(account: TestAccount, pageId: string, token = '') {
 
 const newPageId = () => `page_${randomUUID()}`;
 const runOut = (pageId: string) =>
-  cloud.backEnd.database.sql("update api.page_edit_leases set expires_at = now() - interval '1 s' where page_id = $1", [
+  cloud.backEnd.database.sql("update api.edit_leases set expires_at = now() - interval '1 s' where item_id = $1", [
     pageId,
   ]);
 

@@ -8,6 +8,8 @@ language sql stable set search_path = public as $$
     select json_build_array(thumbnail_asset_id, planning_json) from boards where id = p_board_id and p_canvas_id is null
     union all
     select content from pages where board_id = p_board_id and deleted_at is null and p_canvas_id is null
+    union all
+    select to_json(media_asset_ids) from api.drawing_documents where board_id = p_board_id and deleted_at is null and p_canvas_id is null
   )
   select distinct asset_id from api.asset_objects
   where owner_user_id in (select internal.board_contributors(p_board_id))
@@ -78,6 +80,7 @@ begin
     from board_canvases where board_id = p_source_board_id and deleted_at is null
   ) as source;
   perform internal.copy_pages(p_source_board_id, v_copy);
+  perform internal.copy_drawings(p_source_board_id, v_copy);
   perform internal.settle_board_references(v_copy.id);
   perform internal.recount_folder(v_copy.project_id);
   return internal.copy_answer(v_copy, false);

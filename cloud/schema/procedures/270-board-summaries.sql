@@ -79,10 +79,12 @@ begin
     from counted group by id;
 end $$;
 
--- Of the documents that a row can hold, this cloud keeps only pages.
 create function internal.count_documents(p_board_id text) returns jsonb language sql stable set search_path = public as $$
-  select jsonb_build_object('pages', count(*), 'sheets', 0, 'slides', 0, 'office', 0)
-  from pages where board_id = p_board_id and deleted_at is null
+  select jsonb_build_object(
+    'pages', (select count(*) from pages where board_id = p_board_id and deleted_at is null),
+    'sheets', 0,
+    'slides', (select count(*) from api.drawing_documents where board_id = p_board_id and deleted_at is null),
+    'office', 0)
 $$;
 
 create function read_board_list_summaries(p_board_ids text[], p_from date, p_utc_offset_minutes integer)

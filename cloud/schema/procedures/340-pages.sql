@@ -10,10 +10,6 @@ create policy order_of_editable_boards on pages for update to authenticated
 grant select, insert, update on account_business_profiles to authenticated;
 create policy own_business_profile on account_business_profiles to authenticated using (user_id = (select auth.uid()));
 
-create function internal.page_refusal(p_code text) returns jsonb language sql immutable as $$
-  select jsonb_build_object('success', false, 'error', p_code)
-$$;
-
 -- The page, locked, or why this account may not change it.
 create function internal.page_for_editing(p_page_id text, out refusal text, out page pages)
 language plpgsql set search_path = public as $$
@@ -27,64 +23,29 @@ begin
     when not internal.may_edit_board(page.board_id, v_account) then 'page_edit_forbidden' end;
 end $$;
 
-create function internal.live_page_lease(p_page_id text) returns api.page_edit_leases language sql stable as $$
-  select * from api.page_edit_leases where page_id = p_page_id and expires_at > clock_timestamp()
-$$;
-
--- What a program learns of a lease. Only its holder ever gets the token.
-create function internal.lease_answer(p_lease api.page_edit_leases, p_holder uuid) returns jsonb language sql stable as $$
-  select jsonb_build_object('success', true, 'granted', mine, 'locked', p_lease.page_id is not null and not mine,
-    'heldByCurrentUser', coalesce(p_lease.user_id = auth.uid(), false), 'generation', p_lease.generation,
-    'expiresAt', p_lease.expires_at)
-  from (select coalesce(p_lease.holder_session_id = p_holder and p_lease.user_id = auth.uid(), false) as mine) as holder
-$$;
-
--- A window that asks again keeps its token, so that a save which is on its way stays good.
-create function internal.take_page_lease(p_page_id text, p_holder uuid) returns jsonb language plpgsql as $$
-declare
-  v_lease api.page_edit_leases := internal.live_page_lease(p_page_id);
-begin
-  if v_lease.page_id is not null and (v_lease.holder_session_id <> p_holder or v_lease.user_id <> auth.uid()) then
-    return internal.lease_answer(v_lease, p_holder) || '{"error": "page_edit_locked"}';
-  end if;
-  insert into api.page_edit_leases as l (page_id, user_id, holder_session_id, lease_token, generation, expires_at)
-  values (p_page_id, auth.uid(), p_holder, replace(gen_random_uuid() || '' || gen_random_uuid(), '-', ''), 1,
-    clock_timestamp() + interval '60 seconds')
-  on conflict (page_id) do update set user_id = excluded.user_id, holder_session_id = excluded.holder_session_id,
-    lease_token = coalesce(v_lease.lease_token, excluded.lease_token),
-    generation = l.generation + (v_lease.page_id is null)::integer, expires_at = excluded.expires_at
-  returning * into v_lease;
-  return internal.lease_answer(v_lease, p_holder) || jsonb_build_object('leaseToken', v_lease.lease_token);
-end $$;
-
-create function internal.holds_page_lease(p_page_id text, p_holder uuid, p_token text) returns boolean language sql stable as $$
-  select coalesce(user_id = auth.uid() and holder_session_id = p_holder and lease_token = p_token, false)
-  from internal.live_page_lease(p_page_id)
-$$;
-
 create function rpc_page_edit_acquire(p_page_id text, p_holder_session_id uuid) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
   v_found record := internal.page_for_editing(p_page_id);
+  v_answer jsonb;
 begin
   if v_found.refusal is not null then
-    return internal.page_refusal(v_found.refusal);
+    return internal.refusal(v_found.refusal);
   end if;
-  return internal.take_page_lease(p_page_id, p_holder_session_id);
+  v_answer := internal.take_edit_lease(p_page_id, p_holder_session_id);
+  return v_answer || case when v_answer -> 'locked' = 'true' then '{"error": "page_edit_locked"}' else '{}' end::jsonb;
 end $$;
 
 create function rpc_page_edit_status(p_page_id text) returns jsonb
 language plpgsql stable security definer set search_path = public as $$
 declare
-  v_lease api.page_edit_leases := internal.live_page_lease(p_page_id);
+  v_lease api.edit_leases := internal.live_edit_lease(p_page_id);
 begin
   if not exists (select from pages where id = p_page_id and deleted_at is null
     and internal.signed_in_account() in (select internal.board_people(board_id))) then
-    return internal.page_refusal('page_not_found');
+    return internal.refusal('page_not_found');
   end if;
-  return internal.lease_answer(v_lease, null) || coalesce((
-    select jsonb_build_object('holderDisplayName', p.display_name, 'holderEmail', u.email, 'holderAvatarSourceUrl', p.avatar_source_url)
-    from auth.users u left join profiles p on p.id = u.id where u.id = v_lease.user_id), '{}');
+  return internal.edit_lease_answer(v_lease, null) || internal.edit_lease_holder(v_lease);
 end $$;
 
 create function rpc_page_edit_renew(p_page_id text, p_holder_session_id uuid, p_lease_token text) returns jsonb
@@ -93,20 +54,17 @@ declare
   v_found record := internal.page_for_editing(p_page_id);
 begin
   if v_found.refusal is not null then
-    return internal.page_refusal(v_found.refusal);
-  elsif not internal.holds_page_lease(p_page_id, p_holder_session_id, p_lease_token) then
-    return internal.page_refusal('page_edit_lease_lost');
+    return internal.refusal(v_found.refusal);
+  elsif not internal.holds_edit_lease(p_page_id, p_holder_session_id, p_lease_token) then
+    return internal.refusal('page_edit_lease_lost');
   end if;
-  return internal.take_page_lease(p_page_id, p_holder_session_id) - 'leaseToken';
+  return internal.take_edit_lease(p_page_id, p_holder_session_id) - 'leaseToken';
 end $$;
 
 create function rpc_page_edit_release(p_page_id text, p_holder_session_id uuid, p_lease_token text) returns jsonb
-language plpgsql security definer set search_path = public as $$
-begin
-  delete from api.page_edit_leases
-  where page_id = p_page_id and internal.holds_page_lease(p_page_id, p_holder_session_id, p_lease_token);
-  return jsonb_build_object('success', true, 'released', found);
-end $$;
+language sql security definer set search_path = public as $$
+  select internal.release_edit_lease(p_page_id, p_holder_session_id, p_lease_token)
+$$;
 
 -- Which pictures a page shows. Who sees the board may then load them.
 create function internal.note_page_pictures(p_page pages) returns void language sql set search_path = public as $$
@@ -123,6 +81,7 @@ begin
   return null;
 end $$;
 create trigger forget_pictures after delete on pages for each row execute function internal.forget_page_pictures();
+create trigger forget_edit_lease after delete on pages for each row execute function internal.forget_edit_lease();
 
 create function internal.next_page_place(p_board_id text) returns integer language sql stable set search_path = public as $$
   select coalesce(max(sort_order) + 1, 0) from pages where board_id = p_board_id and deleted_at is null
@@ -153,12 +112,12 @@ declare
 begin
   select * into v_board from boards where id = p_board_id and deleted_at is null for share;
   if not found or not internal.may_edit_board(p_board_id, v_account) then
-    return internal.page_refusal('page_edit_forbidden');
+    return internal.refusal('page_edit_forbidden');
   end if;
   insert into pages (id, board_id, user_id, title, content, sort_order)
   values (p_page_id, p_board_id, v_board.user_id, p_title, p_content, internal.next_page_place(p_board_id)) returning * into v_page;
   perform internal.note_page_pictures(v_page);
-  return json_build_object('success', true, 'page', v_page, 'lease', internal.take_page_lease(p_page_id, p_holder_session_id));
+  return json_build_object('success', true, 'page', v_page, 'lease', internal.take_edit_lease(p_page_id, p_holder_session_id));
 end $$;
 
 create function rpc_page_mutate_locked(p_page_id text, p_holder_session_id uuid, p_lease_token text, p_operation text, p_value json,
@@ -168,11 +127,11 @@ declare
   v_page pages := v_found.page;
 begin
   if v_found.refusal is not null then
-    return internal.page_refusal(v_found.refusal);
-  elsif not internal.holds_page_lease(p_page_id, p_holder_session_id, p_lease_token) then
-    return internal.page_refusal('page_edit_lease_lost');
+    return internal.refusal(v_found.refusal);
+  elsif not internal.holds_edit_lease(p_page_id, p_holder_session_id, p_lease_token) then
+    return internal.refusal('page_edit_lease_lost');
   elsif p_operation = 'content' and v_page.revision is distinct from p_expected_revision then
-    return internal.page_refusal('page_revision_conflict');
+    return internal.refusal('page_revision_conflict');
   end if;
   case p_operation
     when 'title' then v_page.title := p_value #>> '{}';
@@ -181,7 +140,7 @@ begin
       v_page.content := p_value;
       v_page.revision := v_page.revision + 1;
     when 'soft_delete' then v_page.deleted_at := now();
-    else return internal.page_refusal('page_operation_invalid');
+    else return internal.refusal('page_operation_invalid');
   end case;
   update pages set title = v_page.title, icon = v_page.icon, content = v_page.content, revision = v_page.revision,
     deleted_at = v_page.deleted_at, updated_at = clock_timestamp()
@@ -190,70 +149,43 @@ begin
     perform internal.note_page_pictures(v_page);
   end if;
   if p_operation = 'soft_delete' then
-    delete from api.page_edit_leases where page_id = p_page_id;
+    delete from api.edit_leases where item_id = p_page_id;
   end if;
   return json_build_object('success', true, 'page', v_page);
 end $$;
 
--- A copy stands on the same row, or on another one of the same owner. Its pictures are only named once more, so they must
--- lie where that row can read them.
-create function rpc_board_item_copy(p_kind text, p_item_id text, p_target_board_id text, p_title text) returns jsonb
-language plpgsql security definer set search_path = public as $$
+-- Its pictures are only named once more, so they must lie where the other row can read them.
+create function internal.copy_page(p_page_id text, p_target_board_id text, p_title text) returns jsonb
+language plpgsql set search_path = public as $$
 declare
-  v_found record := internal.page_for_editing(p_item_id);
+  v_found record := internal.page_for_editing(p_page_id);
   v_source pages := v_found.page;
-  v_target boards;
+  v_target boards := internal.board_for_copy(v_source.board_id, p_target_board_id);
   v_page pages;
 begin
-  if p_kind is distinct from 'page' or v_found.refusal is not null then
-    return internal.page_refusal(coalesce(v_found.refusal, 'page_not_found'));
-  end if;
-  select * into v_target from boards
-  where id = p_target_board_id and deleted_at is null and (id = v_source.board_id or user_id = v_source.user_id) for share;
-  if not found or not internal.may_edit_board(v_target.id, internal.signed_in_account()) then
-    return internal.page_refusal('page_edit_forbidden');
-  end if;
-  if exists (
-    select asset_id from api.asset_objects where owner_user_id in (select internal.board_contributors(v_source.board_id))
-      and asset_id in (select internal.asset_ids_in(v_source.content))
-    except select asset_id from api.asset_objects where owner_user_id in (select internal.board_contributors(v_target.id))) then
-    return internal.page_refusal('item_copy_foreign_assets');
+  if v_found.refusal is not null or v_target.id is null then
+    return internal.refusal(coalesce(v_found.refusal, 'page_edit_forbidden'));
+  elsif internal.leaves_pictures_behind(array(select internal.asset_ids_in(v_source.content)), v_source.board_id, v_target.id) then
+    return internal.refusal('item_copy_foreign_assets');
   end if;
   insert into pages (id, board_id, user_id, title, icon, content, sort_order)
   values ('page_' || gen_random_uuid(), v_target.id, v_target.user_id, coalesce(p_title, v_source.title), v_source.icon,
     v_source.content, internal.next_page_place(v_target.id))
   returning * into v_page;
   perform internal.note_page_pictures(v_page);
-  return jsonb_build_object('success', true, 'id', v_page.id, 'boardId', v_page.board_id, 'title', v_page.title,
-    'teamBoard', v_page.user_id is null);
+  return internal.copied_item(v_page.id, v_target, v_page.title);
 end $$;
 
--- Items that are in the trash of a row for 30 days.
-create function rpc_board_item_trash_list(p_board_ids text[]) returns jsonb
-language sql stable security definer set search_path = public as $$
-  select jsonb_build_object('success', true, 'items', coalesce(jsonb_agg(jsonb_build_object(
-    'kind', 'page', 'id', p.id, 'boardId', p.board_id, 'title', p.title, 'deletedAt', p.deleted_at,
-    'restoreUntil', p.deleted_at + interval '30 days', 'teamBoard', p.user_id is null) order by p.deleted_at desc), '[]'))
-  from pages p join boards b on b.id = p.board_id and b.deleted_at is null
-  where p.board_id = any(p_board_ids) and p.deleted_at > now() - interval '30 days'
-    and internal.may_edit_board(p.board_id, internal.signed_in_account())
-$$;
-
-create function rpc_board_item_restore(p_kind text, p_item_id text) returns jsonb
-language plpgsql security definer set search_path = public as $$
+create function internal.restore_page(p_page_id text) returns boolean language plpgsql set search_path = public as $$
 declare
   v_page pages;
 begin
-  update pages p set deleted_at = null, sort_order = internal.next_page_place(board_id), updated_at = clock_timestamp()
-  where p_kind = 'page' and id = p_item_id and deleted_at > now() - interval '30 days'
-    and exists (select from boards b where b.id = p.board_id and b.deleted_at is null)
-    and internal.may_edit_board(board_id, internal.signed_in_account())
-  returning * into v_page;
-  if not found then
-    return internal.page_refusal('item_not_in_trash');
+  update pages set deleted_at = null, sort_order = internal.next_page_place(board_id), updated_at = clock_timestamp()
+  where id = p_page_id and internal.is_restorable(board_id, deleted_at) returning * into v_page;
+  if found then
+    perform internal.note_page_pictures(v_page);
   end if;
-  perform internal.note_page_pictures(v_page);
-  return '{"success": true}';
+  return v_page.id is not null;
 end $$;
 
 create function rpc_note_card_pending_placements(p_board_id text, p_session_id uuid) returns jsonb
@@ -262,7 +194,7 @@ declare
   v_notes jsonb;
 begin
   if not internal.may_edit_board(p_board_id, internal.signed_in_account()) then
-    return internal.page_refusal('board_not_found');
+    return internal.refusal('board_not_found');
   end if;
   with listed as (
     update api.waiting_notes w set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'

@@ -1,0 +1,63 @@
+-- Pages, slides and sheets are edited by one window at a time. It holds a lease, which it renews while it writes; an abandoned
+-- lease expires.
+
+create function internal.refusal(p_code text) returns jsonb language sql immutable as $$
+  select jsonb_build_object('success', false, 'error', p_code)
+$$;
+
+create function internal.live_edit_lease(p_item_id text) returns api.edit_leases language sql stable as $$
+  select * from api.edit_leases where item_id = p_item_id and expires_at > clock_timestamp()
+$$;
+
+-- What a program learns of a lease. Only its holder ever gets the token.
+create function internal.edit_lease_answer(p_lease api.edit_leases, p_holder uuid) returns jsonb language sql stable as $$
+  select jsonb_build_object('success', true, 'granted', mine, 'locked', p_lease.item_id is not null and not mine,
+    'heldByCurrentUser', coalesce(p_lease.user_id = auth.uid(), false), 'generation', p_lease.generation,
+    'expiresAt', p_lease.expires_at)
+  from (select coalesce(p_lease.holder_session_id = p_holder and p_lease.user_id = auth.uid(), false) as mine) as holder
+$$;
+
+-- Who holds the lease, for the others who wait for it.
+create function internal.edit_lease_holder(p_lease api.edit_leases) returns jsonb language sql stable set search_path = public as $$
+  select coalesce((
+    select jsonb_build_object('holderDisplayName', p.display_name, 'holderEmail', u.email, 'holderAvatarSourceUrl', p.avatar_source_url)
+    from auth.users u left join profiles p on p.id = u.id where u.id = p_lease.user_id), '{}')
+$$;
+
+-- A window that asks again keeps its token, so that a save which is on its way stays good.
+create function internal.take_edit_lease(p_item_id text, p_holder uuid, p_lifetime interval default '60 seconds') returns jsonb
+language plpgsql as $$
+declare
+  v_lease api.edit_leases := internal.live_edit_lease(p_item_id);
+begin
+  if v_lease.item_id is not null and (v_lease.holder_session_id <> p_holder or v_lease.user_id <> auth.uid()) then
+    return internal.edit_lease_answer(v_lease, p_holder);
+  end if;
+  insert into api.edit_leases as l (item_id, user_id, holder_session_id, lease_token, generation, expires_at)
+  values (p_item_id, auth.uid(), p_holder, replace(gen_random_uuid() || '' || gen_random_uuid(), '-', ''), 1,
+    clock_timestamp() + p_lifetime)
+  on conflict (item_id) do update set user_id = excluded.user_id, holder_session_id = excluded.holder_session_id,
+    lease_token = coalesce(v_lease.lease_token, excluded.lease_token),
+    generation = l.generation + (v_lease.item_id is null)::integer, expires_at = excluded.expires_at
+  returning * into v_lease;
+  return internal.edit_lease_answer(v_lease, p_holder) || jsonb_build_object('leaseToken', v_lease.lease_token);
+end $$;
+
+create function internal.holds_edit_lease(p_item_id text, p_holder uuid, p_token text) returns boolean language sql stable as $$
+  select coalesce(user_id = auth.uid() and holder_session_id = p_holder and lease_token = p_token, false)
+  from internal.live_edit_lease(p_item_id)
+$$;
+
+-- Also for a holder who has lost the right to edit: the others should not have to wait for the lease to expire.
+create function internal.release_edit_lease(p_item_id text, p_holder uuid, p_token text) returns jsonb language plpgsql as $$
+begin
+  delete from api.edit_leases where item_id = p_item_id and internal.holds_edit_lease(p_item_id, p_holder, p_token);
+  return jsonb_build_object('success', true, 'released', found);
+end $$;
+
+-- For tables of such items: `after delete … execute function internal.forget_edit_lease()`.
+create function internal.forget_edit_lease() returns trigger language plpgsql security definer as $$
+begin
+  delete from api.edit_leases where item_id = old.id;
+  return null;
+end $$;

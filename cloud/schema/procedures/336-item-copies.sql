@@ -1,0 +1,49 @@
+-- What copies and the trash of all board items (pages, slides and sheets) have in common.
+
+create function internal.owning_organization(p_board_id text) returns text language sql stable set search_path = public as $$
+  select w.org_id from boards b join projects_v2 w on w.id = b.real_project_id where b.id = p_board_id
+$$;
+
+-- The given pictures that lie where the row can read them: with the people who work on it, or with its team.
+create function internal.pictures_within_reach(p_asset_ids text[], p_board_id text) returns setof text
+language sql stable set search_path = public as $$
+  select distinct asset_id from api.asset_objects
+  where asset_id = any(p_asset_ids) and case
+    when internal.owning_organization(p_board_id) is null then owner_user_id in (select internal.board_contributors(p_board_id))
+    else owner_organization_id = internal.owning_organization(p_board_id) end
+$$;
+
+create function internal.leaves_pictures_behind(p_asset_ids text[], p_from_board_id text, p_to_board_id text) returns boolean
+language sql stable as $$
+  select exists (select internal.pictures_within_reach(p_asset_ids, p_from_board_id)
+    except select internal.pictures_within_reach(p_asset_ids, p_to_board_id))
+$$;
+
+-- Items are copied on their row, or to another one of the same person or team. An empty answer means that this account may
+-- not put the copy there.
+create function internal.board_for_copy(p_from_board_id text, p_to_board_id text) returns boards
+language plpgsql set search_path = public as $$
+declare
+  v_source boards;
+  v_target boards;
+begin
+  select * into v_source from boards where id = p_from_board_id;
+  select * into v_target from boards where id = p_to_board_id and deleted_at is null for share;
+  if internal.may_edit_board(v_target.id, internal.signed_in_account()) and (v_target.id = v_source.id
+    or v_target.user_id = v_source.user_id
+    or internal.owning_organization(v_target.id) = internal.owning_organization(v_source.id)) then
+    return v_target;
+  end if;
+  return null;
+end $$;
+
+create function internal.copied_item(p_id text, p_board boards, p_title text) returns jsonb language sql immutable as $$
+  select jsonb_build_object('success', true, 'id', p_id, 'boardId', p_board.id, 'title', p_title, 'teamBoard', p_board.user_id is null)
+$$;
+
+-- An item is restorable for 30 days, by those who may edit its row.
+create function internal.is_restorable(p_board_id text, p_deleted_at timestamptz) returns boolean
+language sql stable set search_path = public as $$
+  select p_deleted_at > now() - interval '30 days' and internal.may_edit_board(p_board_id, internal.signed_in_account())
+    and exists (select from boards where id = p_board_id and deleted_at is null)
+$$;

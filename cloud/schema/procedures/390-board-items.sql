@@ -1,0 +1,30 @@
+-- Copies and the trash of board items, for every kind of them.
+
+create function rpc_board_item_copy(p_kind text, p_item_id text, p_target_board_id text, p_title text) returns jsonb
+language sql security definer set search_path = public as $$
+  select case p_kind
+    when 'page' then internal.copy_page(p_item_id, p_target_board_id, p_title)
+    when 'slides' then internal.copy_drawing(p_item_id, p_target_board_id, p_title)
+    else internal.refusal('item_copy_input_invalid') end
+$$;
+
+create function rpc_board_item_restore(p_kind text, p_item_id text) returns jsonb
+language sql security definer set search_path = public as $$
+  select case when case p_kind
+    when 'page' then internal.restore_page(p_item_id)
+    when 'slides' then internal.restore_drawing(p_item_id) end
+  then '{"success": true}' else internal.refusal('item_not_in_trash') end
+$$;
+
+create function rpc_board_item_trash_list(p_board_ids text[]) returns jsonb
+language sql stable security definer set search_path = public as $$
+  select jsonb_build_object('success', true, 'items', coalesce(jsonb_agg(jsonb_build_object(
+    'kind', i.kind, 'id', i.id, 'boardId', i.board_id, 'title', i.title, 'deletedAt', i.deleted_at,
+    'restoreUntil', i.deleted_at + interval '30 days', 'teamBoard', b.user_id is null) order by i.deleted_at desc), '[]'))
+  from boards b join (
+    select 'page' as kind, id, board_id, title, deleted_at from pages
+    union all
+    select 'slides', id, board_id, title, deleted_at from api.drawing_documents
+  ) as i on i.board_id = b.id
+  where b.id = any(p_board_ids) and internal.is_restorable(b.id, i.deleted_at)
+$$;
