@@ -1,7 +1,8 @@
 /** Letting other people into a board: who may come in, how they are asked, and how a board becomes one for several. */
 import type { BoardSharingMode } from '../board/boardSharingMode.ts';
 import type { Call } from './form.ts';
-import type { OfKnownAccount, OpenCall, ProjectRefusal } from './projectAnswers.ts';
+import type { OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
+import type { TeamExternalEditorCalls } from './teamExternalEditors.ts';
 
 export type Shared<Answer> = ({ success: true } & Answer) | ProjectRefusal;
 
@@ -379,7 +380,7 @@ interface OfBoard extends OfKnownAccount {
   boardId: string;
 }
 
-export interface BoardShareCalls {
+export interface BoardShareCalls extends TeamExternalEditorCalls {
   'board-share:list-inbox': Call<OfKnownAccount, Shared<{ inbox: readonly BoardShareInboxItem[] }>>;
   /** 2 to 120 characters of a name or an address. */
   'board-share:search-users': Call<
@@ -424,11 +425,6 @@ export interface BoardShareCalls {
   'board-share:solo-settle': Call<OfBoard, SoloSettleAnswer | ProjectRefusal>;
   'board-share:subscribe-invites': Call<InviteSubscription, RealtimeSubscribeResult | ProjectRefusal>;
   'board-share:unsubscribe-invites': Call<InviteSubscription, RealtimeSubscribeResult | ProjectRefusal>;
-  'board-share:team-external-list-inbox': OpenCall;
-  'board-share:team-external-list-access': OpenCall;
-  'board-share:team-external-invite': OpenCall;
-  'board-share:team-external-respond': OpenCall;
-  'board-share:team-external-revoke': OpenCall;
   'board-share:presence-summary': Call<
     OfKnownAccount & { boardIds: readonly string[] },
     BoardPresenceSummary | PresenceFailure | ProjectRefusal

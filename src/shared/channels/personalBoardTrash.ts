@@ -1,10 +1,7 @@
 import type { Call } from './form.ts';
-import type { OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
+import type { OfAccountScope, ProjectRefusal } from './projectAnswers.ts';
 
-/** The account as the page holds it: the main process counts its generations separately. */
-export interface TrashScope extends OfKnownAccount {
-  expectedAccountScope: { userId: string | null; generation: number };
-}
+export type TrashScope = OfAccountScope;
 
 export interface TrashedBoard {
   boardId: string;

@@ -57,5 +57,10 @@ export interface OfKnownAccount {
   expectedUserId: string;
 }
 
+/** The page's own account scope. The main process counts its generations separately and compares only the user. */
+export interface OfAccountScope extends OfKnownAccount {
+  expectedAccountScope: { userId: string | null; generation: number };
+}
+
 /** For channels of services that are still being built: they refine the type when they stand. */
 export type OpenCall = Call<LooseRecord | undefined, LooseRecord>;

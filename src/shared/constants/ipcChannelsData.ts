@@ -587,6 +587,7 @@ export const ipcChannelsData = {
     GUEST_PRESENCE: 'public-board-link:guest-presence',
   },
   TEAM_ORGANIZATION: {
+    CREATE_ORGANIZATION: 'team-organization:create-organization',
     CREATE_FOLDER: 'team-organization:create-folder',
     CREATE_BOARD: 'team-organization:create-board',
     RENAME_FOLDER: 'team-organization:rename-folder',

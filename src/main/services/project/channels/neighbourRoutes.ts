@@ -86,6 +86,7 @@ export const NEIGHBOUR_ROUTES = {
   'public-board-link:update': 'direct',
   'public-board-link:revoke': 'direct',
 
+  'team-organization:create-organization': 'direct',
   'team-organization:create-folder': 'direct',
   'team-organization:create-board': 'direct',
   'team-organization:rename-folder': 'direct',

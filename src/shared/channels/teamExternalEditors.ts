@@ -1,0 +1,60 @@
+/**
+ * People from outside a team who edit one of its boards. These channels belong to the group "board-share"; their answers
+ * and refusals follow the rules in `teamOrganization.ts`.
+ */
+import type { Call } from './form.ts';
+import type { OfAccountScope } from './projectAnswers.ts';
+import type { TeamAnswer } from './teamOrganization.ts';
+
+export interface TeamExternalInvitation {
+  accessId: string;
+  boardId: string;
+  boardName: string;
+  organizationName: string;
+  invitedByName: string | null;
+  createdAt: string;
+  expiresAt: string;
+}
+
+export interface TeamExternalAccess {
+  accessId: string;
+  status: 'pending' | 'active';
+  /** Null until the person has accepted. */
+  userId: string | null;
+  displayName: string | null;
+  email: string | null;
+  createdAt: string;
+  /** Null for an active editor. */
+  expiresAt: string | null;
+}
+
+interface OfAccess extends OfAccountScope {
+  accessId: string;
+  requestId: string;
+}
+
+export interface TeamExternalEditorCalls {
+  'board-share:team-external-list-inbox': Call<
+    OfAccountScope,
+    TeamAnswer<{ invitations: readonly TeamExternalInvitation[] }>
+  >;
+  'board-share:team-external-list-access': Call<
+    OfAccountScope & { boardId: string },
+    TeamAnswer<{ boardId: string; canManage: boolean; access: readonly TeamExternalAccess[] }>
+  >;
+  /** Without a request id, a second call is a second invitation, which the server refuses while the first is pending. */
+  'board-share:team-external-invite': Call<
+    OfAccountScope & { boardId: string; email: string; requestId?: string },
+    TeamAnswer<{ accessId: string; boardId: string; replay: boolean }>
+  >;
+  /** Anything but true declines. */
+  'board-share:team-external-respond': Call<
+    OfAccess & { accept: boolean },
+    TeamAnswer<{ accessId: string; boardId: string; status: 'accepted' | 'declined'; replay: boolean }>
+  >;
+  /** Ends an access or withdraws an invitation. Editors can end their own access. */
+  'board-share:team-external-revoke': Call<
+    OfAccess,
+    TeamAnswer<{ accessId: string; boardId: string; replay: boolean }>
+  >;
+}
