@@ -146,7 +146,7 @@ test('a team’s row has an empty body until its document exists, and then the n
   });
   await cloud.backEnd.database.sql(
     `insert into board_collaboration_documents (name, board_id, document_id, state, state_revision, materialized_state_revision)
-     values ('board:teamboard_1', 'teamboard_1', 'board_collab_1', '', 7, 7)`,
+     values ('board:teamboard_1:canvas:cv1_teamboard_1', 'teamboard_1', 'board_collab_1', '', 7, 7)`,
   );
   expect(await read('read_internal_team_board_detail')).toMatchObject({
     collaboration_source: 'team-collaboration-document',

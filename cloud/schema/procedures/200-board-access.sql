@@ -33,8 +33,10 @@ create function internal.board_contributors(board text) returns setof uuid langu
   select internal.board_people(board) union select member_user_id from public.board_memberships where board_id = board
 $$;
 
+-- The body of a team's row is always its collaboration documents; nobody can make such a row private.
 create function internal.sharing_mode(p_board_id text) returns text language sql stable as $$
-  select coalesce((select sharing_mode from public.board_share_settings where board_id = p_board_id), 'private')
+  select case when exists (select from public.boards where id = p_board_id and user_id is null) then 'shared'
+    else coalesce((select sharing_mode from public.board_share_settings where board_id = p_board_id), 'private') end
 $$;
 
 grant select, insert, update on projects, board_folders to authenticated;

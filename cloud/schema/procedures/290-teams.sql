@@ -1,5 +1,14 @@
 -- Clients refuse an answer with one column too many or too few, so each answer has its own list of them.
 
+-- The collaboration document of one of a row's canvases: the named one, or the first when it is not there.
+create function internal.team_document(p_board_id text, p_canvas_id text default null) returns setof board_collaboration_documents
+language sql stable security definer set search_path = public as $$
+  select d.* from (
+    select id from board_canvases where board_id = p_board_id and deleted_at is null
+    order by id = p_canvas_id desc nulls last, position, created_at, id limit 1
+  ) as c join board_collaboration_documents d on d.name = format('board:%s:canvas:%s', p_board_id, c.id)
+$$;
+
 create function list_internal_team_board_metadata()
 returns table (organization_id text, organization_name text, project_id text, project_name text, folder_id text, folder_name text,
   folder_is_default boolean, board_id text, board_name text, board_node_count integer, board_revision integer,
@@ -14,7 +23,7 @@ language sql stable security definer set search_path = public as $$
   join projects_v2 w on w.org_id = o.id
   join board_folders f on f.project_id = w.id
   left join boards b on b.board_folder_id = f.id and b.deleted_at is null and not b.home_library
-  left join board_collaboration_documents d on d.name = 'board:' || b.id
+  left join lateral internal.team_document(b.id) as d on true
   where m.user_id = auth.uid()
   order by o.created_at, w.created_at, f.is_default desc, f.created_at, b.updated_at desc
 $$;
@@ -28,7 +37,7 @@ language sql stable security definer set search_path = public as $$
     'external_editor', 'team-external-collaboration', 'team-external-collaboration', e.read_only
   from board_external_editors e
   join boards b on b.id = e.board_id and b.deleted_at is null
-  left join board_collaboration_documents d on d.name = 'board:' || b.id
+  left join lateral internal.team_document(b.id) as d on true
   where e.user_id = auth.uid() order by b.updated_at desc
 $$;
 
@@ -50,7 +59,7 @@ language sql stable security definer set search_path = public as $$
     'snapshot', told.body || jsonb_build_object('schemaVersion', 1, 'planning', b.planning_json))
     || case when p_with_canvases then jsonb_build_object('canvas_id', c.id, 'canvases', internal.canvas_list(b.id)) else '{}' end
   from boards b
-  left join board_collaboration_documents d on d.name = 'board:' || b.id and d.materialized_state_revision is not null
+  left join lateral internal.team_document(b.id, p_canvas_id) as d on d.materialized_state_revision is not null
   cross join lateral (
     select * from board_canvases where board_id = b.id and deleted_at is null
     order by id = p_canvas_id desc nulls last, position, created_at, id limit 1
