@@ -81,3 +81,55 @@ export type TeamAssetBeginAnswer =
   TeamAssetPreparedAnswer | TeamAssetVerifiedAnswer | TeamAssetTerminalAnswer | TeamAssetErrorAnswer;
 export type TeamAssetVerifyAnswer = TeamAssetVerifiedAnswer | TeamAssetTerminalAnswer | TeamAssetErrorAnswer;
 export type TeamAssetStatusAnswer = TeamAssetBeginAnswer;
+
+export interface TeamAssetReadAnswer {
+  success: true;
+  protocolVersion: 2;
+  assetId: string;
+  mimeType: TeamImageMimeType;
+  sizeBytes: number;
+  authorityKind: TeamAssetAuthorityKind;
+  organizationId: string;
+  target: TeamAssetUploadV2SignedTarget;
+}
+
+interface OperationRequest {
+  protocolVersion: 2;
+  boardId: string;
+  operationId: string;
+  finalizeRequestId: string;
+  expectedAuthorityKind: TeamAssetAuthorityKind;
+}
+
+export interface TeamAssetBeginRequest extends OperationRequest {
+  /** The asset's id. */
+  checksumSha256: string;
+  sizeBytes: number;
+  mimeType: TeamImageMimeType;
+  fileExt: TeamImageExtension;
+  reference: TeamAssetUploadV2Reference;
+}
+
+export interface TeamAssetVerifyRequest extends OperationRequest {
+  uploadId: string;
+}
+
+export interface TeamAssetStatusRequest extends TeamAssetVerifyRequest {
+  assetId: string;
+}
+
+export interface TeamAssetReadRequest {
+  protocolVersion: 2;
+  boardId: string;
+  assetId: string;
+  expectedAuthorityKind: TeamAssetAuthorityKind;
+}
+
+/** What each route of the server takes and answers. */
+export interface TeamAssetUploadV2Exchanges {
+  begin: { request: TeamAssetBeginRequest; answer: TeamAssetBeginAnswer };
+  verify: { request: TeamAssetVerifyRequest; answer: TeamAssetVerifyAnswer };
+  status: { request: TeamAssetStatusRequest; answer: TeamAssetStatusAnswer };
+  read: { request: TeamAssetReadRequest; answer: TeamAssetReadAnswer | TeamAssetErrorAnswer };
+}
+export type TeamAssetUploadV2Route = keyof TeamAssetUploadV2Exchanges;

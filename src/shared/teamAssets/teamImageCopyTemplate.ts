@@ -1,0 +1,56 @@
+/**
+ * The board node that a pending team image becomes. It is kept beside the image until the upload ends, so that after a
+ * restart the node still looks as the user placed it.
+ */
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
+import { isTeamImageMimeType } from './uploadV2Values.ts';
+
+export interface TeamImageCopyTemplate {
+  type: 'referenceNode';
+  id: string;
+  data: LooseRecord & { assetId: string };
+  style?: LooseRecord;
+  [member: string]: unknown;
+}
+
+const MAX_TEMPLATE_LENGTH = 131_072;
+
+/** Answers the template itself: its member order is part of stored digests. */
+export function validateTeamImageCopyTemplate(
+  value: unknown,
+  expected: { nodeId: string; boardId: string; assetId: string },
+): TeamImageCopyTemplate {
+  if (!isTemplateOf(value, expected)) throw new TypeError('team_image_copy_template_invalid');
+  return value;
+}
+
+/** The node keeps its identity, place and asset; everything else comes from the template. */
+export function applyTeamImageCopyTemplate<Node extends { id: string; style?: object; data: { assetId: string } }>(
+  node: Node & { position: unknown },
+  transfer: { copyTemplate?: unknown; nodeId: string; boardId: string },
+) {
+  if (!transfer.copyTemplate) return node;
+  const { assetId } = node.data;
+  const { nodeId, boardId, copyTemplate } = transfer;
+  const template = validateTeamImageCopyTemplate(copyTemplate, { nodeId, boardId, assetId });
+  return {
+    ...template,
+    id: node.id,
+    position: node.position,
+    style: { ...template.style, ...node.style },
+    data: { ...node.data, ...template.data, assetId },
+  };
+}
+
+function isTemplateOf(
+  value: unknown,
+  { nodeId, boardId, assetId }: { nodeId: string; boardId: string; assetId: string },
+): value is TeamImageCopyTemplate {
+  if (!isRecord(value) || value.type !== 'referenceNode' || value.id !== nodeId) return false;
+  const { data, style } = value;
+  if (!isRecord(data) || (style !== undefined && !isRecord(style))) return false;
+  const isSameBoard =
+    data.boardId === undefined || data.boardId === null || data.boardId === '' || data.boardId === boardId;
+  if (data.assetId !== assetId || !isTeamImageMimeType(data.mimeType) || !isSameBoard) return false;
+  return JSON.stringify(value).length <= MAX_TEMPLATE_LENGTH;
+}

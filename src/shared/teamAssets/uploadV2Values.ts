@@ -1,0 +1,150 @@
+/** Value rules of the second team upload protocol. A refusal carries the code of the first rule that failed. */
+import { isRecord, type LooseRecord } from '../records/looseValues.ts';
+import { isUuid } from '../records/shapes.ts';
+import type { TeamImageExtension, TeamImageMimeType } from './uploadV2Messages.ts';
+
+export const TEAM_ASSET_PROTOCOL_VERSION = 2;
+export const MAX_TEAM_IMAGE_BYTES = 20 * 1024 * 1024;
+/** A side of an image card on the board. */
+export const MIN_IMAGE_SIDE = 48;
+
+export const MIME_BY_EXT = Object.freeze({
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  webp: 'image/webp',
+} as const satisfies Record<TeamImageExtension, TeamImageMimeType>);
+export const EXT_BY_MIME = Object.freeze({
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+} as const satisfies Record<TeamImageMimeType, TeamImageExtension>);
+
+export class TeamAssetUploadV2ContractError extends Error {
+  override readonly name = 'TeamAssetUploadV2ContractError';
+  readonly code: string;
+
+  constructor(code: string) {
+    super(code);
+    this.code = code;
+  }
+}
+
+/** False refuses the value with the code of its message; a rule with a code of its own throws. */
+export type Rule = (value: unknown, message: LooseRecord) => boolean;
+
+export function refuse(code: string): never {
+  throw new TeamAssetUploadV2ContractError(code);
+}
+
+/** Answers the very value that it was given: exactly the listed keys, each accepted by its rule, in the listed order. */
+export function requireMessage<Message>(
+  value: unknown,
+  rules: { [Key in keyof Message]-?: Rule },
+  code: string,
+): Message {
+  const entries = Object.entries<Rule>(rules);
+  const isExact = hasExactKeys(
+    value,
+    entries.map(([key]) => key),
+  );
+  if (!isExact) refuse(code);
+  if (!entries.every(([key, accepts]) => accepts(value[key], value))) refuse(code);
+  return value as Message;
+}
+
+export function hasExactKeys(value: unknown, keys: readonly string[]): value is LooseRecord {
+  if (!isPlainRecord(value)) return false;
+  const own = Reflect.ownKeys(value);
+  return own.length === keys.length && keys.every((key) => Object.hasOwn(value, key));
+}
+
+export function isPlainRecord(value: unknown): value is LooseRecord {
+  if (!isRecord(value)) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === null || prototype === Object.prototype;
+}
+
+export function isSafeText(value: unknown): value is string {
+  if (typeof value !== 'string' || value.length < 1 || value.length > 200) return false;
+  return value === value.trim() && !hasControlCharacters(value);
+}
+
+export function hasControlCharacters(text: string): boolean {
+  return /[\u0000-\u001f\u007f-\u009f]/.test(text);
+}
+
+export function isAssetId(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+}
+
+export function isOrganizationId(value: unknown): value is string {
+  return typeof value === 'string' && /^org_[\w-]{1,120}$/.test(value);
+}
+
+export function isTeamImageMedia(mimeType: unknown, fileExt: unknown): boolean {
+  return (
+    typeof fileExt === 'string' && Object.hasOwn(MIME_BY_EXT, fileExt) && Reflect.get(MIME_BY_EXT, fileExt) === mimeType
+  );
+}
+
+export function isTeamImageMimeType(value: unknown): value is TeamImageMimeType {
+  return typeof value === 'string' && Object.hasOwn(EXT_BY_MIME, value);
+}
+
+export function isImageSize(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 1 && Number(value) <= MAX_TEAM_IMAGE_BYTES;
+}
+
+export function isRevision(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}
+
+const withCode =
+  (code: string, accepts: (value: unknown) => boolean): Rule =>
+  (value) =>
+    accepts(value) || refuse(code);
+
+/** Rules by what they accept. */
+export const rules = {
+  anything: () => true,
+  only:
+    (expected: unknown): Rule =>
+    (value) =>
+      value === expected,
+  safeText: isSafeText,
+  uuid: isUuid,
+  boolean: withCode('team_asset_upload_v2_boolean_invalid', (value) => typeof value === 'boolean'),
+  protocol: withCode('team_asset_upload_v2_protocol_invalid', (value) => value === TEAM_ASSET_PROTOCOL_VERSION),
+  assetId: withCode('team_asset_upload_v2_asset_id_invalid', isAssetId),
+  organizationId: withCode('team_asset_upload_v2_organization_id_invalid', isOrganizationId),
+  authority: withCode(
+    'team_asset_upload_v2_authority_invalid',
+    (value) => value === 'team_member' || value === 'external_editor',
+  ),
+  size: withCode('team_asset_upload_v2_size_invalid', isImageSize),
+  mimeType: withCode('team_asset_upload_v2_media_invalid', isTeamImageMimeType),
+  /** Of a `fileExt` beside its `mimeType`. */
+  media: ((fileExt, { mimeType }) =>
+    isTeamImageMedia(mimeType, fileExt) || refuse('team_asset_upload_v2_media_invalid')) satisfies Rule,
+  bytes: withCode(
+    'team_asset_upload_v2_bytes_invalid',
+    (value) => value instanceof Uint8Array && isImageSize(value.byteLength),
+  ),
+  geometry: (value: unknown) => Boolean(validateGeometry(value)),
+} as const;
+
+export interface TeamImageGeometry {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export function validateGeometry(value: unknown): TeamImageGeometry {
+  const isSide = (side: unknown) => Number.isFinite(side) && Number(side) >= MIN_IMAGE_SIDE;
+  return requireMessage<TeamImageGeometry>(
+    value,
+    { x: Number.isFinite, y: Number.isFinite, width: isSide, height: isSide },
+    'team_asset_upload_v2_geometry_invalid',
+  );
+}
