@@ -17,12 +17,11 @@ import {
   supportMessageReceipt,
 } from '../../shared/support/supportInquiryContract.ts';
 import { type RequestJson, requestJson as sendJson } from '../services/ai/server/paidAiServerClient.ts';
-import { type AccountScope, type AuthSessionProvider, authSessionProvider } from './auth/authSessionProvider.ts';
-
-type AccountProvider = Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+import { type AccountSessions, createAccountGuard } from './auth/accountGuard.ts';
+import { type AccountScope, authSessionProvider } from './auth/authSessionProvider.ts';
 
 export interface SupportInquiryClientOptions {
-  accountProvider?: AccountProvider;
+  accountProvider?: AccountSessions;
   requestJson?: RequestJson;
 }
 
@@ -35,10 +34,10 @@ const SERVER_CODE = /^[a-z][a-z0-9_]{2,80}$/;
 const isFunction = (value: unknown) => typeof value === 'function';
 const clientOptions = z.strictObject({
   accountProvider: z
-    .custom<AccountProvider>(
+    .custom<AccountSessions>(
       (given) =>
-        isFunction((given as AccountProvider | null)?.captureAccountScope) &&
-        isFunction((given as AccountProvider | null)?.isAccountScopeCurrent),
+        isFunction((given as AccountSessions | null)?.captureAccountScope) &&
+        isFunction((given as AccountSessions | null)?.isAccountScopeCurrent),
     )
     .default(authSessionProvider),
   requestJson: z.custom<RequestJson>(isFunction).default(() => sendJson),
@@ -50,13 +49,13 @@ export function createSupportInquiryServerClient(options: SupportInquiryClientOp
   const { accountProvider, requestJson } = parsed.data;
 
   async function scopedRequest(path: string, body?: object): Promise<unknown> {
-    const scope = requireScope(accountProvider.captureAccountScope());
-    const request = { method: body ? 'POST' : 'GET', body, expectedAccountScope: scope };
-    const answer = await requestJson(path, request).catch((error: unknown) => {
-      throw serverRefusal(error) ?? error;
-    });
-    if (!accountProvider.isAccountScopeCurrent(scope)) throw codedError('auth_account_changed');
-    return answer;
+    const account = createAccountGuard({ sessions: accountProvider });
+    const request = { method: body ? 'POST' : 'GET', body, expectedAccountScope: requireScope(account.scope) };
+    return account.run(() =>
+      requestJson(path, request).catch((error: unknown) => {
+        throw serverRefusal(error) ?? error;
+      }),
+    );
   }
 
   return Object.freeze({

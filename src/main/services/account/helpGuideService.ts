@@ -3,11 +3,11 @@ import type { HelpGuideAnswer, HelpGuideCalls } from '../../../shared/channels/h
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
-import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { type AccountSessions, createAccountGuard, runWhileCurrent } from '../../supabase/auth/accountGuard.ts';
 import { type RequestJson, type RequestJsonOptions, requestJson as sendJson } from '../ai/server/paidAiServerClient.ts';
 
 export interface HelpGuideOptions {
-  accountProvider?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  accountProvider?: AccountSessions;
   requestJson?: RequestJson;
 }
 
@@ -20,25 +20,23 @@ export function register(channels: AppChannels, options?: HelpGuideOptions): voi
   channels.handle(IPC_CHANNELS.HELP_GUIDE.SAVE, save);
 }
 
-export function createHelpGuideHandlers({
-  accountProvider = authSessionProvider,
-  requestJson = sendJson,
-}: HelpGuideOptions = {}) {
+export function createHelpGuideHandlers({ accountProvider: sessions, requestJson = sendJson }: HelpGuideOptions = {}) {
   async function request(
     userId: string | undefined,
     exchange: Pick<RequestJsonOptions, 'method' | 'body'>,
   ): Promise<HelpGuideAnswer> {
-    const scope = Object.freeze(accountProvider.captureAccountScope());
+    const { scope, isCurrent } = createAccountGuard({ sessions });
     if (!scope.userId) return { success: false, error: 'help_guide_auth_required' };
     if (userId !== undefined && userId !== scope.userId) return ACCOUNT_CHANGED;
-    try {
+    const signedInUserId = scope.userId;
+    const send = async (): Promise<HelpGuideAnswer> => {
       const answer = await requestJson(HELP_GUIDE_ROUTE, { ...exchange, expectedAccountScope: scope });
-      if (!accountProvider.isAccountScopeCurrent(scope)) return ACCOUNT_CHANGED;
       const { helpGuide = null } = (answer ?? {}) as { helpGuide?: unknown };
-      return { success: true, userId: scope.userId, helpGuide };
+      return { success: true, userId: signedInUserId, helpGuide };
+    };
+    try {
+      return await runWhileCurrent(isCurrent, send, () => ACCOUNT_CHANGED);
     } catch (error) {
-      // The request itself refuses an account that moved, with a code that the page would not take for it.
-      if (!accountProvider.isAccountScopeCurrent(scope)) return ACCOUNT_CHANGED;
       return { success: false, error: codeOf(error) || messageOf(error) || 'help_guide_request_failed' };
     }
   }

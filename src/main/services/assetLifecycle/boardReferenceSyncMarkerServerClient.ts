@@ -4,9 +4,7 @@ import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { readExact, readReceipt } from '../../../shared/records/exactRecord.ts';
 import { plainText, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
-import { type AuthSessionProvider, authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
-import { type RequestJson, requestJson } from '../ai/server/paidAiServerClient.ts';
-import { createAccountRequest } from '../file/assets/accountRequest.ts';
+import { type AccountRequestOptions, createAccountRequest } from '../ai/server/accountRequest.ts';
 import { type BoardAssetReferenceClaim, canonicalClaims } from './boardAssetReferenceClaimFence.ts';
 
 export const BOARD_ASSET_REFERENCE_WRITER_V2_ROUTE = '/api/assets/board-reference-writer-v2';
@@ -63,13 +61,10 @@ const receiptShape = z.strictObject({
   replayed: z.boolean(),
 });
 
-export function createBoardReferenceSyncMarkerServerClient({
-  requestJsonImpl = requestJson,
-  accountScopeProviderImpl = authSessionProvider,
-}: {
-  requestJsonImpl?: RequestJson;
-  accountScopeProviderImpl?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
-} = {}): BoardReferenceSyncMarkerClient {
+export function createBoardReferenceSyncMarkerServerClient(
+  options?: AccountRequestOptions,
+): BoardReferenceSyncMarkerClient {
+  const request = createAccountRequest(options);
   return Object.freeze({
     async markBoardReferencesSynced(marker: BoardReferenceSyncMarker) {
       const { userId, timeoutMs, ...checked } = readExact(markerShape, marker, () =>
@@ -77,17 +72,14 @@ export function createBoardReferenceSyncMarkerServerClient({
       );
       const { boardId, revision, expectedUpdatedAt } = checked;
       const referenceClaims = canonicalClaims(checked.referenceClaims);
-      const request = createAccountRequest({
-        accountScopeProviderImpl,
-        requestJsonImpl: (route, options) => requestJsonImpl(route, { ...options, ...(timeoutMs && { timeoutMs }) }),
-      });
-      const answer = await request(userId, BOARD_ASSET_REFERENCE_WRITER_V2_ROUTE, {
+      const body = {
         boardId,
         revision,
         expectedUpdatedAt,
         referenceClaims,
         idempotencyKey: idempotencyKeyOf([userId, boardId, revision, expectedUpdatedAt], referenceClaims),
-      });
+      };
+      const answer = await request(userId, BOARD_ASSET_REFERENCE_WRITER_V2_ROUTE, body, { timeoutMs });
       const { replayed, referenceCount } = readReceipt(receiptShape, answer, { boardId, revision }, () =>
         codedError('board_reference_sync_response_invalid'),
       );

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { readReceipt } from '../../../shared/records/exactRecord.ts';
 import { uuid, wholeNumber } from '../../../shared/records/shapes.ts';
-import type { AuthSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { type AccountSessions, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
 import type { RequestJson } from '../ai/server/paidAiServerClient.ts';
 
 export const ERROR_LOG_INGEST_ROUTE = '/api/telemetry/error-logs';
@@ -25,21 +25,20 @@ const receiptShape = z.strictObject({
 
 export function createErrorLogServerClient({
   requestJsonImpl,
-  accountScopeProviderImpl: provider,
+  accountScopeProviderImpl: sessions,
 }: {
   requestJsonImpl: RequestJson;
-  accountScopeProviderImpl: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  accountScopeProviderImpl: AccountSessions;
 }): ErrorLogServerClient {
   async function send(operation: 'insert' | 'increment', entry: { id: string }): Promise<ErrorCount> {
-    const scope = provider.captureAccountScope();
-    const signedIn = signedInScope.safeParse(scope).success && provider.isAccountScopeCurrent(scope);
-    if (!signedIn) throw codedError('not_authenticated');
-    const answer = await requestJsonImpl(ERROR_LOG_INGEST_ROUTE, {
-      method: 'POST',
-      body: { operation, ...entry },
-      expectedAccountScope: scope,
-    });
-    if (!provider.isAccountScopeCurrent(scope)) throw codedError('auth_account_changed');
+    const account = createAccountGuard({ sessions });
+    const { scope: expectedAccountScope } = account;
+    const isSignedIn = signedInScope.safeParse(expectedAccountScope).success && account.isCurrent();
+    if (!isSignedIn) throw codedError('not_authenticated');
+    const body = { operation, ...entry };
+    const answer = await account.run(() =>
+      requestJsonImpl(ERROR_LOG_INGEST_ROUTE, { method: 'POST', body, expectedAccountScope }),
+    );
     const { id, count } = readReceipt(receiptShape, answer, { operation, id: entry.id }, () =>
       codedError('error_log_response_invalid'),
     );

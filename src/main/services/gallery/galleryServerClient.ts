@@ -3,7 +3,8 @@ import { withDeadline } from '../../../shared/async/deadline.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { GALLERY_MEDIA_MIME_TYPES, type GalleryMediaType } from '../../../shared/gallery/gallery.ts';
-import { type AccountScope, authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
+import { type AccountGuard, type AccountSessions, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
 import { ensureFreshSession } from '../../supabase/auth/sessionRefresh.ts';
 import { httpFetch } from '../../utils/http.ts';
 import { getBaseUrl, requestJson } from '../ai/server/paidAiServerClient.ts';
@@ -41,7 +42,7 @@ const PARTS = {
   getBaseUrl,
   ensureFreshSession,
   fetchImpl: httpFetch,
-  accounts: authSessionProvider as Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>,
+  accounts: authSessionProvider as AccountSessions,
   mediaRetryDelayMs: GALLERY_MEDIA_RETRY_DELAY_MS,
 };
 
@@ -56,64 +57,60 @@ export function createGalleryServerClient(given: Partial<typeof PARTS> = {}) {
   const { accounts, ...parts } = { ...PARTS, ...given };
   const turns = createPermits(GALLERY_MEDIA_CONCURRENCY);
 
-  function requireScope(): AccountScope {
-    const scope = accounts.captureAccountScope();
-    if (!scope.userId) throw codedError('not_authenticated');
-    return scope;
-  }
-
-  function assertCurrent(scope: AccountScope): void {
-    if (!accounts.isAccountScopeCurrent(scope)) throw codedError('auth_account_changed');
+  function requireAccount(): AccountGuard {
+    const account = createAccountGuard({ sessions: accounts });
+    if (!account.scope.userId) throw codedError('not_authenticated');
+    return account;
   }
 
   async function ask(path: string, body?: object): Promise<unknown> {
-    const scope = requireScope();
-    const answer = await parts.requestJson(path, {
-      method: body ? 'POST' : 'GET',
-      body,
-      expectedAccountScope: scope,
-      timeoutMs: GALLERY_JSON_TIMEOUT_MS,
-    });
-    assertCurrent(scope);
-    return answer;
+    const account = requireAccount();
+    return account.run(() =>
+      parts.requestJson(path, {
+        method: body ? 'POST' : 'GET',
+        body,
+        expectedAccountScope: account.scope,
+        timeoutMs: GALLERY_JSON_TIMEOUT_MS,
+      }),
+    );
   }
 
   async function media(input: unknown): Promise<GalleryMedia> {
     const path = normalizeMediaPath(input);
-    const scope = requireScope();
+    const account = requireAccount();
     const base = parts.getBaseUrl();
     if (!base) throw codedError('gallery_server_not_configured');
     // The time begins with the turn, not with the wait for it.
     return turns.run(() =>
-      withDeadline((signal) => fetchPatiently(base + path, scope, signal), {
+      withDeadline((signal) => fetchPatiently(base + path, account, signal), {
         ms: GALLERY_MEDIA_TIMEOUT_MS,
         code: 'gallery_request_timeout',
       }),
     );
   }
 
-  async function fetchPatiently(address: string, scope: AccountScope, signal: AbortSignal): Promise<GalleryMedia> {
+  async function fetchPatiently(address: string, account: AccountGuard, signal: AbortSignal): Promise<GalleryMedia> {
     try {
-      return await fetchImage(address, scope, signal);
+      return await fetchImage(address, account, signal);
     } catch (error) {
       if (codeOf(error) !== 'gallery_rate_limited') throw error;
       await new Promise((resume) => setTimeout(resume, parts.mediaRetryDelayMs));
       signal.throwIfAborted();
-      return fetchImage(address, scope, signal);
+      return fetchImage(address, account, signal);
     }
   }
 
-  async function fetchImage(address: string, scope: AccountScope, signal: AbortSignal): Promise<GalleryMedia> {
+  async function fetchImage(address: string, account: AccountGuard, signal: AbortSignal): Promise<GalleryMedia> {
     const session = await parts.ensureFreshSession().catch(() => null);
-    assertCurrent(scope);
-    if (!session || userIdOf(session) !== scope.userId) throw codedError('auth_account_changed');
+    account.assertCurrent();
+    if (!session || userIdOf(session) !== account.scope.userId) throw codedError('auth_account_changed');
     const headers = { authorization: `Bearer ${session.access_token}`, accept: GALLERY_MEDIA_MIME_TYPES.join(', ') };
     const response = await parts.fetchImpl(address, { headers, signal });
     if (!response.ok) throw refusalFrom(response.status, await response.json().catch(() => null));
     try {
       const contentType = mediaContentType(response.headers.get('content-type'));
       const bytes = await readImage(response);
-      assertCurrent(scope);
+      account.assertCurrent();
       return { contentType, bytes };
     } catch (error) {
       await response.body?.cancel().catch(() => {}); // It may have ended by itself.

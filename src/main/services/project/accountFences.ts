@@ -1,11 +1,12 @@
 /**
- * Runs an operation for one account. When another account, or another sign-in, takes over meanwhile, its outcome is
- * dropped, even if the server has carried it out.
+ * Runs an operation for one account. If another account, or another sign-in, takes over meanwhile, the result is dropped,
+ * even if the server has carried the operation out.
  */
 
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
+import { runWhileCurrent } from '../../supabase/auth/accountGuard.ts';
 import type { ProjectAccount, ProjectUserWriteContext } from './projectAccount.ts';
 import { ACCOUNT_CHANGED, refused } from './projectRefusals.ts';
 
@@ -23,12 +24,14 @@ export function createAccountFences(account: ProjectAccount) {
     operation: AccountOperation<Answer>,
     { isStillCurrent, fallback }: { isStillCurrent: () => boolean; fallback: string },
   ): Promise<Fenced<Answer>> {
-    try {
-      const answer = await operation(context.client, context.userId);
-      return isStillCurrent() ? { success: true, ...answer } : ACCOUNT_CHANGED;
-    } catch (error) {
-      return isStillCurrent() ? refused('remote-error', codeOf(error) ?? fallback) : ACCOUNT_CHANGED;
-    }
+    const answerOrRefusal = async (): Promise<Fenced<Answer>> => {
+      try {
+        return { success: true, ...(await operation(context.client, context.userId)) };
+      } catch (error) {
+        return refused('remote-error', codeOf(error) ?? fallback);
+      }
+    };
+    return runWhileCurrent(isStillCurrent, answerOrRefusal, () => ACCOUNT_CHANGED);
   }
 
   return Object.freeze({

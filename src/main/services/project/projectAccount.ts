@@ -3,6 +3,7 @@
  * still current: renewed tokens keep it so, a new sign-in does not, not even one of the same user.
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
+import { isSameSignIn } from '../../supabase/auth/accountGuard.ts';
 import {
   type AccountScope,
   type AuthSessionProvider,
@@ -53,9 +54,7 @@ export function createProjectAccount({
       const context = getUserReadContext();
       return context && { ...context, expectedAccountScope: sessions.captureAccountScope() };
     },
-    isContextCurrent({ userId, sessionIncarnation }: ProjectUserReadContext): boolean {
-      return userId === getCurrentUserId() && sessionIncarnation === sessions.getSessionIncarnation();
-    },
+    isContextCurrent: (context: ProjectUserReadContext): boolean => isSameSignIn(context, sessions),
   });
 }
 

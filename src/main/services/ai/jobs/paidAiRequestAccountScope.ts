@@ -1,11 +1,12 @@
 /**
  * Binds a paid AI request to the account that asked for it. Capture before the first wait, ask `isCurrent` after every
- * one, and give up with `errorResult`: what outlives its account is dropped, never delivered to the next one.
+ * one, and give up with `errorResult`: a result that outlives its account is dropped, never delivered to the next one.
  */
 
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
-import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { type AccountSessions, createAccountGuard, isSameAccount } from '../../../supabase/auth/accountGuard.ts';
+import type { AccountScope, AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 
 const CODE = 'paid_ai_account_changed';
 const MESSAGE = 'The signed-in account changed before the paid AI request could start.';
@@ -22,28 +23,27 @@ export type AccountChangedResult = ReturnType<typeof accountChangedErrorResult>;
 
 export function capturePaidAiRequestAccountScope(
   payload?: { expectedUserId?: unknown } | null,
-  session: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'> = authSessionProvider,
+  sessions?: AccountSessions,
 ): PaidAiRequestScope {
   const expectedUserId = textOf(payload?.expectedUserId) || null;
-  const expectedAccountScope = session.captureAccountScope();
-  const isCurrent = () => isPaidAiAccountScopeCurrent(expectedUserId, expectedAccountScope, session);
-  return { ok: isCurrent(), expectedUserId, expectedAccountScope, isCurrent, errorResult: accountChangedErrorResult() };
+  const { scope, isCurrent } = createAccountGuard({ expectedUserId, sessions });
+  const errorResult = accountChangedErrorResult();
+  return { ok: isCurrent(), expectedUserId, expectedAccountScope: scope, isCurrent, errorResult };
 }
 
 export function isPaidAiAccountScopeCurrent(
   expectedUserId: unknown,
   scope: AccountScope | null | undefined,
-  session: Pick<typeof authSessionProvider, 'isAccountScopeCurrent'> = authSessionProvider,
+  sessions?: Pick<AuthSessionProvider, 'isAccountScopeCurrent'>,
 ): boolean {
-  const userId = textOf(expectedUserId);
-  return userId !== '' && scope?.userId === userId && session.isAccountScopeCurrent(scope);
+  return isSameAccount(textOf(expectedUserId), scope, sessions);
 }
 
 export function accountChangedErrorResult() {
   return { success: false as const, error: CODE, code: CODE, message: MESSAGE };
 }
 
-/** For code that cannot answer a record; whoever catches it answers `accountChangedErrorResult`. */
+/** For code that cannot return a record; whoever catches it returns `accountChangedErrorResult`. */
 export function createPaidAiAccountChangedError(): CodedError {
   return codedError(CODE, { message: MESSAGE, status: 409 });
 }

@@ -8,8 +8,8 @@ import { readExact, readReceipt } from '../../../../shared/records/exactRecord.t
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';
-import { type AccountRequestOptions, createAccountRequest } from '../../file/assets/accountRequest.ts';
 import { COUNTED, rowsOf } from '../../project/remote/remoteRows.ts';
+import { type AccountRequestOptions, createAccountRequest } from '../server/accountRequest.ts';
 
 const JOB_ACK_ROUTE = '/api/jobs/ack';
 const JOB_RESULT_MIME_ROUTE = '/api/jobs/result-mimes';

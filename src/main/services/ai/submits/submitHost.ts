@@ -1,5 +1,6 @@
 /** What the submits work with: the signed-in account, the API server, the job watchers, the jobs table, the pictures. */
 
+import type { AccountSessions } from '../../../supabase/auth/accountGuard.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { type PreparedReferenceMarkers, preparedReferenceMarkers } from '../images/preSubmitPreparedAssetCleanup.ts';
 import { type AssetAccess, assetAccess } from '../images/serverReadableAssets.ts';
@@ -7,10 +8,9 @@ import { type JobLifecycle, jobLifecycle } from '../jobs/jobLifecycle.ts';
 import * as watchers from '../jobs/jobWatchers.ts';
 import * as routes from '../server/aiServerRoutes.ts';
 import { getConfigurationSummary, isConfigured } from '../server/paidAiServerClient.ts';
-import type { AccountSession } from './requestAccount.ts';
 
 export interface SubmitHost {
-  session: AccountSession;
+  session: AccountSessions;
   server: typeof routes & {
     isConfigured: typeof isConfigured;
     getConfigurationSummary: typeof getConfigurationSummary;

@@ -5,7 +5,7 @@ import { isEndRole } from '../../../../shared/history/historyDisplayEntry.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../../shared/records/shapes.ts';
-import { type AccountRequestOptions, createAccountRequest } from '../../file/assets/accountRequest.ts';
+import { type AccountRequestOptions, createAccountRequest } from '../../ai/server/accountRequest.ts';
 
 export const VIDEO_HISTORY_END_FRAME_ASSET_ROUTE = '/api/history/video-end-frame-asset';
 

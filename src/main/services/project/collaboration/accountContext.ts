@@ -1,4 +1,5 @@
 /** Whether a connection still belongs to the sign-in that it was opened with. */
+import { isSameSignIn } from '../../../supabase/auth/accountGuard.ts';
 import { type AuthSessionProvider, userIdOf } from '../../../supabase/auth/authSessionProvider.ts';
 import type { ConnectionRecord, ContextStrictness } from './connectionRecord.ts';
 
@@ -11,11 +12,8 @@ export function createAccountContext(session: AuthSessionProvider, isFiled: (rec
     const { token = true, allowUnusable = false } = strictness;
     const owner = record.parent ?? record;
     if (record.closed || owner.closed || !isFiled(owner) || owner.sender.destroyed) return false;
-    if (!allowUnusable && !session.isCurrentSessionUsable()) return false;
-    if (!session.isAccountScopeCurrent(record.accountScope)) return false;
-    if (session.getSessionIncarnation() !== record.sessionIncarnation) return false;
-    const current = session.getCurrentSession();
-    return userIdOf(current) === record.userId && (!token || current?.access_token === record.accessToken);
+    if (!isSameSignIn(record, session, { allowUnusable })) return false;
+    return !token || session.getCurrentSession()?.access_token === record.accessToken;
   }
 
   /** A short outage of the sign-in service, and no change of the account. */

@@ -7,11 +7,10 @@ import type {
   TrashSuccess,
 } from '../../../../shared/channels/personalBoardTrash.ts';
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
-import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
-import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { type AccountSessions, createAccountGuard } from '../../../supabase/auth/accountGuard.ts';
 import { type RequestJson, requestJson } from '../../ai/server/paidAiServerClient.ts';
-import type { ProjectSessions } from '../projectAccount.ts';
 
 export interface TrashKind {
   route: string;
@@ -22,13 +21,13 @@ export interface TrashKind {
 
 export interface TrashOptions {
   requestJson?: RequestJson;
-  auth?: Pick<ProjectSessions, 'captureAccountScope' | 'isAccountScopeCurrent'>;
+  auth?: AccountSessions;
 }
 
 export interface TrashAccount {
   get<Receipt>(path: string): Promise<TrashAnswer<Receipt>>;
   post<Receipt>(path: string, body: LooseRecord): Promise<TrashAnswer<Receipt>>;
-  /** Throws when the account that asked is no longer the one signed in: its answer is nobody's any more. */
+  /** Throws if the account that asked is no longer signed in. */
   check(): void;
 }
 
@@ -46,26 +45,29 @@ const ITEMS_PER_REQUEST = 20;
 
 export function createTrashRequests(
   kind: TrashKind,
-  { requestJson: request = requestJson, auth = authSessionProvider }: TrashOptions,
+  { requestJson: request = requestJson, auth: sessions }: TrashOptions,
 ) {
   const refusal = (reason: string) => codedError(`${kind.area}_${reason}`);
 
   /** The page counts its account changes separately, so of its scope only the user is compared. */
   function bind(input: LooseRecord): TrashAccount {
-    const scope = auth.captureAccountScope();
     const { userId, generation } = recordOf(input.expectedAccountScope);
-    const check = () => {
-      if (!auth.isAccountScopeCurrent(scope)) throw refusal('account_changed');
-    };
-    if (!userId || userId !== scope.userId || !Number.isSafeInteger(generation)) throw refusal('account_changed');
-    check();
+    const accountChanged = () => refusal('account_changed');
+    if (!Number.isSafeInteger(generation)) throw accountChanged();
+    const account = createAccountGuard({ expectedUserId: textOf(userId), accountChanged, sessions });
+    account.assertCurrent();
     const send = async <Receipt>(path: string, options: { method?: string; body?: LooseRecord }) => {
-      const answer = await request(`${kind.route}${path}`, { ...options, expectedAccountScope: scope });
-      check();
+      const answer = await account.run(() =>
+        request(`${kind.route}${path}`, { ...options, expectedAccountScope: account.scope }),
+      );
       // Whoever acts on a receipt tests it first; the rest is shown as the server words it.
       return (answer ?? { success: false, error: '' }) as TrashAnswer<Receipt>;
     };
-    return { check, get: (path) => send(path, {}), post: (path, body) => send(path, { method: 'POST', body }) };
+    return {
+      check: account.assertCurrent,
+      get: (path) => send(path, {}),
+      post: (path, body) => send(path, { method: 'POST', body }),
+    };
   }
 
   function requireSuccess<Receipt>(answer: TrashAnswer<Receipt>): TrashSuccess<Receipt> {

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
 import { sha256Hex, uuid } from '../../../../../shared/records/shapes.ts';
-import { type AccountRequestOptions, createAccountRequest } from '../accountRequest.ts';
+import { type AccountRequestOptions, createAccountRequest } from '../../../ai/server/accountRequest.ts';
 
 export const ASSET_EXISTS_ROUTE = '/api/assets/exists';
 

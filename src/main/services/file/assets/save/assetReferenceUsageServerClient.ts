@@ -4,7 +4,7 @@ import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../../shared/records/exactRecord.ts';
 import { plainText, sha256Hex, uuid, wholeNumber } from '../../../../../shared/records/shapes.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../../supabase/auth/authSessionProvider.ts';
-import { type AccountRequestOptions, createAccountRequest } from '../accountRequest.ts';
+import { type AccountRequestOptions, createAccountRequest } from '../../../ai/server/accountRequest.ts';
 
 export interface AssetReferenceUsage {
   readonly ok: boolean;

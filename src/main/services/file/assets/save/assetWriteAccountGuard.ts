@@ -1,10 +1,8 @@
-/** Keeps writes of assets with the account that they were begun for: asked again after every wait. */
+/** Keeps the writes of an asset with the account that they were started for. Ask again after every `await`. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
-import {
-  type AccountScope,
-  authSessionProvider as provider,
-  userIdOf,
-} from '../../../../supabase/auth/authSessionProvider.ts';
+import { textOf } from '../../../../../shared/records/looseValues.ts';
+import { isSameAccount } from '../../../../supabase/auth/accountGuard.ts';
+import { type AccountScope, authSessionProvider as provider } from '../../../../supabase/auth/authSessionProvider.ts';
 import type { AssetWriteAccountGuard } from './preparedAsset.ts';
 
 export interface ExpectedAccount {
@@ -12,19 +10,17 @@ export interface ExpectedAccount {
   expectedAccountScope?: AccountScope | null;
 }
 
-/** Without an expected user the write belongs to no account, and nothing is asked. */
+/** Without an expected user the write belongs to no account, and every check passes. */
 export function createAssetWriteAccountGuard({
   expectedUserId: given,
   expectedAccountScope: scope,
 }: ExpectedAccount): AssetWriteAccountGuard {
-  const expectedUserId = cleanUserId(given);
+  const expectedUserId = textOf(given) || null;
   const guard: AssetWriteAccountGuard = {
     expectedUserId,
     assertCurrent() {
       if (!expectedUserId) return;
-      const isSignedIn = userIdOf(provider.getCurrentSession()) === expectedUserId;
-      const isScopeCurrent = !scope || (scope.userId === expectedUserId && provider.isAccountScopeCurrent(scope));
-      if (!isSignedIn || !isScopeCurrent) throw accountChanged();
+      if (!isSameAccount(expectedUserId, scope ?? provider.captureAccountScope())) throw accountChanged();
     },
   };
   guard.assertCurrent();
@@ -37,19 +33,13 @@ export function createRequiredAssetWriteAccountGuard(account: ExpectedAccount): 
   return guard;
 }
 
-/** The main process's own scope of the user that a window names; a scope that a window sends is never looked at. */
+/** Captures the main process's own scope for the user that a window names. A scope sent by a window is never used. */
 export function captureRequiredAssetIpcAccountScope(expectedUserId: string | null | undefined): AccountScope {
   const expectedAccountScope = provider.captureAccountScope();
-  const userId = cleanUserId(expectedUserId);
-  if (!userId || userId !== expectedAccountScope.userId) throw accountChanged();
-  createRequiredAssetWriteAccountGuard({ expectedUserId: userId, expectedAccountScope });
+  createRequiredAssetWriteAccountGuard({ expectedUserId, expectedAccountScope });
   return expectedAccountScope;
 }
 
 export function accountChanged(): Error {
   return codedError('asset_write_account_changed');
-}
-
-function cleanUserId(value: unknown): string | null {
-  return typeof value === 'string' ? value.trim() || null : null;
 }
