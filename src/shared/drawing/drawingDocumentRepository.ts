@@ -32,18 +32,32 @@ export interface DrawingEditorState {
 const EMBEDDED_FILE = /"(?:data:[\w.+-]+\/[\w.+-]+[;,]|blob:)/i;
 /** Together with `type` "image": what the canvas writes for a picture that holds its own pixels. */
 const PIXEL_KEYS = ['src', '_element', 'canvas'];
+const SLICE_MS = 8;
+
+/** Overlays that `checkOverlayInSlices` has passed. */
+const checkedOverlays = new WeakSet<LooseRecord>();
 
 /** The overlay as it was given, once it is sound. What is no record at all is an empty overlay. */
 export function normalizeOverlayJson(value: unknown): LooseRecord {
   const overlay = typeof value === 'string' ? parsedOverlay(value) : value;
   if (!isRecord(overlay)) return { schemaVersion: 1, objects: [], background: null };
-  const json = serializedOverlay(overlay);
-  if (EMBEDDED_FILE.test(json)) throw codedError('drawing_document_overlay_unsafe');
-  if (holdsPixels(overlay)) throw codedError('drawing_document_overlay_image_unsafe');
-  if (new TextEncoder().encode(json).length > MAX_OVERLAY_JSON_BYTES) {
-    throw codedError('drawing_document_overlay_too_large');
-  }
+  if (!checkedOverlays.has(overlay)) for (const _part of overlayChecks(overlay));
   return overlay;
+}
+
+/**
+ * Does the work of `normalizeOverlayJson` ahead of it, with a pause between slices: a page with thousands of strokes
+ * would hold up the event loop. Only for overlays that nobody changes in place afterwards.
+ */
+export async function checkOverlayInSlices(value: unknown, betweenSlices: () => Promise<void>): Promise<void> {
+  if (!isRecord(value) || checkedOverlays.has(value)) return;
+  let sliceStart = performance.now();
+  for (const _part of overlayChecks(value)) {
+    if (performance.now() - sliceStart < SLICE_MS) continue;
+    await betweenSlices();
+    sliceStart = performance.now();
+  }
+  checkedOverlays.add(value);
 }
 
 /** The pictures that the overlay's own objects name; those inside groups are not looked at. */
@@ -101,23 +115,60 @@ function parsedOverlay(text: string): unknown {
   }
 }
 
-/** Fails for what cannot be stored, such as a record that holds itself or lies too deep. */
-function serializedOverlay(overlay: LooseRecord): string {
+/** Fails at the first rule that the overlay breaks. It yields between parts that each take little time. */
+function* overlayChecks(overlay: LooseRecord): Generator<void> {
+  const encoder = new TextEncoder();
+  let bytes = 0;
+  for (const json of overlayTexts(overlay)) {
+    if (EMBEDDED_FILE.test(json)) throw codedError('drawing_document_overlay_unsafe');
+    bytes += encoder.encode(json).length;
+    yield;
+  }
+  if (hasPixelShape(overlay)) throw codedError('drawing_document_overlay_image_unsafe');
+  for (const part of partsOf(overlay)) {
+    if (holdsPixels(part)) throw codedError('drawing_document_overlay_image_unsafe');
+    yield;
+  }
+  if (bytes > MAX_OVERLAY_JSON_BYTES) throw codedError('drawing_document_overlay_too_large');
+}
+
+/** Joined, they are the overlay's JSON. Fails for what cannot be stored, such as a record that holds itself. */
+function* overlayTexts(overlay: LooseRecord): Generator<string> {
   try {
-    return JSON.stringify(overlay);
+    let separator = '{';
+    for (const [key, value] of Object.entries(overlay)) {
+      if (value === undefined) continue;
+      yield `${separator}${JSON.stringify(key)}:`;
+      separator = ',';
+      if (!Array.isArray(value) || value.length === 0) yield JSON.stringify(value);
+      else {
+        for (const [index, item] of value.entries()) yield (index ? ',' : '[') + (JSON.stringify(item) ?? 'null');
+        yield ']';
+      }
+    }
+    yield separator === '{' ? '{}' : '}';
   } catch (cause) {
     throw codedError('drawing_document_overlay_unsafe', { cause });
   }
 }
 
-function holdsPixels(overlay: LooseRecord): boolean {
-  const values: object[] = [overlay];
+function partsOf(overlay: LooseRecord): unknown[] {
+  return Object.values(overlay).flatMap((value) => (Array.isArray(value) ? value : [value]));
+}
+
+function holdsPixels(part: unknown): boolean {
+  const values = [part];
   // The list grows while it is walked: a nested call for each level would end at a deep one.
   for (const value of values) {
-    if (isRecord(value) && (value.type === 'image' || PIXEL_KEYS.some((key) => Object.hasOwn(value, key)))) return true;
+    if (typeof value !== 'object' || value === null) continue;
+    if (isRecord(value) && hasPixelShape(value)) return true;
     for (const inner of Object.values(value)) if (typeof inner === 'object' && inner !== null) values.push(inner);
   }
   return false;
+}
+
+function hasPixelShape(value: LooseRecord): boolean {
+  return value.type === 'image' || PIXEL_KEYS.some((key) => Object.hasOwn(value, key));
 }
 
 function isDrawingImage(object: unknown): object is LooseRecord {

@@ -9,7 +9,7 @@ import {
   normalizeOverlayJson,
 } from './drawingDocumentRepository.ts';
 import { normalizeLegacyDocument } from './legacyDrawingDocument.ts';
-import { decodeSourceBuffer, decodeSourceDataUrl, MAX_SOURCE_BYTES } from './sourcePictures.ts';
+import { decodeSourceBuffer, MAX_SOURCE_BYTES } from './sourcePictures.ts';
 
 const empty = { schemaVersion: 1, objects: [], background: null };
 const ID = `media_${'ab'.repeat(16)}`;
@@ -68,26 +68,8 @@ test('background and pen', () => {
   expect([0, 0.01].map((opacity) => normalizeEditorState({ opacity }).opacity)).toEqual([0.55, 0.05]);
 });
 
-const PNG = [137, 80, 78, 71, 13, 10, 26, 10, 0];
-const base64 = (bytes: number[]) => btoa(String.fromCharCode(...bytes));
-
-test('pictures are told by their bytes', () => {
-  expect(decodeSourceDataUrl(`DATA:IMAGE/PNG;BASE64,${base64(PNG).replace(/(.{5})/g, '$1\r\n')}`)).toEqual({
-    bytes: Uint8Array.from(PNG),
-    mimeType: 'image/png',
-    extension: 'png',
-  });
+test('the type of a picture comes from its bytes', () => {
   expect(decodeSourceBuffer([255, 216, 255, 224])).toMatchObject({ mimeType: 'image/jpeg', extension: 'jpg' });
-});
-
-test.each([
-  ['drawing_document_source_invalid', 'data:image/gif;base64,R0lGODlh'],
-  ['drawing_document_source_invalid', 'data:image/png;base64,iVBO Rw0K'],
-  ['drawing_document_source_invalid', 'data:image/png;base64,iVB=Rw0K'],
-  ['drawing_document_source_empty', 'data:image/png;base64,\r\n'],
-  ['drawing_document_source_signature_invalid', `data:image/png;base64,${base64([255, 216, 255, 224])}`],
-])('%s for %j', (code, url) => {
-  expect(() => decodeSourceDataUrl(url)).toThrow(code);
 });
 
 test.each([

@@ -1,0 +1,40 @@
+/** The last known server state of each document, which every window is told of. */
+import type { DrawingServerState, DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
+import { errorCode } from './syncCodes.ts';
+import type { DrawingServerSyncState } from './syncState.ts';
+
+type StatusFields = Omit<DrawingServerStatus, 'documentId'>;
+type ConflictFields = Required<Pick<DrawingServerStatus, 'conflictCopyId' | 'conflictCopyTitle'>>;
+
+export type DocumentStatuses = ReturnType<typeof createDocumentStatuses>;
+
+export function createDocumentStatuses(notify: (status: DrawingServerStatus) => void) {
+  const statuses = new Map<string, DrawingServerStatus>();
+  const conflicts = new Map<string, ConflictFields>();
+
+  function set(documentId: string, fields: StatusFields): void {
+    const status = { documentId, ...conflicts.get(documentId), ...fields };
+    statuses.set(documentId, status);
+    notify(status);
+  }
+
+  return {
+    set,
+    setOffline: (documentId: string, failure: unknown) =>
+      set(documentId, { state: 'offline', error: errorCode(failure) }),
+    setSynced: (documentId: string, state: DrawingServerSyncState | null) => set(documentId, syncedStatus(state)),
+    get: (documentId: string) => statuses.get(documentId),
+    isShown: (documentId: string, ...states: DrawingServerState[]) =>
+      states.some((state) => state === statuses.get(documentId)?.state),
+    forget: (documentId: string) => void statuses.delete(documentId),
+    /** Goes with every later status of the document, until `forgetConflict`. */
+    setConflict: (documentId: string, copy: { id: string; title: string }) =>
+      void conflicts.set(documentId, { conflictCopyId: copy.id, conflictCopyTitle: copy.title }),
+    conflictOf: (documentId: string) => conflicts.get(documentId),
+    forgetConflict: (documentId: string) => void conflicts.delete(documentId),
+  };
+}
+
+export function syncedStatus(state: DrawingServerSyncState | null): StatusFields {
+  return { state: 'synced', ...(state?.mediaIssue && { mediaIssue: state.mediaIssue }) };
+}

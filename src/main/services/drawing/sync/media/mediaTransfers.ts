@@ -1,0 +1,62 @@
+/** How the pictures of documents travel: those of people as their own assets, those of team boards as assets of the team. */
+import { randomUUID } from 'node:crypto';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
+
+export interface MediaUpload {
+  assetId: string;
+  buffer: Uint8Array;
+  mimeType: string;
+  fileExt: string;
+  expectedAccountScope: AccountScope;
+}
+
+export interface MediaRead {
+  assetId: string;
+  /** The board whose rights allow the read. */
+  boardId: string | null;
+  isTeamBoard: boolean;
+  expectedAccountScope: AccountScope;
+}
+
+export interface MediaTransfers {
+  uploadMedia(upload: MediaUpload & { userId: string }): Promise<unknown>;
+  /** A refusal of the team is an error whose `code` names it. */
+  uploadTeamMedia(upload: MediaUpload & { boardId: string; documentId: string }): Promise<unknown>;
+  readMedia(read: MediaRead): Promise<Uint8Array>;
+}
+
+/** Loaded with the first picture: most documents have none. */
+export const mediaTransfers: MediaTransfers = {
+  async uploadMedia({ userId: expectedUserId, ...upload }) {
+    const { upload: send } = await import('../../../file/assets/upload/assetUploadServerExecution.ts');
+    await send({ expectedUserId, ...upload });
+  },
+
+  async uploadTeamMedia({ documentId, buffer, assetId, ...upload }) {
+    const { teamAssetDesktopClient } = await import('../../../teamAssets/teamAssetDesktopClient.ts');
+    const receipt = await teamAssetDesktopClient.startPrepared({
+      ...upload,
+      bytes: buffer,
+      feature: 'markup_media',
+      marker: `markup:${documentId}`,
+      operationId: randomUUID(),
+      finalizeRequestId: randomUUID(),
+    });
+    if (receipt.assetId !== assetId) throw codedError('markup_media_upload_failed');
+  },
+
+  async readMedia({ assetId, boardId, isTeamBoard, expectedAccountScope }) {
+    if (boardId && isTeamBoard) {
+      const { teamAssetDesktopClient } = await import('../../../teamAssets/teamAssetDesktopClient.ts');
+      return (await teamAssetDesktopClient.read({ boardId, assetId, expectedAccountScope })).buffer;
+    }
+    const { resolveAssetForRead } = await import('../../../file/assets/read/assetHealthRepairService.ts');
+    // Somebody who no longer sees the board may still have the picture.
+    for (const sharedBoardId of boardId ? [boardId, null] : [null]) {
+      const read = await resolveAssetForRead({ assetId, sharedBoardId, repairSource: 'drawing_media' });
+      if (read.ok) return read.buffer;
+    }
+    throw codedError('markup_server_media_read_failed');
+  },
+};

@@ -1,0 +1,63 @@
+/** When a document is sent: shortly after the last of several saves, and later and later after failures. */
+import type { ScopedDrawingRepository } from '../syncContract.ts';
+
+const PUSH_DELAY_MS = 1_500;
+const RETRY_BASE_MS = 10_000;
+export const RETRY_MAX_MS = 300_000;
+
+export interface PushTiming {
+  delayMs?: number;
+  /** Also while a retry is waiting for its time. */
+  force?: boolean;
+}
+
+export type PushSchedule = ReturnType<typeof createPushSchedule>;
+
+export function createPushSchedule(push: (scoped: ScopedDrawingRepository, documentId: string) => Promise<unknown>) {
+  const waiting = new Map<string, NodeJS.Timeout>();
+  const retries = new Map<string, { count: number; until: number }>();
+
+  /** Replaces a push of the document that is waiting already. */
+  function schedule(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    { delayMs = PUSH_DELAY_MS, force = false }: PushTiming = {},
+  ): void {
+    const holdMs = force ? 0 : (retries.get(documentId)?.until ?? 0) - Date.now();
+    cancel(documentId);
+    const timer = setTimeout(
+      () => {
+        if (waiting.get(documentId) === timer) waiting.delete(documentId);
+        void push(scoped, documentId);
+      },
+      Math.max(delayMs, holdMs),
+    );
+    waiting.set(documentId, timer);
+  }
+
+  /** True if a push was waiting. */
+  function cancel(documentId: string): boolean {
+    clearTimeout(waiting.get(documentId));
+    return waiting.delete(documentId);
+  }
+
+  /** Saves don't push before the time is over. */
+  function holdBack(documentId: string, count: number, ms: number): void {
+    retries.set(documentId, { count, until: Date.now() + ms });
+  }
+
+  return {
+    schedule,
+    cancel,
+    holdBack,
+    retryLater(scoped: ScopedDrawingRepository, documentId: string): void {
+      const count = (retries.get(documentId)?.count ?? 0) + 1;
+      const delayMs = Math.min(RETRY_BASE_MS * 2 ** (count - 1), RETRY_MAX_MS);
+      holdBack(documentId, count, delayMs);
+      schedule(scoped, documentId, { delayMs, force: true });
+    },
+    forgetRetry: (documentId: string) => void retries.delete(documentId),
+    isWaiting: (documentId: string) => waiting.has(documentId),
+    isHeldBack: (documentId: string) => (retries.get(documentId)?.until ?? 0) > Date.now(),
+  };
+}

@@ -1,0 +1,75 @@
+/** Calls the hosted back end for the account that a request was made for, and drops answers that reach another one. */
+import type { SupabaseClient } from '@supabase/supabase-js';
+import { withDeadline } from '../../../../shared/async/deadline.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { type AccountSessions, isSameAccount } from '../../../supabase/auth/accountGuard.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { getUserScopedDataContext, type UserScopedDataContext } from '../../../supabase/userDataClient.ts';
+import type { ScopedDrawingRepository } from '../syncContract.ts';
+import { ACCOUNT_CHANGED, SERVER_UNAVAILABLE } from './syncCodes.ts';
+
+const RPC_TIMEOUT_MS = 10_000;
+
+export interface ServerCallOptions {
+  getContext?: () => Promise<UserScopedDataContext>;
+  sessions?: Pick<AccountSessions, 'isAccountScopeCurrent'>;
+}
+
+export interface CallContext {
+  client: Pick<SupabaseClient, 'rpc'>;
+  userId: string;
+  expectedAccountScope: AccountScope;
+  scoped: ScopedDrawingRepository;
+}
+
+export type ServerCalls = ReturnType<typeof createServerCalls>;
+
+export function createServerCalls({ getContext = getUserScopedDataContext, sessions }: ServerCallOptions) {
+  async function contextFor(scoped: ScopedDrawingRepository): Promise<CallContext> {
+    const account = await getContext();
+    if (account.error !== undefined) throw codedError(account.error);
+    const context = { ...account, scoped };
+    assertContextCurrent(context);
+    return context;
+  }
+
+  /** Call it after every wait, and before server data is written to local files. */
+  function assertContextCurrent({ expectedAccountScope, scoped }: CallContext): void {
+    if (!isSameAccount(scoped.scope?.userId, expectedAccountScope, sessions)) throw codedError(ACCOUNT_CHANGED);
+  }
+
+  async function rpc(context: CallContext, procedure: string, parameters: LooseRecord = {}): Promise<LooseRecord> {
+    return callProcedure(context.client, procedure, parameters, () => assertContextCurrent(context));
+  }
+
+  /** Fails with the refusal of an answer that is no success. */
+  async function rpcOrThrow(context: CallContext, procedure: string, parameters: LooseRecord): Promise<LooseRecord> {
+    const answer = await rpc(context, procedure, parameters);
+    if (answer.success !== true) throw codedError(serverError(answer));
+    return answer;
+  }
+
+  return { contextFor, assertContextCurrent, rpc, rpcOrThrow };
+}
+
+/**
+ * A call that takes too long fails, but is not aborted: a large document may still arrive, and the next attempt then finds
+ * it on the server.
+ */
+export async function callProcedure(
+  client: Pick<SupabaseClient, 'rpc'>,
+  procedure: string,
+  parameters: LooseRecord,
+  assertAccountCurrent: () => void,
+): Promise<LooseRecord> {
+  const deadline = { ms: RPC_TIMEOUT_MS, code: 'markup_server_timeout' };
+  const { data, error } = await withDeadline(async () => client.rpc(procedure, parameters), deadline);
+  assertAccountCurrent();
+  if (error) throw codedError(error.message || SERVER_UNAVAILABLE);
+  return recordOf(data);
+}
+
+export function serverError({ error }: LooseRecord, fallback = SERVER_UNAVAILABLE): string {
+  return typeof error === 'string' && error ? error : fallback;
+}

@@ -1,0 +1,29 @@
+/** The codes that the server and the sync fail with, and which of them a retry may cure. */
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+
+export const ACCOUNT_CHANGED = 'drawing_document_account_changed';
+export const SERVER_UNAVAILABLE = 'markup_server_unavailable';
+export const DOCUMENT_NOT_FOUND = 'markup_document_not_found';
+export const EDIT_FORBIDDEN = 'markup_edit_forbidden';
+export const EDIT_LEASE_LOST = 'markup_edit_lease_lost';
+export const SCOPE_UNSUPPORTED = 'markup_server_scope_unsupported';
+
+const TRANSIENT_ERRORS = new Set([
+  'markup_server_timeout',
+  SERVER_UNAVAILABLE,
+  'markup_server_pull_incomplete',
+  'markup_server_local_changed',
+  'markup_server_page_missing',
+  'markup_media_changed',
+  EDIT_LEASE_LOST,
+]);
+
+export function errorCode(failure: unknown): string {
+  if (typeof failure === 'string' && failure) return failure;
+  return codeOf(failure) ?? (messageOf(failure) || SERVER_UNAVAILABLE);
+}
+
+/** Every code of another service counts: a broken connection, a session that could not be refreshed, a full disk. */
+export function isTransient(code: string): boolean {
+  return !code.startsWith('markup_') || TRANSIENT_ERRORS.has(code);
+}

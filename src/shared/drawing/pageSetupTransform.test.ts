@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import { recordOf } from '../records/looseValues.ts';
+import { normalizePageChrome } from './pageChrome.ts';
+import { PAGE_PRESETS } from './pageSetup.ts';
+import {
+  transformDrawingOverlayForPageSetup,
+  transformDrawingPageChromeForPageSetup,
+  transformDrawingPageMeasureForPageSetup,
+} from './pageSetupTransform.ts';
+
+const { widescreen, square } = PAGE_PRESETS;
+const ON_PAGE = { left: 0, top: 0, width: 1920, height: 1080, scaleX: 1, scaleY: 1 };
+const scale = 5 / 6;
+
+function transformed(object: object, background: object | null = ON_PAGE) {
+  const overlay = transformDrawingOverlayForPageSetup({ objects: [object], background }, widescreen, square);
+  return recordOf((overlay.objects as unknown[])[0]);
+}
+
+test('objects keep their arrangement on the new paper', () => {
+  expect(transformed({ left: 960, top: 540 })).toEqual({ left: 800, top: 800, scaleX: scale, scaleY: scale });
+  expect(transformed({ left: 960, scaleX: -2 }, null)).toEqual({ left: 800, scaleX: -2 * scale, scaleY: scale });
+  const stroke = { strokeUniform: true, strokeWidth: 6 };
+  const group = transformed({ ...stroke, objects: [{ ...stroke, left: 3 }, { strokeWidth: 6 }] });
+  expect(group).toMatchObject({ strokeWidth: 5, objects: [{ strokeWidth: 5, left: 3 }, { strokeWidth: 6 }] });
+  expect(
+    transformDrawingOverlayForPageSetup({ more: 1, background: ON_PAGE }, widescreen, square).background,
+  ).toMatchObject({ width: 1600, height: 1600, scaleX: 1 });
+});
+
+test('stamps keep their place on the page, and what they do not know stays unknown', () => {
+  const stamp = {
+    stampType: 'tree',
+    sornNormalizedX: 0,
+    sornNormalizedY: 1000,
+    sornStampWidthNorm: 250,
+    sornStampHeightNorm: 250,
+    sornStampTargetWidth: null,
+    sornStampBox2d: [100, 200, 300, 400],
+    sornStampFootAnchor: { x: 1200, y: 0, more: 1 },
+  };
+  expect(transformed(stamp)).toMatchObject({
+    sornNormalizedX: 0,
+    sornNormalizedY: 781,
+    sornStampWidthNorm: 250,
+    sornStampHeightNorm: 141,
+    sornStampTargetWidth: null,
+    sornStampBox2d: [275, 200, 388, 400],
+    sornStampFootAnchor: { x: 1000, y: 219 },
+  });
+  expect(transformed({ ...stamp, stampType: '' })).toMatchObject({ sornNormalizedY: 1000 });
+});
+
+test('the drawing scale follows an even change and needs a new calibration after an uneven one', () => {
+  const measure = { mmPerPx: 2, unit: 'm', calibratedAt: '2026-01-01T00:00:00.000Z' } as const;
+  const after = (background: object) =>
+    transformDrawingPageMeasureForPageSetup(measure, { background }, widescreen, square);
+  expect(after(ON_PAGE)).toEqual({ ...measure, mmPerPx: 2.4 });
+  const frame = { left: 100, top: 50, width: 800, height: 600, scaleX: 2, scaleY: 2 };
+  expect(after(frame)).toEqual({ mmPerPx: null, unit: 'm', calibratedAt: null });
+  expect(transformed({ left: 100, top: 50 }, frame)).toEqual({ left: 0, top: 350, scaleX: 1, scaleY: 0.75 });
+});
+
+test('title and page number stay with the content', () => {
+  const { title, pageNumber } = transformDrawingPageChromeForPageSetup(normalizePageChrome(), widescreen, square);
+  expect(title).toMatchObject({ marginX: 40, marginY: 385, source: 'document' });
+  expect(title.fontSize).toBeCloseTo(23.333, 3);
+  expect(pageNumber.marginY).toBeCloseTo(381.667, 3);
+});
+
+test.each([
+  [{ left: 'wide' }, ON_PAGE],
+  [{ strokeUniform: true, strokeWidth: 0 }, ON_PAGE],
+  [{}, { ...ON_PAGE, width: undefined }],
+  [{}, { ...ON_PAGE, scaleX: 0 }],
+])('the geometry of %j on %j cannot be read', (object, background) => {
+  expect(() => transformed(object, background)).toThrow('drawing_document_page_setup_geometry_invalid');
+});

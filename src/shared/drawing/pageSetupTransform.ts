@@ -1,0 +1,224 @@
+/**
+ * Moves everything on a page when the size of the paper changes: the old page is scaled until it just fits the new one,
+ * and centred on it. Inputs are never changed.
+ */
+import { codedError } from '../errors/codedError.ts';
+import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
+import { clampNumber } from '../records/numbers.ts';
+import type { DrawingPageChrome } from './pageChrome.ts';
+import { createPageCoordinateFrame, type DrawingPageSetup } from './pageSetup.ts';
+import type { DrawingPageMeasure } from './pageView.ts';
+
+type PageSize = Pick<DrawingPageSetup, 'width' | 'height'>;
+
+export interface ContainPlan {
+  fromWidth: number;
+  fromHeight: number;
+  toWidth: number;
+  toHeight: number;
+  scale: number;
+  offsetX: number;
+  offsetY: number;
+}
+
+/** For objects that were drawn in another frame than the page's own, which stands for the whole page. */
+export interface OverlayContainPlan extends ContainPlan {
+  sourceLeft: number;
+  sourceTop: number;
+  ratioX: number;
+  ratioY: number;
+}
+
+/** A drawing scale holds in both directions. Larger differences than this part of it need a new calibration. */
+const EVEN_RESIZE = 0.005;
+/** Stamps store places and sizes in thousandths of the page. */
+const NORMALIZED_PAGE = 1000;
+
+export function samePageSetup(first: DrawingPageSetup, second: DrawingPageSetup): boolean {
+  return first.preset === second.preset && first.width === second.width && first.height === second.height;
+}
+
+export function drawingPageSetupContainPlan(fromSetup: PageSize, toSetup: PageSize): ContainPlan {
+  const [fromWidth, fromHeight] = [positiveOr1(fromSetup.width), positiveOr1(fromSetup.height)];
+  const [toWidth, toHeight] = [positiveOr1(toSetup.width), positiveOr1(toSetup.height)];
+  const scale = Math.min(toWidth / fromWidth, toHeight / fromHeight);
+  return {
+    fromWidth,
+    fromHeight,
+    toWidth,
+    toHeight,
+    scale,
+    offsetX: (toWidth - fromWidth * scale) / 2,
+    offsetY: (toHeight - fromHeight * scale) / 2,
+  };
+}
+
+export function drawingOverlayContainPlan(
+  overlay: unknown,
+  fromSetup: PageSize,
+  toSetup: PageSize,
+): OverlayContainPlan {
+  const plan = drawingPageSetupContainPlan(fromSetup, toSetup);
+  const frame = drawingOverlayFrame(overlay, plan);
+  return {
+    ...plan,
+    sourceLeft: frame.left,
+    sourceTop: frame.top,
+    ratioX: (plan.fromWidth / frame.width) * plan.scale,
+    ratioY: (plan.fromHeight / frame.height) * plan.scale,
+  };
+}
+
+export function transformDrawingOverlayForPageSetup(
+  overlay: unknown,
+  fromSetup: PageSize,
+  toSetup: PageSize,
+): LooseRecord {
+  const plan = drawingOverlayContainPlan(overlay, fromSetup, toSetup);
+  const { schemaVersion, objects, ...others } = recordOf(overlay);
+  return {
+    ...others,
+    schemaVersion: finiteNumberOf(schemaVersion) || 1,
+    objects: Array.isArray(objects) ? objects.map((object) => transformDrawingPageObject(object, plan)) : [],
+    background: createPageCoordinateFrame(toSetup),
+  };
+}
+
+/** Takes the overlay as it was before the change. */
+export function transformDrawingPageMeasureForPageSetup(
+  measure: DrawingPageMeasure,
+  overlay: unknown,
+  fromSetup: PageSize,
+  toSetup: PageSize,
+): DrawingPageMeasure {
+  if (measure.mmPerPx === null) return measure;
+  const { ratioX, ratioY } = drawingOverlayContainPlan(overlay, fromSetup, toSetup);
+  const isEven = Math.abs(ratioX - ratioY) <= Math.max(ratioX, ratioY) * EVEN_RESIZE;
+  return isEven ? { ...measure, mmPerPx: measure.mmPerPx / ratioX } : { ...measure, mmPerPx: null, calibratedAt: null };
+}
+
+export function transformDrawingPageChromeForPageSetup(
+  chrome: DrawingPageChrome,
+  fromSetup: PageSize,
+  toSetup: PageSize,
+): DrawingPageChrome {
+  const { scale, offsetX, offsetY } = drawingPageSetupContainPlan(fromSetup, toSetup);
+  const transformed = <Section extends DrawingPageChrome['title' | 'pageNumber']>(section: Section): Section => ({
+    ...section,
+    fontSize: section.fontSize * scale,
+    marginX: Math.max(0, section.marginX) * scale + offsetX,
+    marginY: Math.max(0, section.marginY) * scale + offsetY,
+  });
+  return { title: transformed(chrome.title), pageNumber: transformed(chrome.pageNumber) };
+}
+
+function drawingOverlayFrame(overlay: unknown, { fromWidth, fromHeight }: ContainPlan) {
+  const { background } = recordOf(overlay);
+  if (!isRecord(background)) return { left: 0, top: 0, width: fromWidth, height: fromHeight };
+  return {
+    left: geometry(background.left, 0),
+    top: geometry(background.top, 0),
+    width: positiveGeometry(background.width) * positiveGeometry(background.scaleX, 1),
+    height: positiveGeometry(background.height) * positiveGeometry(background.scaleY, 1),
+  };
+}
+
+function transformDrawingPageObject(object: unknown, plan: OverlayContainPlan): unknown {
+  if (!isRecord(object)) return object;
+  const { left, top } = object;
+  return {
+    ...scaleUniformStrokeWidths(object, plan.scale),
+    ...(isPresent(left) && { left: (geometry(left) - plan.sourceLeft) * plan.ratioX + plan.offsetX }),
+    ...(isPresent(top) && { top: (geometry(top) - plan.sourceTop) * plan.ratioY + plan.offsetY }),
+    scaleX: geometry(object.scaleX, 1) * plan.ratioX,
+    scaleY: geometry(object.scaleY, 1) * plan.ratioY,
+    ...(isStamp(object) && transformStampMetadata(object, plan)),
+  };
+}
+
+/** A uniform stroke does not grow with its object. Members of a group are placed by the group, except for such strokes. */
+function scaleUniformStrokeWidths(object: LooseRecord, scale: number): LooseRecord {
+  const { strokeUniform, strokeWidth, objects } = object;
+  return {
+    ...object,
+    ...(strokeUniform === true && { strokeWidth: positiveGeometry(strokeWidth, 1) * scale }),
+    ...(Array.isArray(objects) && {
+      objects: objects.map((member) => (isRecord(member) ? scaleUniformStrokeWidths(member, scale) : member)),
+    }),
+  };
+}
+
+function isStamp({ sornSynthesizedStamp, stampType, type }: LooseRecord): boolean {
+  return Boolean(sornSynthesizedStamp || stampType || type === 'sorn-stamp-image');
+}
+
+/** What a stamp does not know, such as a null width, stays unknown. */
+function transformStampMetadata(stamp: LooseRecord, plan: ContainPlan): LooseRecord {
+  const changed: Record<string, unknown> = {};
+  const center = numbersOf([stamp.sornNormalizedX, stamp.sornNormalizedY]);
+  if (center) {
+    const { x, y } = transformNormalizedPoint(center[0], center[1], plan);
+    Object.assign(changed, { sornNormalizedX: x, sornNormalizedY: y });
+  }
+  const sizes = {
+    sornStampWidthNorm: (width: number) => normalized((width * plan.fromWidth * plan.scale) / plan.toWidth),
+    sornStampHeightNorm: (height: number) => normalized((height * plan.fromHeight * plan.scale) / plan.toHeight),
+    sornStampTargetWidth: (width: number) => width * plan.scale,
+    sornStampTargetHeight: (height: number) => height * plan.scale,
+  };
+  for (const [key, transform] of Object.entries(sizes)) {
+    const size = finiteNumberOf(stamp[key]);
+    if (size !== null) changed[key] = transform(size);
+  }
+  const box = Array.isArray(stamp.sornStampBox2d) && numbersOf(stamp.sornStampBox2d);
+  if (box && box.length === 4) {
+    const [top = 0, left = 0, bottom = 0, right = 0] = box;
+    const start = transformNormalizedPoint(left, top, plan);
+    const end = transformNormalizedPoint(right, bottom, plan);
+    changed.sornStampBox2d = [start.y, start.x, end.y, end.x];
+  }
+  const { x, y } = recordOf(stamp.sornStampFootAnchor);
+  const foot = numbersOf([x, y]);
+  if (foot) changed.sornStampFootAnchor = transformNormalizedPoint(foot[0], foot[1], plan);
+  return changed;
+}
+
+function transformNormalizedPoint(x = 0, y = 0, plan: ContainPlan): { x: number; y: number } {
+  const left = (x / NORMALIZED_PAGE) * plan.fromWidth * plan.scale + plan.offsetX;
+  const top = (y / NORMALIZED_PAGE) * plan.fromHeight * plan.scale + plan.offsetY;
+  return {
+    x: normalized((left / plan.toWidth) * NORMALIZED_PAGE),
+    y: normalized((top / plan.toHeight) * NORMALIZED_PAGE),
+  };
+}
+
+function normalized(value: number): number {
+  return clampNumber(Math.round(value), 0, NORMALIZED_PAGE);
+}
+
+/** Null unless every value is a number. */
+function numbersOf(values: readonly unknown[]): number[] | null {
+  const numbers = values.map(finiteNumberOf).filter((number) => number !== null);
+  return numbers.length === values.length ? numbers : null;
+}
+
+function geometry(value: unknown, fallback?: number): number {
+  const number = isPresent(value) ? finiteNumberOf(value) : fallback;
+  if (typeof number !== 'number') throw codedError('drawing_document_page_setup_geometry_invalid');
+  return number;
+}
+
+function positiveGeometry(value: unknown, fallback?: number): number {
+  const number = geometry(value, fallback);
+  if (number <= 0) throw codedError('drawing_document_page_setup_geometry_invalid');
+  return number;
+}
+
+function positiveOr1(value: unknown): number {
+  const number = finiteNumberOf(value) ?? 0;
+  return number > 0 ? number : 1;
+}
+
+function isPresent(value: unknown): boolean {
+  return value !== undefined && value !== null;
+}
