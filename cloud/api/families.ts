@@ -13,6 +13,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   gallery: () => import('./gallery/index.ts'),
   boardTrash: () => import('./boardTrash/index.ts'),
   collaboration: () => import('./collaboration/index.ts'),
+  teamOrganizations: () => import('./team/organizations/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),
 };
 

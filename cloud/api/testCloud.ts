@@ -16,6 +16,8 @@ import { createApi } from './router.ts';
 export interface TestUser extends CloudUser {
   post(path: string, body?: unknown, headers?: Record<string, string>): Promise<TestAnswer>;
   get(path: string): Promise<TestAnswer>;
+  /** For the other methods. */
+  send(method: string, path: string, body?: unknown): Promise<TestAnswer>;
 }
 
 export interface TestAnswer {
@@ -80,6 +82,7 @@ export async function startTestCloud(...families: RouteFamily[]) {
         post: (path, body, headers) =>
           send('POST', path, { headers: { authorization, ...headers }, body: JSON.stringify(body) }),
         get: (path) => send('GET', path, { headers: { authorization } }),
+        send: (method, path, body) => send(method, path, { headers: { authorization }, body: JSON.stringify(body) }),
       };
     },
     async stop() {

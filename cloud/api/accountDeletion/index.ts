@@ -32,7 +32,10 @@ export const family: RouteFamily = {
              on conflict do nothing returning 1`,
           [requestId, user.id, now],
         );
-        if (taken.length > 0) await takeWaysIn(database, user.id);
+        if (taken.length > 0) {
+          await requireNoTeamOfOthers(database, user.id);
+          await takeWaysIn(database, user.id);
+        }
         return taken;
       });
       const [deletion] = await cloud.database.sql<{ status: string }>(
@@ -51,6 +54,18 @@ export const family: RouteFamily = {
     return () => clearInterval(rounds);
   },
 };
+
+/** The owner of a team hands it over first: otherwise the others would lose their work or have nobody to manage them. */
+async function requireNoTeamOfOthers({ sql }: Pick<Database, 'sql'>, userId: string): Promise<void> {
+  const [team] = await sql<{ name: string }>(
+    `select o.name from organization_members own join organizations o on o.id = own.organization_id
+     where own.user_id = $1 and own.role = 'owner'
+       and exists (select from organization_members other where other.organization_id = o.id and other.user_id <> $1)
+     order by o.created_at limit 1`,
+    [userId],
+  );
+  if (team) throw new Refusal(409, 'account_self_delete_team_owner', { teamName: team.name });
+}
 
 /** From now on nobody signs in to the account, and its address is free for a new one. */
 async function takeWaysIn(database: Pick<Database, 'sql'>, userId: string): Promise<void> {
@@ -75,6 +90,7 @@ export async function deleteAccounts(cloud: Cloud): Promise<void> {
     );
     for (const { user_id: userId } of due) {
       await database.sql(`delete from api.objects where starts_with(key, 'users/' || $1 || '/')`, [userId]);
+      await database.sql('select internal.release_owned_teams($1)', [userId]);
       await database.sql('delete from auth.users where id = $1', [userId]);
     }
   });

@@ -32,9 +32,27 @@ function roomsOf(cloud: Cloud): Rooms {
   return open;
 }
 
-/** A copy is made of the row, which is written only in pauses while people work on it. */
+/** Brings a row up to its documents. While people work on a board, its row is written only in pauses. */
+export async function settleBoard(cloud: Cloud, boardId: string): Promise<void> {
+  await roomsOf(cloud).settle(boardId);
+}
+
+/** Closes the connections of everybody who may no longer read the board that they have open. */
+export async function endLostConnections(cloud: Cloud): Promise<void> {
+  await rooms.get(cloud)?.reviewNow();
+}
+
+export function isPresent(cloud: Cloud, userId: string, boardId: string): boolean {
+  return (
+    rooms
+      .get(cloud)
+      ?.presentAt(boardId)
+      .some((person) => person.userId === userId) ?? false
+  );
+}
+
 const settleSource: AroundProcedure = async ({ input }, run, cloud) => {
-  await roomsOf(cloud).settle(String(input.p_source_board_id));
+  await settleBoard(cloud, String(input.p_source_board_id));
   return run();
 };
 

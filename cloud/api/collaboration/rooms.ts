@@ -244,13 +244,15 @@ export function openRooms(cloud: Cloud) {
   const seatsOf = (document: Document) => document.getConnections().map(({ context }) => context as Seat);
 
   let reviewing: Promise<void> | null = null;
-  const timer = setInterval(() => {
+  function startReview(): Promise<void> {
     reviewing ??= review()
       .catch((error) => console.error('[cloud] Open boards could not be reviewed:', error))
       .finally(() => {
         reviewing = null;
       });
-  }, REVIEW_INTERVAL_MS).unref();
+    return reviewing;
+  }
+  const timer = setInterval(startReview, REVIEW_INTERVAL_MS).unref();
 
   return {
     accept,
@@ -261,6 +263,11 @@ export function openRooms(cloud: Cloud) {
       );
     },
     settle,
+    /** For changes of rights that must not wait for the next round. A round that is under way may have looked too early. */
+    async reviewNow(): Promise<void> {
+      await reviewing;
+      await startReview();
+    },
     /**
      * Sends everybody out of a row, and does the work once all that they did there is stored. Their programs come back by
      * themselves, and find what the work has left of their rights.

@@ -43,6 +43,31 @@ create function internal.copy_answer(p_copy boards, p_replay boolean) returns js
     'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))))
 $$;
 
+-- The row with all its boards, pages and slides, for the same owner and in the same folder.
+create function internal.copy_board(p_source boards, p_new_board_id text, p_name text) returns boards
+language plpgsql set search_path = public as $$
+declare
+  v_copy boards;
+begin
+  insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, thumbnail_asset_id,
+    catalog_thumbnail_asset_id, node_count, planning_json, schema_version, copied_from)
+  values (p_new_board_id, p_source.user_id, p_source.project_id, p_source.board_folder_id, p_source.real_project_id, trim(p_name),
+    p_source.thumbnail_asset_id, p_source.catalog_thumbnail_asset_id, p_source.node_count, p_source.planning_json,
+    p_source.schema_version, p_source.id)
+  returning * into v_copy;
+  perform internal.copy_canvas(id, case place when 1 then 'cv1_' || v_copy.id else internal.new_canvas_id() end, v_copy.id, name,
+    place::integer - 1)
+  from (
+    select id, name, row_number() over (order by position, created_at, id) as place
+    from board_canvases where board_id = p_source.id and deleted_at is null
+  ) as source;
+  perform internal.copy_pages(p_source.id, v_copy);
+  perform internal.copy_drawings(p_source.id, v_copy);
+  perform internal.settle_board_references(v_copy.id);
+  perform internal.recount_folder(v_copy.project_id);
+  return v_copy;
+end $$;
+
 create function rpc_project_duplicate(p_source_board_id text, p_new_board_id text, p_title text) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
@@ -67,23 +92,26 @@ begin
   if internal.takes_foreign_pictures(p_source_board_id, null, v_account) then
     return '{"success": false, "error": "project_copy_foreign_assets"}';
   end if;
-  insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, thumbnail_asset_id,
-    catalog_thumbnail_asset_id, node_count, planning_json, schema_version, copied_from)
-  values (p_new_board_id, v_account, v_source.project_id, v_source.board_folder_id, v_source.real_project_id, trim(p_title),
-    v_source.thumbnail_asset_id, v_source.catalog_thumbnail_asset_id, v_source.node_count, v_source.planning_json,
-    v_source.schema_version, v_source.id)
-  returning * into v_copy;
-  perform internal.copy_canvas(id, case place when 1 then 'cv1_' || v_copy.id else internal.new_canvas_id() end, v_copy.id, name,
-    place::integer - 1)
-  from (
-    select id, name, row_number() over (order by position, created_at, id) as place
-    from board_canvases where board_id = p_source_board_id and deleted_at is null
-  ) as source;
-  perform internal.copy_pages(p_source_board_id, v_copy);
-  perform internal.copy_drawings(p_source_board_id, v_copy);
-  perform internal.settle_board_references(v_copy.id);
-  perform internal.recount_folder(v_copy.project_id);
+  v_copy := internal.copy_board(v_source, p_new_board_id, p_title);
   return internal.copy_answer(v_copy, false);
+end $$;
+
+-- The suffix tells the copy from a board of the same name.
+create function internal.add_canvas_copy(p_target boards, p_source_canvas_id text, p_new_canvas_id text, p_name text, p_copy_suffix text)
+returns jsonb language plpgsql set search_path = public as $$
+declare
+  v_name text := internal.canvas_name(p_name);
+begin
+  if internal.is_full(p_target.id) then
+    return internal.canvas_answer(p_target, 'board_canvas_limit', '{"limit": 20}');
+  end if;
+  if exists (select from board_canvases where board_id = p_target.id and deleted_at is null and name = v_name) then
+    v_name := left(v_name, 80 - char_length(coalesce(p_copy_suffix, ''))) || coalesce(p_copy_suffix, '');
+  end if;
+  perform internal.copy_canvas(p_source_canvas_id, p_new_canvas_id, p_target.id, v_name,
+    internal.next_canvas_position(p_target.id));
+  update boards set references_synced_revision = null where id = p_target.id;
+  return internal.canvas_answer(p_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', false, 'skipped', '{}'::jsonb));
 end $$;
 
 create function rpc_board_canvas_copy(p_source_board_id text, p_source_canvas_id text, p_target_board_id text, p_new_canvas_id text,
@@ -92,7 +120,6 @@ language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account();
   v_target boards := internal.board_for_canvases(p_target_board_id);
-  v_name text := internal.canvas_name(p_name);
   v_owner text := (select board_id from board_canvases where id = p_new_canvas_id);
 begin
   perform internal.require_new_canvas_id(p_new_canvas_id);
@@ -110,14 +137,5 @@ begin
   if internal.takes_foreign_pictures(p_source_board_id, p_source_canvas_id, v_account) then
     return internal.canvas_answer(v_target, 'project_copy_foreign_assets');
   end if;
-  if internal.is_full(p_target_board_id) then
-    return internal.canvas_answer(v_target, 'board_canvas_limit', '{"limit": 20}');
-  end if;
-  if exists (select from board_canvases where board_id = p_target_board_id and deleted_at is null and name = v_name) then
-    v_name := left(v_name, 80 - char_length(coalesce(p_copy_suffix, ''))) || coalesce(p_copy_suffix, '');
-  end if;
-  perform internal.copy_canvas(p_source_canvas_id, p_new_canvas_id, p_target_board_id, v_name,
-    internal.next_canvas_position(p_target_board_id));
-  update boards set references_synced_revision = null where id = p_target_board_id;
-  return internal.canvas_answer(v_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', false, 'skipped', '{}'::jsonb));
+  return internal.add_canvas_copy(v_target, p_source_canvas_id, p_new_canvas_id, p_name, p_copy_suffix);
 end $$;

@@ -29,10 +29,11 @@ export type TeamRefusalCode =
   | 'team_board_not_found'
   /** Somebody else renamed or moved the board after `expectedRevision`. */
   | 'team_board_stale'
-  /** Longer than 120 UTF-16 units. */
+  /** Empty, longer than 120 UTF-16 units, or with control characters. */
   | 'team_name_invalid'
   /** The request id was used for another command. */
   | 'team_request_reused'
+  /** The person is a member already, or edits the board already. */
   | 'team_member_exists'
   | 'team_member_not_found'
   /** There is no confirmed account with this id. An invitation by address still works. */
@@ -43,9 +44,7 @@ export type TeamRefusalCode =
   /** The owner can't be removed, leave or get another role before somebody else has accepted the ownership. */
   | 'team_owner_fixed'
   | 'team_transfer_not_found'
-  | 'team_external_access_not_found'
-  /** Members don't need an access of their own. */
-  | 'team_external_is_member';
+  | 'team_external_access_not_found';
 
 /** Everything that the panel and the team settings show of the people of the account's teams. */
 export interface TeamMembership {

@@ -1,0 +1,271 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { TeamMembership } from '../../../../src/shared/channels/teamOrganization.ts';
+import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../../src/shared/constants/accountSelfDelete.ts';
+import { family as accountDeletion, deleteAccounts } from '../../accountDeletion/index.ts';
+import { startTestCloud, type TestUser } from '../../testCloud.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let people = 0;
+
+beforeAll(async () => {
+  server = await startTestCloud(family, accountDeletion);
+});
+afterAll(() => server.stop());
+
+const sql = (text: string, values: unknown[] = []) => server.cloud.database.sql<Record<string, unknown>>(text, values);
+
+async function signUp(): Promise<TestUser> {
+  people += 1;
+  const user = await server.signUp(`person${people}@example.com`);
+  await sql('update auth.users set email_confirmed_at = now() where id = $1', [user.id]);
+  return user;
+}
+
+async function ask(user: TestUser, path: string, body: object, method = 'POST') {
+  const answer = await user.send(method, path, body);
+  expect(answer.status).toBe(200);
+  return answer.body as Record<string, unknown> & { receipt: Record<string, unknown>; membership: TeamMembership };
+}
+
+const changePeople = (user: TestUser, command: string, body: object) =>
+  ask(user, `/api/team/organizations/membership/${command}`, body);
+const folders = (user: TestUser, body: object, method = 'POST') =>
+  ask(user, '/api/team/organizations/folders', body, method);
+
+async function createTeam(name = 'Studio') {
+  const owner = await signUp();
+  const answer = await ask(owner, '/api/team/organizations', { requestId: randomUUID(), name });
+  const organizationId = String(answer.organizationId);
+  const [team] = answer.membership.organizations;
+  const [folder] = await sql('select id from board_folders where project_id = $1', [team?.projectId]);
+  const project = { organizationId, projectId: team?.projectId };
+  return { owner, organizationId, project, generalFolder: String(folder?.id) };
+}
+
+async function join(owner: TestUser, organizationId: string, role = 'editor'): Promise<TestUser> {
+  const member = await signUp();
+  await changePeople(owner, 'invite', { organizationId, email: member.email, role });
+  await changePeople(member, 'accept', { organizationId });
+  return member;
+}
+
+async function createBoard({ owner, project, generalFolder }: Awaited<ReturnType<typeof createTeam>>, name = 'Lobby') {
+  const command = { action: 'create-board', requestId: randomUUID(), ...project, folderId: generalFolder, name };
+  return String((await folders(owner, command)).receipt.boardId);
+}
+
+test('a team is created once for one request, and two teams may have one name', async () => {
+  const owner = await signUp();
+  const command = { requestId: randomUUID(), name: ' Studio ' };
+  const first = await ask(owner, '/api/team/organizations', command);
+  expect((await ask(owner, '/api/team/organizations', command)).organizationId).toBe(first.organizationId);
+  const second = await ask(owner, '/api/team/organizations', { ...command, requestId: randomUUID() });
+  expect(second.membership.organizations.map(({ name, role }) => [name, role])).toEqual([
+    ['Studio', 'owner'],
+    ['Studio', 'owner'],
+  ]);
+  expect(await ask(owner, '/api/team/organizations', { ...command, name: 'Other' })).toMatchObject({
+    success: false,
+    error: 'team_request_reused',
+  });
+  // Every program would refuse its whole list of boards for such a name.
+  expect(await ask(owner, '/api/team/organizations', { requestId: randomUUID(), name: '🏠'.repeat(61) })).toMatchObject(
+    { error: 'team_name_invalid' },
+  );
+});
+
+test('people are invited, change their roles, leave, and ownership changes hands', async () => {
+  const { owner, organizationId } = await createTeam();
+  const [mina, jun] = [await signUp(), await signUp()];
+  expect(await changePeople(owner, 'search', { organizationId, query: mina.email })).toMatchObject({
+    candidates: [{ userId: mina.id, email: mina.email, availability: 'available' }],
+  });
+  await changePeople(owner, 'invite', { organizationId, targetUserId: mina.id, role: 'admin' });
+  const { membership } = await changePeople(owner, 'invite', { organizationId, email: jun.email, role: 'editor' });
+  const [team] = membership.organizations;
+  expect(team?.sentInvitations.map(({ email, role }) => [email, role])).toEqual([
+    [mina.email, 'admin'],
+    [jun.email, 'editor'],
+  ]);
+  const inbox = (await mina.get('/api/team/organizations/membership')).body.membership as TeamMembership;
+  expect(inbox).toMatchObject({ organizations: [], invitations: [{ organizationId, organizationName: 'Studio' }] });
+
+  // Jun declines, and somebody without an invitation can't come in.
+  const declined = { organizationId, targetUserId: team?.sentInvitations[1]?.inviteId };
+  expect(await changePeople(jun, 'revoke', declined)).toMatchObject({ success: true, membership: { invitations: [] } });
+  expect(await changePeople(jun, 'accept', { organizationId })).toMatchObject({ error: 'team_invite_not_found' });
+  expect((await changePeople(mina, 'accept', { organizationId })).membership.organizations).toMatchObject([
+    { role: 'admin', members: [{ role: 'owner' }, { userId: mina.id, role: 'admin' }] },
+  ]);
+
+  const transfer = { organizationId, requestId: randomUUID() };
+  const refusals: [TestUser, string, object, string][] = [
+    [jun, 'name', { name: 'Mine' }, 'team_not_found'],
+    [mina, 'role', { targetUserId: owner.id, role: 'editor' }, 'team_owner_fixed'],
+    [mina, 'revoke', { targetUserId: owner.id }, 'team_owner_fixed'],
+    [owner, 'revoke', { targetUserId: owner.id }, 'team_owner_fixed'],
+    [owner, 'invite', { email: mina.email, role: 'editor' }, 'team_member_exists'],
+    [owner, 'invite', { targetUserId: randomUUID(), role: 'editor' }, 'team_invitee_unavailable'],
+    [mina, 'owner-transfer/request', { ...transfer, targetUserId: mina.id }, 'team_permission_denied'],
+    [mina, 'owner-transfer/accept', transfer, 'team_transfer_not_found'],
+  ];
+  for (const [user, command, body, error] of refusals) {
+    expect(await changePeople(user, command, { organizationId, ...body }), command).toEqual({ success: false, error });
+  }
+
+  await changePeople(owner, 'owner-transfer/request', { ...transfer, targetUserId: mina.id });
+  expect(await changePeople(owner, 'owner-transfer/accept', transfer)).toMatchObject({
+    error: 'team_permission_denied',
+  });
+  for (const _repeated of [1, 2]) {
+    expect((await changePeople(mina, 'owner-transfer/accept', transfer)).membership.organizations).toMatchObject([
+      { role: 'owner', ownerTransfer: null, members: [{ userId: mina.id }, { userId: owner.id, role: 'admin' }] },
+    ]);
+  }
+  expect(
+    (await changePeople(owner, 'revoke', { organizationId, targetUserId: owner.id })).membership.organizations,
+  ).toEqual([]);
+});
+
+test('folders and boards are changed once for one request, and only from what the program has seen', async () => {
+  const team = await createTeam();
+  const { owner, organizationId, project, generalFolder } = team;
+  const editor = await join(owner, organizationId);
+  const boardId = await createBoard(team);
+  const created = { requestId: randomUUID(), ...project, name: 'Hotels' };
+  const first = await folders(editor, created);
+  expect(await folders(editor, created)).toEqual({ success: true, receipt: { ...first.receipt, replay: true } });
+  const { folderId } = first.receipt;
+
+  // Edits of the board raise its revision all the time and don't stand in the way.
+  await sql('update boards set revision = 40 where id = $1', [boardId]);
+  const ofBoard = { ...project, boardId, expectedRevision: 3 };
+  const rename = { action: 'rename-board', ...ofBoard, folderId: generalFolder };
+  const renamed = await folders(editor, { ...rename, requestId: randomUUID(), name: 'Foyer' }, 'PATCH');
+  expect(renamed.receipt).toMatchObject({ name: 'Foyer', revision: 41 });
+  const stale = { success: false, error: 'team_board_stale', revision: 41, folderId: generalFolder };
+  expect(await folders(owner, { ...rename, requestId: randomUUID(), name: 'Hall' }, 'PATCH')).toEqual(stale);
+
+  const move = { action: 'move-board', ...ofBoard, expectedRevision: 41, sourceFolderId: generalFolder };
+  const moved = await folders(editor, { ...move, requestId: randomUUID(), targetFolderId: folderId }, 'PATCH');
+  expect(moved.receipt).toMatchObject({ folderId, revision: 42 });
+
+  const deletion = { requestId: randomUUID(), ...project, folderId };
+  expect(await folders(editor, deletion, 'DELETE')).toMatchObject({ error: 'team_permission_denied' });
+  expect((await folders(owner, deletion, 'DELETE')).receipt).toMatchObject({
+    targetFolderId: generalFolder,
+    movedBoardIds: [boardId],
+  });
+  expect(await folders(owner, { ...deletion, folderId: generalFolder }, 'DELETE')).toMatchObject({
+    error: 'team_request_reused',
+  });
+  const general = { ...deletion, requestId: randomUUID(), folderId: generalFolder };
+  expect(await folders(owner, general, 'DELETE')).toMatchObject({ error: 'team_folder_default' });
+
+  await changePeople(owner, 'revoke', { organizationId, targetUserId: editor.id });
+  expect(await folders(editor, created)).toEqual({ success: false, error: 'team_not_found' });
+});
+
+test('copies keep what is on the boards, and stay in their team', async () => {
+  const team = await createTeam();
+  const boardId = await createBoard(team);
+  const nodes = [{ id: 'sofa', type: 'noteNode', position: { x: 0, y: 0 }, data: { boardId } }];
+  await sql('update board_canvases set nodes_json = $2 where board_id = $1', [boardId, JSON.stringify(nodes)]);
+  const requestId = randomUUID();
+  const copy = { action: 'copy-project', requestId, sourceBoardId: boardId, name: 'Second' };
+  const { receipt } = await folders(team.owner, copy);
+  expect(receipt).toMatchObject({ boardId: `teamboard_${requestId}`, title: 'Second', replay: false });
+  expect((await folders(team.owner, copy)).receipt).toMatchObject({ replay: true });
+
+  const newCanvasId = 'cv_copied0001';
+  const ofBoard = { action: 'copy-board', sourceBoardId: boardId, canvasId: `cv1_${boardId}`, newCanvasId };
+  const target = { targetBoardId: String(receipt.boardId), name: 'Lobby', copySuffix: ' 사본' };
+  const copied = (await folders(team.owner, { ...ofBoard, ...target })).receipt;
+  expect(copied).toMatchObject({ canvasId: newCanvasId, replay: false, canvases: [{}, { name: 'Lobby 사본' }] });
+  expect((await folders(team.owner, { ...ofBoard, ...target })).receipt).toMatchObject({ replay: true });
+  const bodies = await sql(
+    `select n.node #>> '{data,boardId}' as board from board_canvases, json_array_elements(nodes_json) as n(node) where board_id = $1`,
+    [receipt.boardId],
+  );
+  expect(bodies).toEqual([{ board: receipt.boardId }, { board: receipt.boardId }]);
+
+  const other = await createTeam();
+  expect(await folders(other.owner, { ...copy, requestId: randomUUID() })).toMatchObject({ error: 'board_not_found' });
+  await changePeople(team.owner, 'invite', {
+    organizationId: team.organizationId,
+    email: other.owner.email,
+    role: 'editor',
+  });
+  await changePeople(other.owner, 'accept', { organizationId: team.organizationId });
+  const abroad = { ...ofBoard, ...target, newCanvasId: 'cv_copied0002', targetBoardId: await createBoard(other) };
+  expect(await folders(other.owner, abroad)).toMatchObject({ error: 'board_not_found' });
+});
+
+test('an external editor gets one board, until the access is revoked or becomes a membership', async () => {
+  const team = await createTeam();
+  const { owner, organizationId } = team;
+  const editor = await join(owner, organizationId);
+  const [boardId, guest] = [await createBoard(team), await signUp()];
+  const external = (user: TestUser, command: string, body: object) =>
+    ask(user, `/api/team/external-editors/${command}`, { requestId: randomUUID(), ...body });
+  const rights = async () =>
+    (await sql('select b.id from boards b, internal.team_rights(b.id, $1)', [guest.id])).map(({ id }) => id);
+
+  const invitation = { boardId, email: guest.email };
+  expect(await external(editor, 'invite', invitation)).toMatchObject({ error: 'team_permission_denied' });
+  const { accessId } = await external(owner, 'invite', invitation);
+  expect((await guest.get('/api/team/external-editors/inbox')).body.invitations).toMatchObject([
+    { accessId, boardId, organizationName: 'Studio' },
+  ]);
+  expect(await external(editor, 'respond', { accessId, accept: true })).toMatchObject({
+    error: 'team_invite_not_found',
+  });
+  expect(await external(guest, 'respond', { accessId, accept: true })).toMatchObject({ status: 'accepted', boardId });
+  await createBoard(team, 'Secret');
+  expect(await rights()).toEqual([boardId]);
+  const list = `/api/team/external-editors/board-access?boardId=${boardId}`;
+  expect((await editor.get(list)).body).toMatchObject({
+    canManage: false,
+    access: [{ accessId, status: 'active', userId: guest.id }],
+  });
+  expect((await guest.get(list)).body).toMatchObject({ success: false, error: 'team_board_not_found' });
+  await external(owner, 'revoke', { accessId });
+  expect(await rights()).toEqual([]);
+
+  const again = await external(owner, 'invite', invitation);
+  await external(guest, 'respond', { accessId: again.accessId, accept: true });
+  await changePeople(owner, 'invite', { organizationId, email: guest.email, role: 'editor' });
+  await changePeople(guest, 'accept', { organizationId });
+  expect(await sql('select from board_external_editors where user_id = $1', [guest.id])).toEqual([]);
+  expect(await rights()).toHaveLength(2);
+});
+
+test('an owner hands a team over before the account can be deleted, and takes a team without others along', async () => {
+  const { owner, organizationId } = await createTeam();
+  const heir = await join(owner, organizationId);
+  const remove = (user: TestUser) =>
+    user.post(
+      '/api/account/self-delete',
+      { confirmation: ACCOUNT_SELF_DELETE_CONFIRMATION },
+      { 'idempotency-key': randomUUID() },
+    );
+  expect(await remove(owner)).toMatchObject({
+    status: 409,
+    body: { error: 'account_self_delete_team_owner', teamName: 'Studio' },
+  });
+  const transfer = { organizationId, requestId: randomUUID() };
+  await changePeople(owner, 'owner-transfer/request', { ...transfer, targetUserId: heir.id });
+  await changePeople(heir, 'owner-transfer/accept', transfer);
+  const countTeams = async () => (await sql('select from organizations where id = $1', [organizationId])).length;
+  for (const [leaving, left] of [
+    [owner, 1],
+    [heir, 0],
+  ] as const) {
+    expect((await remove(leaving)).body).toMatchObject({ status: 'accepted' });
+    server.clock.time += 2 * 60_000;
+    await deleteAccounts(server.cloud);
+    expect(await countTeams()).toBe(left);
+  }
+});
