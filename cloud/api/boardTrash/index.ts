@@ -1,5 +1,6 @@
 /** The trash of boards: an account's own and each organisation's. The rules stand in the database. */
 import { z } from 'zod';
+import { organizationId } from '../../../src/shared/teams/teamValues.ts';
 import type { ApiAnswer, Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { requireBody } from '../refusal.ts';
 
@@ -21,7 +22,7 @@ const TEAM: Trash = {
   path: '/api/team/boards/trash',
   refusal: 'team_board_trash_input_invalid',
   boardId: /^teamboard_[A-Za-z0-9_-]{1,140}$/,
-  organizationId: z.string().regex(/^org_[A-Za-z0-9_-]{1,120}$/),
+  organizationId,
 };
 
 const PURGE_INTERVAL_MS = 60 * 60 * 1000;

@@ -35,6 +35,7 @@ import * as projectService from '../services/project/projectService.ts';
 import { reviewNeighbours } from '../services/project/reviews/index.ts';
 import { sharingNeighbours } from '../services/project/sharing/index.ts';
 import { pendingInviteLink } from '../services/project/sharing/pendingInviteLink.ts';
+import { teamNeighbours } from '../services/project/team/index.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
 import { configureSessionIdentityProvider } from '../storage/r2SessionMeter.ts';
@@ -92,6 +93,7 @@ export function createProgramServices({
   });
   bindProjectNeighbours(sharingNeighbours);
   bindProjectNeighbours(reviewNeighbours);
+  bindProjectNeighbours(teamNeighbours);
   const fileService = createFileService(desktop);
   const libraryService = createLibraryService({ desktop, developmentServer, getMainWindow });
 

@@ -9,6 +9,10 @@ export const teamProjectId = idWith('teamproj', 140);
 export const teamFolderId = idWith('teamfolder', 140);
 export const teamBoardId = idWith('teamboard', 140);
 
+export function isOrganizationId(value: unknown): value is string {
+  return organizationId.safeParse(value).success;
+}
+
 /** The roles that can be given; ownership changes hands in a transfer. */
 export const assignableTeamRole = z.enum(['admin', 'editor']);
 

@@ -3,9 +3,8 @@ import { z } from 'zod';
 import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { readableTime, sha256Hex } from '../../../../shared/records/shapes.ts';
+import { organizationId, teamBoardId, teamFolderId, teamProjectId } from '../../../../shared/teams/teamValues.ts';
 
-const idWith = (prefix: string, longest: number) =>
-  z.string().regex(new RegExp(`^${prefix}_[A-Za-z0-9_-]{1,${longest}}$`));
 const name = z
   .string()
   .min(1)
@@ -21,8 +20,6 @@ const documentId = z
 const list = z.custom<unknown[]>(Array.isArray);
 const record = z.custom<LooseRecord>(isRecord);
 
-export const teamBoardId = idWith('teamboard', 140);
-
 const times = { board_created_at: readableTime, board_updated_at: readableTime };
 const noDocument = { collaboration_document_id: z.null(), collaboration_state_revision: z.null() };
 const document = { collaboration_document_id: documentId, collaboration_state_revision: whole };
@@ -37,11 +34,11 @@ const noBoard = {
 };
 
 const member = {
-  organization_id: idWith('org', 120),
+  organization_id: organizationId,
   organization_name: name,
-  project_id: idWith('teamproj', 140),
+  project_id: teamProjectId,
   project_name: name,
-  folder_id: idWith('teamfolder', 140),
+  folder_id: teamFolderId,
   folder_name: name,
   access_role: z.enum(['owner', 'admin', 'editor']),
   scope_type: z.literal('team'),

@@ -6,8 +6,9 @@ import type { BoardDataClient } from '../../../../shared/board/boardDataClient.t
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
+import { teamBoardId } from '../../../../shared/teams/teamValues.ts';
 import { remoteFailure } from '../remote/remoteRows.ts';
-import { detailRows, externalCatalogRows, memberCatalogRows, teamBoardId, thumbnailRows } from './teamReceipts.ts';
+import { detailRows, externalCatalogRows, memberCatalogRows, thumbnailRows } from './teamReceipts.ts';
 import { composeExternalProject, composeTeamProjects, externalBoardDetail, memberBoardDetail } from './teamRecords.ts';
 
 interface TeamReadOptions {

@@ -9,9 +9,8 @@ import type {
   TrashSuccess,
 } from '../../../../shared/channels/personalBoardTrash.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { isOrganizationId } from '../../../../shared/teams/teamValues.ts';
 import { createTrashRequests, type TrashOptions } from './trashRequests.ts';
-
-const ORGANIZATION_ID = /^org_[A-Za-z0-9_-]{1,120}$/;
 
 export function createTeamBoardTrashClient(options: TrashOptions = {}) {
   const requests = createTrashRequests(
@@ -31,7 +30,7 @@ export function createTeamBoardTrashClient(options: TrashOptions = {}) {
     async empty(input: LooseRecord): Promise<TrashSuccess<EmptyReceipt>> {
       const items = requests.requireItems(input.items);
       const { organizationId } = input;
-      if (!ORGANIZATION_ID.test(String(organizationId))) throw requests.refusal('input_invalid');
+      if (!isOrganizationId(organizationId)) throw requests.refusal('input_invalid');
       const account = requests.bind(input);
       return { success: true, receipt: await requests.empty({ items, account, named: { organizationId } }) };
     },
