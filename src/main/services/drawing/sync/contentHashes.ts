@@ -8,7 +8,10 @@ import { isRecord, type LooseRecord } from '../../../../shared/records/looseValu
 import { withoutHalfCharacters } from '../../../../shared/records/texts.ts';
 
 /** What the server gets of a head: when this computer opened the document is nobody else's business. */
-export function serverManifest({ lastOpenedAt: _, ...manifest }: DrawingManifest): Omit<DrawingManifest, 'lastOpenedAt'> {
+export function serverManifest({
+  lastOpenedAt: _,
+  ...manifest
+}: DrawingManifest): Omit<DrawingManifest, 'lastOpenedAt'> {
   return manifest;
 }
 

@@ -3,7 +3,8 @@
  * it, saves stay on this computer until it is held again.
  */
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
-import type { ScopedDrawingRepository } from '../syncContract.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import { createLeaseCalls, holderCard, type LeaseAnswer, type RefusedLease, revisionOf } from './leaseCalls.ts';
 import { type PushSchedule, RETRY_MAX_MS } from './pushSchedule.ts';
 import type { CallContext } from './serverCalls.ts';
@@ -34,7 +35,7 @@ export interface LeaseNeighbours {
   parts: SyncParts;
   schedule: PushSchedule;
   push: (scoped: ScopedDrawingRepository, documentId: string) => Promise<unknown>;
-  unlink: (scoped: ScopedDrawingRepository, documentId: string, code: string) => Promise<unknown>;
+  unlink: (scoped: ScopedDrawingRepository, documentId: string, code: string) => Promise<SyncReply>;
   /** Whether the server is ahead only by a save of ours, whose answer was lost. The state then says so. */
   recognizeOwnSave: (context: CallContext, documentId: string) => Promise<boolean>;
 }
@@ -226,7 +227,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     statuses.set(documentId, { ...status, ...(isNews && { reload: true }) });
   }
 
-  async function unlinkMissing(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown> {
+  async function unlinkMissing(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
     const entry = entries.get(documentId);
     if (entry) {
       stopTimer(entry);
@@ -235,18 +236,30 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     return unlink(scoped, documentId, DOCUMENT_NOT_FOUND);
   }
 
-  /** `flush` false: a push that is waiting is not sent. Its changes leave with a later one. */
-  async function dropLease(documentId: string, { flush = true } = {}): Promise<void> {
+  /** No window edits the document any more: a push that is waiting is sent now, then the others may edit. */
+  async function dropLease(documentId: string): Promise<void> {
     const wasWaiting = schedule.cancel(documentId);
     const entry = entries.get(documentId);
     if (entry) {
       entry.wanted = false;
       stopTimer(entry);
-      if (wasWaiting && flush && entry.scoped) await push(entry.scoped, documentId);
+      if (wasWaiting && entry.scoped) await push(entry.scoped, documentId);
       // A window may have claimed the document again meanwhile.
       if (entries.get(documentId) === entry && !entry.wanted) await forgetEntry(documentId, entry);
     }
-    if (isWanted(documentId)) return;
+    if (!isWanted(documentId)) forgetStatus(documentId);
+  }
+
+  /** The document is being deleted. Nothing is sent: the deletion takes the lease itself, or the lease expires. */
+  function abandonLease(documentId: string): void {
+    schedule.cancel(documentId);
+    const entry = entries.get(documentId);
+    if (entry) stopTimer(entry);
+    entries.delete(documentId);
+    forgetStatus(documentId);
+  }
+
+  function forgetStatus(documentId: string): void {
     if (statuses.isShown(documentId, 'locked')) statuses.forget(documentId);
     statuses.forgetConflict(documentId);
   }
@@ -276,9 +289,10 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     if (entry.wanted) startTimer(documentId, entry, 'renew', LEASE_RENEW_MS);
   }
 
-  function dropToken(documentId: string, token: string): void {
+  /** The server no longer accepts it. A renewal or the next push takes a new lease. */
+  function forgetToken(documentId: string): void {
     const entry = entries.get(documentId);
-    if (entry?.token === token) entry.token = null;
+    if (entry) entry.token = null;
   }
 
   /** After a push: others should not wait for a document that nobody edits here. */
@@ -287,16 +301,14 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     if (entry && !entry.wanted) await forgetEntry(documentId, entry);
   }
 
-  /** Null: the push reports the refusal as any other failure. */
-  async function leaseRefused(scoped: ScopedDrawingRepository, documentId: string, answer: RefusedLease) {
-    if (answer.kind === 'refused') {
-      return answer.error === DOCUMENT_NOT_FOUND ? unlinkMissing(scoped, documentId) : null;
-    }
+  /** A push finds the document locked, or cannot go on. */
+  function leaseRefused(scoped: ScopedDrawingRepository, documentId: string, answer: RefusedLease): SyncReply {
+    if (answer.kind === 'refused') throw codedError(answer.error);
     statuses.set(documentId, { state: 'locked', holder: answer.holder });
     const entry = entries.get(documentId);
     if (entry?.wanted) startTimer(documentId, entry, 'poll', LOCKED_STATUS_POLL_MS);
     else schedule.retryLater(scoped, documentId);
-    return { ok: false as const, error: 'markup_edit_locked' };
+    return { ok: false, error: 'markup_edit_locked' };
   }
 
   return {
@@ -304,9 +316,10 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     holdLease,
     tryHold,
     dropLease,
+    abandonLease,
     leaseToken,
     keepToken,
-    dropToken,
+    forgetToken,
     releaseIfUnwanted,
     leaseRefused,
     markReadonly,

@@ -3,10 +3,18 @@
  * its files have changed, so that a save costs the same in a document of 5 pages and in one of 500.
  */
 import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
-import { DRAWING_MASTER_PAGE_ID, type DrawingMasterPage, type DrawingPage } from '../../../../shared/drawing/drawingPages.ts';
+import {
+  DRAWING_MASTER_PAGE_ID,
+  type DrawingMasterPage,
+  type DrawingPage,
+} from '../../../../shared/drawing/drawingPages.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
-import { drawingDocumentPageBackupPath, drawingDocumentPageNextPath, drawingDocumentPagePath } from '../drawingPaths.ts';
+import {
+  drawingDocumentPageBackupPath,
+  drawingDocumentPageNextPath,
+  drawingDocumentPagePath,
+} from '../drawingPaths.ts';
 import type { DrawingStorage } from '../drawingStorageContract.ts';
 import { manifestHash, pageHash } from './contentHashes.ts';
 
@@ -18,15 +26,18 @@ export interface LocalContent {
   pages: ReadonlyMap<string, string>;
   /** Pages of the head without a readable file. */
   missing: ReadonlySet<string>;
+  /** How many local writes came before. */
+  writes: number;
 }
 
 const PAGE_FILES = [drawingDocumentPagePath, drawingDocumentPageNextPath, drawingDocumentPageBackupPath];
 
-export function createLocalContentReader(files: LocalFileStorage) {
+export function createLocalContentReader(files: LocalFileStorage, writesOf: (documentId: string) => number) {
   const known = new Map<string, Map<string, { files: string; hash: string }>>();
 
   /** Call it while nobody else writes the document. */
   return async function readLocalContent(storage: DrawingStorage, documentId: string): Promise<LocalContent> {
+    const writes = writesOf(documentId);
     const { manifest, masterPage } = await storage.readDocumentState(documentId);
     if (!manifest) throw codedError('drawing_document_not_found');
     const key = `${storage.rootDir}:${documentId}`;
@@ -46,7 +57,7 @@ export function createLocalContentReader(files: LocalFileStorage) {
       pages.set(id, page.hash);
     }
     known.set(key, after);
-    return { manifest, manifestHash: manifestHash(manifest), masterPage, pages, missing };
+    return { manifest, manifestHash: manifestHash(manifest), masterPage, pages, missing, writes };
   };
 
   async function stateOfFiles(rootDir: string, { id, pageSetup }: DrawingManifest, pageId: string): Promise<string> {

@@ -16,6 +16,8 @@ export interface SyncPartsOptions extends DrawingServerSyncOptions, ServerCallOp
 export function createSyncParts({ localFiles, runExclusive, notify, sessionId, ...server }: SyncPartsOptions) {
   const serverTasks = createKeyedQueue();
   const writeCounts = new Map<string, number>();
+  /** Rises with every local write: what was read before one is not the newest content. */
+  const writesOf = (documentId: string) => writeCounts.get(documentId) ?? 0;
 
   return {
     sessionId,
@@ -23,7 +25,7 @@ export function createSyncParts({ localFiles, runExclusive, notify, sessionId, .
     states: createSyncStates(localFiles),
     statuses: createDocumentStatuses(notify),
     calls: createServerCalls(server),
-    readLocalContent: createLocalContentReader(localFiles),
+    readLocalContent: createLocalContentReader(localFiles, writesOf),
 
     /** Whatever talks to the server about one document goes one after another. */
     queued<Result>(scoped: ScopedDrawingRepository, documentId: string, task: () => Promise<Result>): Promise<Result> {
@@ -39,9 +41,8 @@ export function createSyncParts({ localFiles, runExclusive, notify, sessionId, .
       return runExclusive(scoped, documentId, () => scoped.repository.withDocument(documentId, task));
     },
 
-    /** Rises with every local write: what was read before one is not the newest content. */
-    writesOf: (documentId: string) => writeCounts.get(documentId) ?? 0,
-    countWrite: (documentId: string) => void writeCounts.set(documentId, (writeCounts.get(documentId) ?? 0) + 1),
+    writesOf,
+    countWrite: (documentId: string) => void writeCounts.set(documentId, writesOf(documentId) + 1),
   };
 }
 

@@ -63,7 +63,12 @@ export type SyncedPage = z.output<typeof syncedPage>;
 export type DrawingServerSyncState = z.output<typeof syncState>;
 export type SyncStates = ReturnType<typeof createSyncStates>;
 
-export function freshState(documentId: string, boardId: string): DrawingServerSyncState {
+/** Whether the document has a server copy that this computer has agreed with. */
+export function isSynced(state: DrawingServerSyncState | null): state is DrawingServerSyncState {
+  return state?.linked === true && state.serverRevision !== null;
+}
+
+export function freshState(documentId: string, boardId: string | null): DrawingServerSyncState {
   return {
     schemaVersion: 1,
     documentId,

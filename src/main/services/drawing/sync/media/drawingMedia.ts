@@ -22,7 +22,13 @@ const LEASE_RENEW_MS = 10_000;
 const TRANSFERS_AT_ONCE = 4;
 
 /** These concern more than the pictures, so they end the push. */
-const BLOCKING_MEDIA_ERRORS = [EDIT_LEASE_LOST, EDIT_FORBIDDEN, DOCUMENT_NOT_FOUND, 'markup_media_changed', 'auth_required'];
+const BLOCKING_MEDIA_ERRORS = [
+  EDIT_LEASE_LOST,
+  EDIT_FORBIDDEN,
+  DOCUMENT_NOT_FOUND,
+  'markup_media_changed',
+  'auth_required',
+];
 
 const TEAM_MEDIA_REFUSALS = [
   'team_prepared_upload_disabled',

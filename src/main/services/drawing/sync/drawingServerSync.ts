@@ -1,0 +1,163 @@
+/**
+ * The server copy of drawing documents. A save is always complete on this computer first; the server copy follows, and counts
+ * as soon as it exists. README.md tells how the parts work together.
+ */
+import { randomUUID } from 'node:crypto';
+import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
+import type {
+  DrawingServerSync,
+  DrawingServerSyncOptions,
+  ScopedDrawingRepository,
+  SyncReply,
+} from '../syncContract.ts';
+import { syncedStatus } from './documentStatuses.ts';
+import { createEditLease } from './editLease.ts';
+import { createDocumentFill } from './fillDocument.ts';
+import { createDrawingMedia } from './media/drawingMedia.ts';
+import { type MediaTransfers, mediaTransfers } from './media/mediaTransfers.ts';
+import { createDocumentOpening } from './openDocument.ts';
+import { createPull } from './pull.ts';
+import { createPush, type PushReply } from './push.ts';
+import { createPushOutcome, mayStillSendMedia } from './pushOutcome.ts';
+import { createPushSchedule } from './pushSchedule.ts';
+import type { ServerCallOptions } from './serverCalls.ts';
+import { createServerLists } from './serverLists.ts';
+import { errorCode, SCOPE_UNSUPPORTED } from './syncCodes.ts';
+import { boardOf, createSyncParts, isEligible } from './syncParts.ts';
+import { freshState } from './syncState.ts';
+import { createTrashAndCopies } from './trashAndCopies.ts';
+import { createTrashOutbox } from './trashOutbox.ts';
+
+export type ServerSyncOptions = DrawingServerSyncOptions &
+  ServerCallOptions &
+  Partial<MediaTransfers> & { sessionId?: string };
+
+export function createDrawingServerSync({
+  sessionId = randomUUID(),
+  ...options
+}: ServerSyncOptions): DrawingServerSync {
+  const parts = createSyncParts({ ...options, sessionId });
+  const { states, statuses } = parts;
+  const schedule = createPushSchedule(pushNow);
+  const lease = createEditLease({
+    parts,
+    schedule,
+    push: pushNow,
+    unlink: (scoped, documentId, code) => outcome.unlink(scoped, documentId, code),
+    recognizeOwnSave: (context, documentId) => pull.recognizeOwnSave(context, documentId),
+  });
+  const outcome = createPushOutcome({ parts, schedule, lease });
+  const media = createDrawingMedia({ ...mediaTransfers, ...options, parts, lease: lease.server });
+  const pull = createPull({
+    parts,
+    schedule,
+    fillLater: (scoped, documentId) => fill.fillLater(scoped, documentId, { hasNews: true }),
+  });
+  const fill = createDocumentFill({ parts, lease, media, pull });
+  const push = createPush({ parts, lease, media, pull, fill, outcome });
+  const outbox = createTrashOutbox({ parts, server: lease.server });
+  const lists = createServerLists({ parts, outbox, pushUnsynced });
+
+  async function pushNow(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
+    if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
+    return parts.queued(scoped, documentId, () => push(scoped, documentId));
+  }
+
+  /** Edits that were still waiting when the program ended, and pictures that could not be sent then. */
+  async function pushUnsynced(scoped: ScopedDrawingRepository, localIds: ReadonlySet<string>): Promise<void> {
+    for (const id of localIds) {
+      if (lease.isKnown(id) || schedule.isWaiting(id) || schedule.isHeldBack(id)) continue;
+      const state = await states.read(scoped.repository.rootDir, id);
+      if (state?.linked && (state.dirty || mayStillSendMedia(state))) schedule.schedule(scoped, id, { delayMs: 0 });
+    }
+  }
+
+  async function linkDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
+    if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
+    const id = assertDrawingDocumentId(documentId);
+    const { rootDir } = scoped.repository;
+    if (!(await states.read(rootDir, id))?.linked) {
+      const refusal = await linkLocal(scoped, id);
+      if (refusal) return { ok: false, error: refusal };
+    }
+    schedule.forgetRetry(id);
+    const reply = await pushNow(scoped, id);
+    if (reply.ok && lease.isWanted(id)) void lease.tryHold(id);
+    return reply;
+  }
+
+  /** Answers why the document cannot have a server copy. */
+  async function linkLocal(scoped: ScopedDrawingRepository, documentId: string): Promise<string | null> {
+    const manifest = await parts
+      .locked(scoped, documentId, async ({ storage }) => (await storage.readDocumentState(documentId)).manifest)
+      .catch(errorCode);
+    if (typeof manifest === 'string') return manifest;
+    if (!manifest) return 'drawing_document_not_found';
+    if (manifest.unsaved) return 'drawing_document_unsaved';
+    const boardId = boardOf(scoped, manifest.boardId);
+    if (!boardId) return 'markup_server_board_not_owned';
+    await states.update(scoped.repository.rootDir, documentId, (state) =>
+      state?.linked ? state : freshState(documentId, boardId),
+    );
+    return null;
+  }
+
+  return {
+    sessionId,
+
+    async noteLocalWrite(scoped, documentId) {
+      parts.countWrite(documentId);
+      if (!isEligible(scoped)) return;
+      await states.update(scoped.repository.rootDir, documentId, (state) =>
+        state?.linked && !state.dirty ? { ...state, dirty: true } : state,
+      );
+    },
+
+    async afterLocalSave(scoped, documentId) {
+      if (!isEligible(scoped)) return;
+      const state = await states.read(scoped.repository.rootDir, documentId);
+      if (!state?.linked) return;
+      if (!statuses.isShown(documentId, 'offline', 'locked', 'readonly'))
+        statuses.set(documentId, { state: 'pending' });
+      schedule.schedule(scoped, documentId);
+    },
+
+    async afterLocalCreate(scoped, documentId, manifestBoardId) {
+      const boardId = boardOf(scoped, manifestBoardId);
+      if (!isEligible(scoped) || !boardId) return;
+      const state = await states.update(
+        scoped.repository.rootDir,
+        documentId,
+        (known) => known ?? freshState(documentId, boardId),
+      );
+      if (state?.linked) schedule.schedule(scoped, documentId);
+    },
+
+    prepareOpen: createDocumentOpening({ parts, lease, pull, fill }),
+    serverOnlyDocuments: lists.serverOnlyDocuments,
+    ...createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }),
+    linkDocument: linkDocument as (scoped: ScopedDrawingRepository, documentId: string) => Promise<SyncReply>,
+
+    async serverStatus(scoped, documentId) {
+      const id = assertDrawingDocumentId(documentId);
+      if (!isEligible(scoped)) return { documentId: id, state: 'unsupported' };
+      const state = await states.read(scoped.repository.rootDir, id);
+      if (!state?.linked) {
+        return { documentId: id, state: 'local', ...(state?.refusedError && { error: state.refusedError }) };
+      }
+      const shown = statuses.get(id);
+      if (shown) {
+        const { reload, ...status } = shown;
+        return status;
+      }
+      return {
+        documentId: id,
+        ...statuses.conflictOf(id),
+        ...(state.dirty ? { state: 'pending' as const } : syncedStatus(state)),
+      };
+    },
+
+    holdLease: lease.holdLease,
+    dropLease: lease.dropLease,
+  };
+}

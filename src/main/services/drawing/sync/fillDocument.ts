@@ -1,0 +1,183 @@
+/**
+ * Completes a document that was fetched only as far as it had to be shown: the other pages and the pictures follow in the
+ * background, or right before somebody opens them.
+ */
+import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
+import { drawingDocumentAssetPath } from '../drawingPaths.ts';
+import type { ScopedDrawingRepository } from '../syncContract.ts';
+import type { EditLease } from './editLease.ts';
+import type { DrawingMedia } from './media/drawingMedia.ts';
+import { mediaIdOfAsset } from './media/mediaPlan.ts';
+import type { Pull } from './pull.ts';
+import type { CallContext } from './serverCalls.ts';
+import { PAGE_READ_BATCH, pendingPagesOf, type ServerPage } from './serverContent.ts';
+import { ACCOUNT_CHANGED, errorCode, isTransient } from './syncCodes.ts';
+import type { SyncParts } from './syncParts.ts';
+import { type DrawingServerSyncState, isPending, isSynced } from './syncState.ts';
+
+export interface DocumentFillParts {
+  parts: SyncParts;
+  lease: EditLease;
+  media: DrawingMedia;
+  pull: Pull;
+}
+
+export type DocumentFill = ReturnType<typeof createDocumentFill>;
+
+export function createDocumentFill({ parts, lease, media, pull }: DocumentFillParts) {
+  const { calls, states, statuses, files } = parts;
+  const filling = new Set<string>();
+  /** Documents whose pictures are all here: turning their pages should not look for files. */
+  const complete = new Set<string>();
+
+  /**
+   * Fetches pages that the document lacks, 20 at most. Runs in the document's server queue. False: the server has moved on,
+   * and the window has to open the document again.
+   */
+  async function fillPages(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    { only, isOpening = false }: { only?: string; isOpening?: boolean } = {},
+  ): Promise<boolean> {
+    const state = await states.read(scoped.repository.rootDir, documentId);
+    if (!isSynced(state)) return true;
+    const pageIds = pendingPagesOf(state).filter((id) => !only || id === only);
+    if (pageIds.length === 0) return true;
+    const context = await calls.contextFor(scoped);
+    const pages = await readUnmovedPages(context, documentId, pageIds.slice(0, PAGE_READ_BATCH), state);
+    if (pages) {
+      await keepPages(context, documentId, pages, state);
+    } else if (lease.isWanted(documentId) && !isOpening) {
+      lease.markStale(documentId, `pending:${state.serverRevision}`, { state: 'syncing' });
+      return false;
+    } else {
+      await pull.syncFromServer(context, documentId, { reload: false });
+    }
+    return true;
+  }
+
+  /** Null when one of them is no longer what the document's head was fetched with. */
+  async function readUnmovedPages(
+    context: CallContext,
+    documentId: string,
+    pageIds: readonly string[],
+    state: DrawingServerSyncState,
+  ): Promise<Map<string, ServerPage> | null> {
+    const manifest = await readManifest(context.scoped, documentId);
+    if (!manifest) return new Map();
+    try {
+      const pages = await pull.readPages(context, manifest, pageIds);
+      return [...pages].every(([id, { revision }]) => revision === state.pages[id]?.revision) ? pages : null;
+    } catch (failure) {
+      if (errorCode(failure) === 'markup_server_page_missing') return null;
+      throw failure;
+    }
+  }
+
+  /** A page that the user has deleted meanwhile is only noted, so that the next push deletes it on the server. */
+  async function keepPages(
+    context: CallContext,
+    documentId: string,
+    pages: ReadonlyMap<string, ServerPage>,
+    { serverRevision }: DrawingServerSyncState,
+  ): Promise<void> {
+    const { rootDir } = context.scoped.repository;
+    await parts.locked(context.scoped, documentId, async ({ storage }) => {
+      calls.assertContextCurrent(context);
+      const state = await states.read(rootDir, documentId);
+      const { manifest } = await storage.readManifest(documentId);
+      if (!manifest || !state?.linked || state.serverRevision !== serverRevision) return;
+      const listed = new Set(manifest.pages.map(({ id }) => id));
+      for (const [id, { body }] of pages) {
+        if (!isPending(state.pages[id]) || !listed.has(id) || !('title' in body)) continue;
+        const { page } = await storage.readPage(documentId, id, manifest.pageSetup);
+        if (!page) await storage.writePage(body, manifest.pageSetup);
+      }
+      const kept = [...pages].map(([id, { revision, hash }]) => [id, { revision, hash }]);
+      await states.updateLinked(rootDir, documentId, (current) => ({
+        pages: { ...current.pages, ...Object.fromEntries(kept) },
+      }));
+    });
+  }
+
+  /** Fetches the pictures of one page (null: the first), or of the whole document. */
+  async function fillMedia(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    { page }: { page?: string | null } = {},
+  ): Promise<void> {
+    const key = keyOf(scoped, documentId);
+    if (complete.has(key)) return;
+    const state = await states.read(scoped.repository.rootDir, documentId);
+    const manifest = state?.syncedMedia?.length ? await readManifest(scoped, documentId) : null;
+    const lacking = manifest ? await lackingMedia(scoped, manifest) : new Set<string>();
+    const assetIds = (state?.syncedMedia ?? []).filter((id) => lacking.has(mediaIdOfAsset(id)));
+    if (!manifest || assetIds.length === 0) return void complete.add(key);
+    const only = page === undefined ? undefined : await mediaOfPage(scoped, manifest, page);
+    await media.fetchMedia(await calls.contextFor(scoped), manifest, assetIds, only);
+  }
+
+  async function lackingMedia(
+    { repository }: ScopedDrawingRepository,
+    { id: documentId, overlayMedia }: DrawingManifest,
+  ): Promise<Set<string>> {
+    const lacking = new Set<string>();
+    for (const { id, fileName } of overlayMedia) {
+      if (!(await files.exists(drawingDocumentAssetPath(documentId, fileName, repository.rootDir)))) lacking.add(id);
+    }
+    return lacking;
+  }
+
+  function mediaOfPage(
+    scoped: ScopedDrawingRepository,
+    manifest: DrawingManifest,
+    pageId: string | null,
+  ): Promise<Set<string>> {
+    return parts.locked(scoped, manifest.id, async ({ storage }) => {
+      const { masterPage } = await storage.readMaster(manifest.id, manifest.pageSetup);
+      const { page } = await storage.readPage(manifest.id, pageId ?? manifest.pages[0]?.id ?? '', manifest.pageSetup);
+      return new Set([masterPage, page].flatMap((shown) => [...collectNestedOverlayMediaIds(shown?.overlayJson)]));
+    });
+  }
+
+  function readManifest(scoped: ScopedDrawingRepository, documentId: string): Promise<DrawingManifest | null> {
+    return parts.locked(scoped, documentId, async ({ storage }) => (await storage.readManifest(documentId)).manifest);
+  }
+
+  /** Between two batches of pages, a page that somebody opens gets its turn. */
+  async function fillDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+    const hasPending = async () => {
+      const state = await states.read(scoped.repository.rootDir, documentId);
+      return isSynced(state) && pendingPagesOf(state).length > 0;
+    };
+    while (await hasPending()) {
+      if (!(await parts.queued(scoped, documentId, () => fillPages(scoped, documentId)))) return;
+    }
+    await fillMedia(scoped, documentId);
+  }
+
+  return {
+    fillPages,
+    fillMedia,
+
+    /** `hasNews`: the server's content has just come, and may name pictures that this computer lacks. */
+    fillLater(scoped: ScopedDrawingRepository, documentId: string, { hasNews = false } = {}): void {
+      const key = keyOf(scoped, documentId);
+      if (hasNews) complete.delete(key);
+      if (filling.has(key) || complete.has(key)) return;
+      filling.add(key);
+      fillDocument(scoped, documentId)
+        .catch((failure) => {
+          const code = errorCode(failure);
+          if (isTransient(code) && code !== ACCOUNT_CHANGED) statuses.setOffline(documentId, code);
+        })
+        .finally(() => filling.delete(key));
+    },
+  };
+}
+
+/** Two accounts on this computer may share a document. */
+function keyOf({ operationPrefix }: ScopedDrawingRepository, documentId: string): string {
+  return `${operationPrefix}:${documentId}`;
+}

@@ -1,0 +1,122 @@
+/** Before a document opens: brings it up to the server's newest content, or fetches it if only the server has it. */
+import { withDeadline } from '../../../../shared/async/deadline.ts';
+import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ScopedDrawingRepository } from '../syncContract.ts';
+import { type EditLease, isServerAhead } from './editLease.ts';
+import type { DocumentFill } from './fillDocument.ts';
+import { holderCard, revisionOf } from './leaseCalls.ts';
+import type { Pull } from './pull.ts';
+import { serverError } from './serverCalls.ts';
+import { ACCOUNT_CHANGED, DOCUMENT_NOT_FOUND, errorCode, isTransient } from './syncCodes.ts';
+import { isEligible, type SyncParts } from './syncParts.ts';
+import { isPending, isSynced } from './syncState.ts';
+
+const MEDIA_WAIT_MS = 5_000;
+
+export interface OpenParts {
+  parts: SyncParts;
+  lease: EditLease;
+  pull: Pull;
+  fill: DocumentFill;
+}
+
+export interface OpenReply {
+  ok: true;
+  /** The document has no server copy. */
+  skipped?: true;
+  /** Server content was written to local files. */
+  pulled?: true;
+  /** The server did not answer: the local copy opens as it is. */
+  offline?: true;
+}
+
+export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
+  const { calls, states, statuses } = parts;
+
+  /** Fails only for a document without a local copy. */
+  async function prepareOpen(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    pageId: string | null,
+  ): Promise<OpenReply> {
+    if (!isEligible(scoped)) return { ok: true, skipped: true };
+    const id = assertDrawingDocumentId(documentId);
+    const isLocal = () => scoped.repository.hasLocalCopy(id);
+    if ((await isLocal()) && !isSynced(await readState(scoped, id))) return { ok: true, skipped: true };
+    const reply = await parts.queued(scoped, id, async () =>
+      (await isLocal()) ? refresh(scoped, id, pageId) : fetchFirst(scoped, id, pageId),
+    );
+    if (lease.isWanted(id) && !lease.holdsToken(id)) void lease.tryHold(id);
+    return reply;
+  }
+
+  async function fetchFirst(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    pageId: string | null,
+  ): Promise<OpenReply> {
+    await pull.firstPull(await calls.contextFor(scoped), documentId, pageId);
+    lease.clearStale(documentId);
+    await fetchMediaOf(scoped, documentId, pageId);
+    return { ok: true, pulled: true };
+  }
+
+  async function refresh(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    pageId: string | null,
+  ): Promise<OpenReply> {
+    try {
+      // Nobody else can have changed a document whose lease is held here.
+      const mayHaveMoved = !lease.holdsToken(documentId) || lease.isStale(documentId);
+      const found = mayHaveMoved ? await catchUp(scoped, documentId) : 'current';
+      if (found === 'gone') return { ok: true, skipped: true };
+      const state = await readState(scoped, documentId);
+      if (pageId && isPending(state?.pages[pageId])) {
+        await fill.fillPages(scoped, documentId, { only: pageId, isOpening: true });
+      }
+      await fetchMediaOf(scoped, documentId, pageId);
+      fill.fillLater(scoped, documentId);
+      return { ok: true, ...(found === 'pulled' && { pulled: true }) };
+    } catch (failure) {
+      const code = errorCode(failure);
+      if (code !== ACCOUNT_CHANGED) {
+        statuses.set(documentId, { state: isTransient(code) ? 'offline' : 'error', error: code });
+      }
+      return { ok: true, offline: true };
+    }
+  }
+
+  async function catchUp(scoped: ScopedDrawingRepository, documentId: string): Promise<'current' | 'pulled' | 'gone'> {
+    const state = await readState(scoped, documentId);
+    if (!isSynced(state)) return 'gone';
+    const context = await calls.contextFor(scoped);
+    const answer = await lease.server.status(context, documentId);
+    if (answer.success !== true) {
+      const error = serverError(answer);
+      if (error !== DOCUMENT_NOT_FOUND) throw codedError(error);
+      await lease.unlinkMissing(scoped, documentId);
+      return 'gone';
+    }
+    const isBehind = isServerAhead(revisionOf(answer), state) || lease.isStale(documentId);
+    if (isBehind) await pull.syncFromServer(context, documentId, { reload: false });
+    lease.clearStale(documentId);
+    if (answer.locked === true && !lease.holdsToken(documentId)) {
+      statuses.set(documentId, { state: 'locked', holder: holderCard(answer) });
+    }
+    return isBehind ? 'pulled' : 'current';
+  }
+
+  /** A missing picture, or a slow one, does not keep the document closed: it follows in the background. */
+  async function fetchMediaOf(scoped: ScopedDrawingRepository, documentId: string, page: string | null): Promise<void> {
+    const deadline = { ms: MEDIA_WAIT_MS, code: 'markup_server_timeout' };
+    await withDeadline(() => fill.fillMedia(scoped, documentId, { page }), deadline).catch(() => {});
+  }
+
+  function readState({ repository }: ScopedDrawingRepository, documentId: string) {
+    return states.read(repository.rootDir, documentId);
+  }
+
+  return prepareOpen;
+}

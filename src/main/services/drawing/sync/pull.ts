@@ -1,0 +1,161 @@
+/** Brings the local copy of a document up to the server's. */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ScopedDrawingRepository } from '../syncContract.ts';
+import { isSameContent, localChanges, type ReplacementCopy } from './localChanges.ts';
+import type { LocalContent } from './localContent.ts';
+import type { PushSchedule } from './pushSchedule.ts';
+import { createLocalReplacement } from './replaceLocal.ts';
+import type { CallContext } from './serverCalls.ts';
+import {
+  createServerContentReader,
+  hashOfServerContent,
+  hasMoved,
+  type ServerContent,
+  syncedPagesOf,
+} from './serverContent.ts';
+import { errorCode } from './syncCodes.ts';
+import type { SyncParts } from './syncParts.ts';
+import { type DrawingServerSyncState, syncedHash } from './syncState.ts';
+
+/** Local saves that land meanwhile make a pull begin anew, but not for ever. */
+const LOCAL_CHANGED_ATTEMPTS = 3;
+
+export interface PullParts {
+  parts: SyncParts;
+  schedule: PushSchedule;
+  /** Fetches in the background what a pull leaves out. */
+  fillLater: (scoped: ScopedDrawingRepository, documentId: string) => void;
+}
+
+/** `reload`: windows that show the document have to open it again. */
+export interface PullOptions {
+  reload: boolean;
+}
+
+export interface PullReply {
+  ok: true;
+  pulled: true;
+  conflictCopyId?: string;
+}
+
+export type Pull = ReturnType<typeof createPull>;
+
+export function createPull({ parts, schedule, fillLater }: PullParts) {
+  const { calls, states, statuses } = parts;
+  const { readServerContent, readPages } = createServerContentReader(calls);
+  const replaceLocalContent = createLocalReplacement(parts);
+
+  /** Of a document that this computer has. Runs in the document's server queue. */
+  async function syncFromServer(context: CallContext, documentId: string, options: PullOptions): Promise<PullReply> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await pullOnce(context, documentId, options);
+      } catch (failure) {
+        const mayRepeat = errorCode(failure) === 'markup_server_local_changed' && attempt < LOCAL_CHANGED_ATTEMPTS;
+        if (!mayRepeat) throw failure;
+      }
+    }
+  }
+
+  async function pullOnce(context: CallContext, documentId: string, options: PullOptions): Promise<PullReply> {
+    const found = await compare(context, documentId);
+    const adopted = await adoptServer(context, documentId, found);
+    if (adopted) {
+      schedule.forgetRetry(documentId);
+      if (adopted.dirty) {
+        statuses.set(documentId, { state: 'pending' });
+        schedule.schedule(context.scoped, documentId);
+      } else if (!statuses.isShown(documentId, 'locked')) statuses.setSynced(documentId, adopted);
+      return { ok: true, pulled: true };
+    }
+    const { local, server, earlierCopy, hasUnsavedEdits: keepEdits } = found;
+    const copy = await replaceLocalContent(context, documentId, { local, server, keepEdits, earlierCopy });
+    return showReplaced(context, documentId, copy, options);
+  }
+
+  /** A document that only the server has: its head, its master page and the pages to show first. The rest follows. */
+  async function firstPull(context: CallContext, documentId: string, pageId: string | null): Promise<PullReply> {
+    const server = await readServerContent(context, documentId, ({ manifest }, id) => {
+      // Lists show the first page, and leave a document out that lacks it.
+      return id === 'master' || id === manifest.pages[0]?.id || id === pageId;
+    });
+    const replacement = { local: null, server, keepEdits: false, earlierCopy: null };
+    await replaceLocalContent(context, documentId, replacement);
+    return showReplaced(context, documentId, null, { reload: false });
+  }
+
+  async function showReplaced(
+    { scoped }: CallContext,
+    documentId: string,
+    copy: ReplacementCopy | null,
+    { reload }: PullOptions,
+  ): Promise<PullReply> {
+    schedule.forgetRetry(documentId);
+    if (copy) {
+      statuses.setConflict(documentId, copy);
+      schedule.schedule(scoped, copy.id, { delayMs: 0, force: true });
+    }
+    const shown = statuses.get(documentId);
+    const state =
+      shown?.state === 'locked' ? { state: shown.state, holder: shown.holder } : { state: 'synced' as const };
+    statuses.set(documentId, { ...state, ...(reload && { reload }) });
+    fillLater(scoped, documentId);
+    return { ok: true, pulled: true, ...(copy && { conflictCopyId: copy.id }) };
+  }
+
+  async function compare(context: CallContext, documentId: string) {
+    const { repository } = context.scoped;
+    const state = await states.read(repository.rootDir, documentId);
+    if (!state?.linked) throw codedError('markup_server_not_linked');
+    const local = await parts.locked(context.scoped, documentId, ({ storage }) =>
+      parts.readLocalContent(storage, documentId),
+    );
+    const recorded = state.replacing?.copy;
+    const earlierCopy = recorded && (await repository.hasLocalCopy(recorded.id)) ? recorded : null;
+    const changes = localChanges(local, state, earlierCopy);
+    const server = await readServerContent(
+      context,
+      documentId,
+      (content, id) => hasMoved(state, content, id) || changes.pages.has(id),
+    );
+    return { state, local, server, earlierCopy, hasUnsavedEdits: changes.unsaved };
+  }
+
+  /**
+   * When the server has what this computer has, or what this computer has sent, no local file changes. Null: it has something
+   * else.
+   */
+  async function adoptServer(
+    context: CallContext,
+    documentId: string,
+    { state, local, server }: { state: DrawingServerSyncState; local: LocalContent; server: ServerContent },
+  ): Promise<DrawingServerSyncState | null> {
+    const isSame = isSameContent(local, server);
+    const serverHash = hashOfServerContent(server, state);
+    if (!isSame && !(serverHash && state.unanswered?.includes(serverHash))) return null;
+    calls.assertContextCurrent(context);
+    const hashOf = (id: string) =>
+      local.missing.has(id) ? null : (server.pages.get(id)?.hash ?? syncedHash(state.pages[id]));
+    return states.updateLinked(context.scoped.repository.rootDir, documentId, () => ({
+      serverRevision: server.revision,
+      pages: syncedPagesOf(server, hashOf),
+      manifestHash: server.manifestHash,
+      syncedMedia: [...server.mediaIds],
+      dirty: !isSame || parts.writesOf(documentId) !== local.writes,
+      unanswered: undefined,
+      replacing: undefined,
+    }));
+  }
+
+  /**
+   * The server is ahead. If that is the work of a save of ours whose answer was lost, the document goes on from there, and
+   * what was edited since is no conflict.
+   */
+  async function recognizeOwnSave(context: CallContext, documentId: string): Promise<boolean> {
+    const state = await states.read(context.scoped.repository.rootDir, documentId);
+    if (!state?.unanswered) return false;
+    return (await adoptServer(context, documentId, await compare(context, documentId))) !== null;
+  }
+
+  return { syncFromServer, firstPull, recognizeOwnSave, readPages };
+}

@@ -1,0 +1,259 @@
+/**
+ * Sends what changed on this computer to the server copy. A failure never loses work: the document stays marked as changed
+ * until the server has confirmed all of it.
+ */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
+import { changedPages, type PageChange } from './changedPages.ts';
+import { contentHash, serverManifest, storable } from './contentHashes.ts';
+import { type EditLease, isServerAhead } from './editLease.ts';
+import type { DocumentFill } from './fillDocument.ts';
+import { leaseTokenOf, revisionOf } from './leaseCalls.ts';
+import { type LocalContent, readLocalBody } from './localContent.ts';
+import type { DrawingMedia } from './media/drawingMedia.ts';
+import { mediaIssueOf, planMedia, wantedMedia } from './media/mediaPlan.ts';
+import type { Pull } from './pull.ts';
+import type { PushOutcome } from './pushOutcome.ts';
+import { type CallContext, serverError } from './serverCalls.ts';
+import { pendingPagesOf } from './serverContent.ts';
+import { EDIT_LEASE_LOST, errorCode } from './syncCodes.ts';
+import type { SyncParts } from './syncParts.ts';
+import type { DrawingServerSyncState, SyncedPage } from './syncState.ts';
+
+/** A create with one of these leaves the document on this computer only. */
+const CREATE_REFUSALS = [
+  'markup_edit_forbidden',
+  'board_not_found',
+  'markup_document_exists',
+  'markup_board_document_limit',
+];
+/** Of saves without an answer: the oldest can only matter if none of the later ones arrived. */
+const MAX_UNANSWERED = 5;
+
+export type PushReply = SyncReply<{
+  revision?: number;
+  created?: true;
+  /** Nothing had to be sent. */
+  unchanged?: true;
+  /** The user has never saved the document. */
+  skipped?: true;
+  pulled?: true;
+}>;
+
+export interface PushParts {
+  parts: SyncParts;
+  lease: EditLease;
+  media: DrawingMedia;
+  pull: Pull;
+  fill: DocumentFill;
+  outcome: PushOutcome;
+}
+
+export function createPush({ parts, lease, media, pull, fill, outcome }: PushParts) {
+  const { calls, states, statuses } = parts;
+
+  /** Runs in the document's server queue. Never fails. */
+  async function push(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
+    try {
+      const state = await completeState(scoped, documentId);
+      if (typeof state === 'string') return { ok: false, error: state };
+      const changes = await readChanges(scoped, documentId, state).catch(errorCode);
+      // What cannot be read now may be read after the next save.
+      if (typeof changes === 'string') return { ok: false, error: changes };
+      return await send(scoped, documentId, state, changes);
+    } catch (failure) {
+      return outcome.reportFailure(scoped, documentId, failure);
+    } finally {
+      await lease.releaseIfUnwanted(documentId);
+    }
+  }
+
+  /** With all pages on this computer: one that was never fetched must not be sent as deleted. Or why not to push. */
+  async function completeState(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+  ): Promise<DrawingServerSyncState | string> {
+    for (let pending = Infinity; ; ) {
+      const state = await states.read(scoped.repository.rootDir, documentId);
+      if (!state?.linked) return 'markup_server_not_linked';
+      if (lease.isStaleForEditor(documentId)) return 'markup_server_reload_required';
+      const left = pendingPagesOf(state).length;
+      if (left === 0) return state;
+      if (left >= pending) throw codedError('markup_server_pull_incomplete');
+      pending = left;
+      await fill.fillPages(scoped, documentId);
+    }
+  }
+
+  /** The bodies are read together with the head, while nobody saves. */
+  function readChanges(scoped: ScopedDrawingRepository, documentId: string, state: DrawingServerSyncState) {
+    return parts.locked(scoped, documentId, async ({ storage }) => {
+      const local = await parts.readLocalContent(storage, documentId);
+      if (local.missing.size > 0) throw codedError('drawing_document_page_not_found');
+      const { changes, entries } = changedPages(local, state);
+      const pages: (PageChange & { body?: unknown })[] = [];
+      for (const change of local.manifest.unsaved ? [] : changes) {
+        const body = !change.deleted && storable(await readLocalBody(storage, local, change.pageId));
+        pages.push({ ...change, ...(body && { body }) });
+      }
+      return { local, pages, entries };
+    });
+  }
+
+  type Changes = Awaited<ReturnType<typeof readChanges>>;
+
+  async function send(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    state: DrawingServerSyncState,
+    changes: Changes,
+  ): Promise<PushReply> {
+    const { local, pages, entries } = changes;
+    if (local.manifest.unsaved) return { ok: true, skipped: true };
+    const { rootDir } = scoped.repository;
+    const plan = await planMedia(local.manifest, { files: parts.files, rootDir, known: state });
+    const hasSameMedia = (state.syncedMedia ?? []).join() === wantedMedia(plan).join();
+    const hasSameContent = pages.length === 0 && local.manifestHash === state.manifestHash;
+    const known = { pages: entries, mediaHashes: { ...plan.hashes }, mediaIssue: mediaIssueOf(plan) };
+    if (state.serverRevision !== null && hasSameContent && hasSameMedia) {
+      await outcome.finish(scoped, documentId, local.writes, known, { keepLocked: true });
+      return { ok: true, unchanged: true };
+    }
+
+    if (!statuses.isShown(documentId, 'locked')) statuses.set(documentId, { state: 'syncing' });
+    const context = await calls.contextFor(scoped);
+    if (state.serverRevision === null) return create(context, documentId, state, { changes, plan, known });
+
+    const held = await lease.leaseToken(context, documentId);
+    if (held.kind !== 'granted') return lease.leaseRefused(scoped, documentId, held);
+    // Before the pictures: this computer's list must not take away those that somebody else has added.
+    if (isServerAhead(held.revision, state)) return serverMovedOn(context, documentId, held.revision);
+    const mediaState = hasSameMedia ? {} : await media.syncMedia(context, documentId, held.token, plan);
+    if (hasSameContent) {
+      await outcome.finish(scoped, documentId, local.writes, { ...known, ...mediaState });
+      return { ok: true, revision: state.serverRevision };
+    }
+
+    await noteAttempt(scoped, documentId, local);
+    const answer = await save(context, documentId, held.token, {
+      p_expected_revision: state.serverRevision,
+      p_manifest: storable(serverManifest(local.manifest)),
+      p_pages: pages,
+    });
+    if (answer.success !== true) {
+      const error = serverError(answer);
+      if (error === 'markup_revision_conflict') return serverMovedOn(context, documentId, revisionOf(answer));
+      throw codedError(error);
+    }
+    const revision = revisionOf(answer) ?? state.serverRevision + 1;
+    await outcome.finish(scoped, documentId, local.writes, {
+      ...known,
+      ...mediaState,
+      pages: confirmedPages(entries, answer),
+      serverRevision: revision,
+      manifestHash: local.manifestHash,
+      unanswered: undefined,
+    });
+    return { ok: true, revision };
+  }
+
+  /** A lease that was lost on the way is taken again once. */
+  async function save(
+    context: CallContext,
+    documentId: string,
+    token: string,
+    content: LooseRecord,
+  ): Promise<LooseRecord> {
+    const saveWith = (held: string) =>
+      calls.rpc(context, 'rpc_markup_document_save', { ...lease.server.proof(documentId, held), ...content });
+    const answer = await saveWith(token);
+    if (answer.error !== EDIT_LEASE_LOST) return answer;
+    lease.forgetToken(documentId);
+    const again = await lease.leaseToken(context, documentId);
+    return again.kind === 'granted' ? saveWith(again.token) : answer;
+  }
+
+  /** The first push. Its answer brings the lease. */
+  async function create(
+    context: CallContext,
+    documentId: string,
+    { boardId }: DrawingServerSyncState,
+    { changes, plan, known }: { changes: Changes; plan: Awaited<ReturnType<typeof planMedia>>; known: object },
+  ): Promise<PushReply> {
+    const { scoped } = context;
+    const { local, pages, entries } = changes;
+    if (!boardId) return outcome.unlink(scoped, documentId, 'markup_server_board_not_owned');
+    await noteAttempt(scoped, documentId, local);
+    const answer = await calls.rpc(context, 'rpc_markup_document_create', {
+      p_document_id: documentId,
+      p_board_id: boardId,
+      p_holder_session_id: parts.sessionId,
+      p_manifest: storable(serverManifest(local.manifest)),
+      p_pages: pages.map(({ pageId, body }) => ({ pageId, body })),
+    });
+    if (answer.success !== true) {
+      const error = serverError(answer);
+      if (error === 'markup_document_exists' && answer.sameBoard === true) return meetExisting(context, documentId);
+      if (CREATE_REFUSALS.includes(error)) return outcome.unlink(scoped, documentId, error);
+      throw codedError(error);
+    }
+
+    const granted = recordOf(answer.lease);
+    const token = granted.granted === false ? null : leaseTokenOf(granted);
+    if (token) lease.keepToken(scoped, documentId, token);
+    const created = {
+      ...known,
+      serverRevision: revisionOf(answer) || 1,
+      pages: Object.fromEntries(Object.entries(entries).map(([id, page]) => [id, { ...page, revision: 1 }])),
+      manifestHash: local.manifestHash,
+      unanswered: undefined,
+    };
+    await states.updateLinked(scoped.repository.rootDir, documentId, () => ({ ...created, dirty: true }));
+    if (plan.ids.length > 0 && !token) throw codedError(EDIT_LEASE_LOST);
+    const mediaState = plan.ids.length > 0 && token ? await media.syncMedia(context, documentId, token, plan) : {};
+    await outcome.finish(scoped, documentId, local.writes, { syncedMedia: [], ...mediaState });
+    return { ok: true, revision: created.serverRevision, created: true };
+  }
+
+  /** An earlier create reached the server, and only its answer was lost; or the document came back from the trash. */
+  async function meetExisting(context: CallContext, documentId: string): Promise<PushReply> {
+    await states.updateLinked(context.scoped.repository.rootDir, documentId, () => ({
+      serverRevision: 0,
+      pages: {},
+      manifestHash: null,
+      syncedMedia: null,
+    }));
+    return serverMovedOn(context, documentId, 0);
+  }
+
+  /** So that a save whose answer is lost is recognized on the server later. */
+  async function noteAttempt(scoped: ScopedDrawingRepository, documentId: string, local: LocalContent) {
+    const sent = contentHash(local.manifestHash, local.pages);
+    await states.updateLinked(scoped.repository.rootDir, documentId, ({ unanswered = [] }) => ({
+      unanswered: [...unanswered.filter((hash) => hash !== sent), sent].slice(-MAX_UNANSWERED),
+    }));
+  }
+
+  async function serverMovedOn(context: CallContext, documentId: string, revision: number | null): Promise<PushReply> {
+    if (await pull.recognizeOwnSave(context, documentId)) return push(context.scoped, documentId);
+    if (!lease.isWanted(documentId)) return pull.syncFromServer(context, documentId, { reload: true });
+    // An open document keeps its local files. Its window opens it again, and the edits become a conflict copy.
+    lease.markStale(documentId, revision, { state: 'syncing' });
+    return { ok: false, error: 'markup_server_reload_required' };
+  }
+
+  return push;
+}
+
+/** With the revisions that the server gave to the saved pages. */
+function confirmedPages(entries: Record<string, SyncedPage>, answer: LooseRecord): Record<string, SyncedPage> {
+  const confirmed = { ...entries };
+  for (const { pageId, deleted, ...row } of listOf(answer.pages).map(recordOf)) {
+    const entry = typeof pageId === 'string' ? entries[pageId] : undefined;
+    const revision = revisionOf(row);
+    if (!entry || revision === null) continue;
+    confirmed[String(pageId)] = deleted === true ? { revision, deleted } : { ...entry, revision };
+  }
+  return confirmed;
+}

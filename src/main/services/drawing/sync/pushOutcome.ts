@@ -1,0 +1,97 @@
+/** What becomes of a document after a push: its state, its status in the windows, and when it is tried again. */
+import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
+import type { EditLease } from './editLease.ts';
+import type { PushSchedule } from './pushSchedule.ts';
+import {
+  ACCOUNT_CHANGED,
+  DOCUMENT_NOT_FOUND,
+  EDIT_FORBIDDEN,
+  EDIT_LEASE_LOST,
+  errorCode,
+  isTransient,
+} from './syncCodes.ts';
+import type { SyncParts } from './syncParts.ts';
+import type { DrawingServerSyncState } from './syncState.ts';
+
+export interface PushOutcomeParts {
+  parts: SyncParts;
+  schedule: PushSchedule;
+  lease: Pick<EditLease, 'isStale' | 'markReadonly' | 'unlinkMissing' | 'forgetToken'>;
+}
+
+export type PushOutcome = ReturnType<typeof createPushOutcome>;
+
+export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) {
+  const { states, statuses } = parts;
+
+  /** `writes`: how many local writes had come before the content that was sent. */
+  async function finish(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    writes: number,
+    fields: Partial<DrawingServerSyncState>,
+    { keepLocked = false } = {},
+  ): Promise<void> {
+    const state = await states.updateLinked(scoped.repository.rootDir, documentId, () => ({
+      ...fields,
+      dirty: parts.writesOf(documentId) !== writes,
+    }));
+    const keepsStatus = keepLocked && statuses.isShown(documentId, 'locked');
+    const retriesMedia = mayStillSendMedia(state);
+    if (!retriesMedia) schedule.forgetRetry(documentId);
+    if (state?.dirty) {
+      if (!keepsStatus) statuses.set(documentId, { state: 'pending' });
+      schedule.schedule(scoped, documentId);
+      return;
+    }
+    if (!keepsStatus && !lease.isStale(documentId)) statuses.setSynced(documentId, state);
+    if (retriesMedia) schedule.retryLater(scoped, documentId);
+  }
+
+  async function reportFailure(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    failure: unknown,
+  ): Promise<SyncReply> {
+    const error = errorCode(failure);
+    if (error === ACCOUNT_CHANGED) return { ok: false, error };
+    if (error === DOCUMENT_NOT_FOUND) return lease.unlinkMissing(scoped, documentId);
+    if (error === EDIT_FORBIDDEN) {
+      lease.markReadonly(documentId);
+      return { ok: false, error };
+    }
+    if (error === EDIT_LEASE_LOST) lease.forgetToken(documentId);
+    // The next attempt hashes every picture file again.
+    if (error === 'markup_media_changed')
+      await states.updateLinked(scoped.repository.rootDir, documentId, () => ({ mediaHashes: {} }));
+    if (isTransient(error)) {
+      statuses.setOffline(documentId, error);
+      schedule.retryLater(scoped, documentId);
+    } else {
+      statuses.set(documentId, { state: 'error', error });
+    }
+    return { ok: false, error };
+  }
+
+  /** The document stays on this computer, until the user links it again. */
+  async function unlink(scoped: ScopedDrawingRepository, documentId: string, error: string): Promise<SyncReply> {
+    await states.update(scoped.repository.rootDir, documentId, (state) =>
+      state ? { ...state, linked: false, refusedError: error } : null,
+    );
+    schedule.forgetRetry(documentId);
+    statuses.set(documentId, { state: 'local', error });
+    return { ok: false, error };
+  }
+
+  return { finish, reportFailure, unlink };
+}
+
+/** Whether another attempt may bring pictures to the server. A team that has refused one is not asked again for a while. */
+export function mayStillSendMedia(state: DrawingServerSyncState | null): boolean {
+  return lacksMedia(state) && state?.mediaIssue !== 'markup_media_team_unshared';
+}
+
+/** Whether this computer has pictures that the server lacks. */
+export function lacksMedia(state: DrawingServerSyncState | null): boolean {
+  return Boolean(state?.mediaIssue) && state?.mediaIssue !== 'markup_media_file_missing';
+}

@@ -1,0 +1,172 @@
+/** Reads the server copy of a document: its head, and the pages that this computer does not know yet. */
+import { type DrawingManifest, normalizeManifest } from '../../../../shared/drawing/drawingManifest.ts';
+import {
+  DRAWING_MASTER_PAGE_ID,
+  type DrawingMasterPage,
+  type DrawingPage,
+  normalizeMasterPage,
+  normalizePage,
+} from '../../../../shared/drawing/drawingPages.ts';
+import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
+import { contentHash, manifestHash, pageHash } from './contentHashes.ts';
+import type { CallContext, ServerCalls } from './serverCalls.ts';
+import { type DrawingServerSyncState, isPending, type SyncedPage, syncedHash } from './syncState.ts';
+
+export const PAGE_READ_BATCH = 20;
+
+export interface ServerPage {
+  body: DrawingPage | DrawingMasterPage;
+  hash: string;
+  /** Of the page on the server. */
+  revision: number;
+}
+
+export interface ServerContent {
+  manifest: DrawingManifest;
+  manifestHash: string;
+  boardId: string | null;
+  revision: number;
+  /** Every page that the server knows, deleted ones too. */
+  rows: ReadonlyMap<string, { revision: number; deleted: boolean }>;
+  /** The pages that were read. */
+  pages: ReadonlyMap<string, ServerPage>;
+  mediaIds: readonly string[];
+}
+
+export type ServerContentReader = ReturnType<typeof createServerContentReader>;
+
+export function createServerContentReader(calls: ServerCalls) {
+  /** `wanted` chooses the pages to read, of those that the head lists and the master page. */
+  async function readServerContent(
+    context: CallContext,
+    documentId: string,
+    wanted: (content: Pick<ServerContent, 'manifest' | 'rows'>, pageId: string) => boolean,
+  ): Promise<ServerContent> {
+    const answer = await calls.rpcOrThrow(context, 'rpc_markup_document_read', { p_document_id: documentId });
+    const document = recordOf(answer.document);
+    const manifest = readManifest(document.manifest, documentId);
+    const rows = new Map(
+      listOf(answer.pages)
+        .map(recordOf)
+        .flatMap((row) =>
+          typeof row.pageId === 'string'
+            ? [[row.pageId, { revision: finiteNumberOf(row.revision) ?? 0, deleted: row.deleted === true }]]
+            : [],
+        ),
+    );
+    const pageIds = [DRAWING_MASTER_PAGE_ID, ...manifest.pages.map(({ id }) => id)];
+    const mediaIds = listOf(answer.mediaAssetIds).filter((id) => typeof id === 'string');
+    return {
+      manifest,
+      manifestHash: manifestHash(manifest),
+      boardId: textOf(document.boardId) || manifest.boardId,
+      revision: finiteNumberOf(document.revision) ?? 0,
+      rows,
+      pages: await readPages(
+        context,
+        manifest,
+        pageIds.filter((id) => wanted({ manifest, rows }, id)),
+      ),
+      mediaIds: [...new Set(mediaIds)].sort(),
+    };
+  }
+
+  async function readPages(
+    context: CallContext,
+    { id: documentId, pageSetup }: Pick<DrawingManifest, 'id' | 'pageSetup'>,
+    pageIds: readonly string[],
+  ): Promise<Map<string, ServerPage>> {
+    const pages = new Map<string, ServerPage>();
+    for (const batch of slicesOf(pageIds, PAGE_READ_BATCH)) {
+      const answer = await calls.rpcOrThrow(context, 'rpc_markup_pages_read', {
+        p_document_id: documentId,
+        p_page_ids: batch,
+      });
+      const rows = new Map(
+        listOf(answer.pages)
+          .map(recordOf)
+          .map((row) => [row.pageId, row]),
+      );
+      for (const id of batch) pages.set(id, readPage(documentId, id, rows.get(id), pageSetup));
+    }
+    return pages;
+  }
+
+  return { readServerContent, readPages };
+}
+
+/** Whether the server may have another content of the page than the one that both sides last agreed on. */
+export function hasMoved(
+  state: DrawingServerSyncState,
+  { rows }: Pick<ServerContent, 'rows'>,
+  pageId: string,
+): boolean {
+  const [known, row] = [state.pages[pageId], rows.get(pageId)];
+  return syncedHash(known) === null || known?.revision !== row?.revision;
+}
+
+/** The content hash of the whole server copy; null while pages of it are unknown. */
+export function hashOfServerContent(server: ServerContent, state: DrawingServerSyncState): string | null {
+  const hashes = new Map<string, string>();
+  for (const id of [DRAWING_MASTER_PAGE_ID, ...server.manifest.pages.map((page) => page.id)]) {
+    const hash = server.pages.get(id)?.hash ?? syncedHash(state.pages[id]);
+    if (!hash) return null;
+    hashes.set(id, hash);
+  }
+  return contentHash(server.manifestHash, hashes);
+}
+
+/** What to remember of every page of the server. `hashOf` answers null for a page whose content is not on this computer. */
+export function syncedPagesOf(
+  server: ServerContent,
+  hashOf: (pageId: string) => string | null | undefined,
+): Record<string, SyncedPage> {
+  const live = new Set([DRAWING_MASTER_PAGE_ID, ...server.manifest.pages.map(({ id }) => id)]);
+  const pages: Record<string, SyncedPage> = {};
+  for (const [id, row] of server.rows) {
+    const revision = server.pages.get(id)?.revision ?? row.revision;
+    const hash = hashOf(id);
+    if (row.deleted) pages[id] = { revision, deleted: true };
+    else if (live.has(id)) pages[id] = hash ? { revision, hash } : { revision, hash: null, pending: true };
+  }
+  return pages;
+}
+
+export function pendingPagesOf({ pages }: DrawingServerSyncState): string[] {
+  return Object.keys(pages).filter((id) => isPending(pages[id]));
+}
+
+function readManifest(value: unknown, documentId: string): DrawingManifest {
+  try {
+    const opened = { ...recordOf(value), lastOpenedAt: new Date().toISOString() };
+    const manifest = normalizeManifest(opened, { requireSchemaVersion: true });
+    if (manifest.id === documentId) return manifest;
+  } catch (cause) {
+    throw codedError('markup_server_manifest_invalid', { cause });
+  }
+  throw codedError('markup_server_manifest_invalid');
+}
+
+function readPage(
+  documentId: string,
+  pageId: string,
+  row: LooseRecord | undefined,
+  pageSetup: DrawingPageSetup,
+): ServerPage {
+  if (!row?.body || row.deleted === true) throw codedError('markup_server_page_missing');
+  const body = normalizeServerPage(pageId, row.body, pageSetup);
+  if (body.documentId !== documentId || body.id !== pageId) throw codedError('markup_server_page_invalid');
+  return { body, hash: pageHash(body), revision: finiteNumberOf(row.revision) ?? 0 };
+}
+
+function normalizeServerPage(pageId: string, body: unknown, pageSetup: DrawingPageSetup) {
+  const normalize = pageId === DRAWING_MASTER_PAGE_ID ? normalizeMasterPage : normalizePage;
+  try {
+    return normalize(body, { pageSetup, requireSchemaVersion: true });
+  } catch (cause) {
+    throw codedError('markup_server_page_invalid', { cause });
+  }
+}

@@ -1,0 +1,114 @@
+/** Documents that exist on the server but not on this computer, for the lists of documents. */
+import type { ServerOnlyDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import type { ScopedDrawingRepository } from '../syncContract.ts';
+import type { CallContext } from './serverCalls.ts';
+import { isEligible, type SyncParts } from './syncParts.ts';
+import type { TrashOutbox } from './trashOutbox.ts';
+
+const LIST_CACHE_MS = 30_000;
+
+/** Null: the documents that the account made on any board. */
+type ListSource = string | null;
+
+export interface ServerListParts {
+  parts: SyncParts;
+  outbox: TrashOutbox;
+  /** Sends what only this computer has. Whoever looks at a list is likely to have a connection. */
+  pushUnsynced: (scoped: ScopedDrawingRepository, localIds: ReadonlySet<string>) => Promise<unknown>;
+}
+
+export type ServerLists = ReturnType<typeof createServerLists>;
+
+export function createServerLists({ parts, outbox, pushUnsynced }: ServerListParts) {
+  const { calls } = parts;
+  const cache = new Map<string, { fetchedAt: number; rows: readonly LooseRecord[] }>();
+
+  async function serverOnlyDocuments(
+    scoped: ScopedDrawingRepository,
+    localIds: ReadonlySet<string>,
+    { boardId }: { boardId: string | null },
+  ): Promise<ServerOnlyDrawingDocument[]> {
+    if (!isEligible(scoped)) return [];
+    const openContext = contextAfterFlush(scoped);
+    const rows: LooseRecord[] = [];
+    const sources = sourcesOf(scoped, boardId);
+    for (const source of sources) rows.push(...(await readRows(scoped, source, openContext)));
+    if (openContext.isUsed()) void pushUnsynced(scoped, localIds).catch(() => {});
+
+    const hidden = new Set([...localIds, ...(await outbox.read(scoped))]);
+    return rows.flatMap((row) => {
+      if (typeof row.id !== 'string' || hidden.has(row.id)) return [];
+      hidden.add(row.id);
+      return [listedDocument(row.id, row)];
+    });
+  }
+
+  /** A failed read lists nothing and is not remembered. */
+  async function readRows(
+    scoped: ScopedDrawingRepository,
+    source: ListSource,
+    openContext: () => Promise<CallContext>,
+  ): Promise<readonly LooseRecord[]> {
+    const key = [scoped.operationPrefix, source].join('|');
+    const cached = cache.get(key);
+    if (cached && Date.now() - cached.fetchedAt < LIST_CACHE_MS) return cached.rows;
+    try {
+      const context = await openContext();
+      const answer = await (source === null
+        ? calls.rpc(context, 'rpc_markup_owned_documents_list')
+        : calls.rpc(context, 'rpc_markup_documents_list', { p_board_id: source }));
+      // A board that the account cannot see has no documents for it, and is not asked again at once.
+      const documents = answer.success === true ? listOf(answer.documents).map(recordOf) : [];
+      const rows = documents.map((row) => ({ ...row, boardId: boardIdOf(scoped, source, row) }));
+      cache.set(key, { fetchedAt: Date.now(), rows });
+      return rows;
+    } catch {
+      return []; // The local documents are listed all the same.
+    }
+  }
+
+  /** One for all sources of a listing. Deletions go out first, or their documents would be listed. */
+  function contextAfterFlush(scoped: ScopedDrawingRepository) {
+    let context: Promise<CallContext> | undefined;
+    const open = () => {
+      context ??= outbox
+        .flush(scoped)
+        .catch(() => {})
+        .then(() => calls.contextFor(scoped));
+      return context;
+    };
+    return Object.assign(open, { isUsed: () => context !== undefined });
+  }
+
+  return {
+    serverOnlyDocuments,
+    forget({ operationPrefix }: ScopedDrawingRepository): void {
+      for (const key of cache.keys()) if (key.startsWith(`${operationPrefix}|`)) cache.delete(key);
+    },
+  };
+}
+
+/** Of the personal space, the open board too: it may show documents that other members made. */
+function sourcesOf({ scope }: ScopedDrawingRepository, openBoardId: string | null): ListSource[] {
+  if (scope?.space.kind === 'team') return [scope.space.boardId];
+  return openBoardId ? [null, openBoardId] : [null];
+}
+
+/** Documents of a team name no board: their space is the board. */
+function boardIdOf({ scope }: ScopedDrawingRepository, source: ListSource, row: LooseRecord): unknown {
+  return scope?.space.kind === 'team' ? null : (source ?? row.boardId);
+}
+
+function listedDocument(id: string, row: LooseRecord): ServerOnlyDrawingDocument {
+  const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
+  return {
+    id,
+    title: textOrNull(row.title) ?? '',
+    boardId: textOrNull(row.boardId),
+    updatedAt: textOrNull(row.updatedAt),
+    createdAt: textOrNull(row.createdAt),
+    pageCount: finiteNumberOf(row.pageCount) ?? 0,
+    serverOnly: true,
+  };
+}

@@ -1,0 +1,124 @@
+/** Deletes, restores and copies the server copy of documents, after sending what only this computer has. */
+import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
+import { cleanTextOrNull } from '../../../../shared/drawing/drawingValues.ts';
+import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
+import type { EditLease } from './editLease.ts';
+import type { PushReply } from './push.ts';
+import { lacksMedia, mayStillSendMedia } from './pushOutcome.ts';
+import type { PushSchedule } from './pushSchedule.ts';
+import { serverError } from './serverCalls.ts';
+import type { ServerLists } from './serverLists.ts';
+import { SCOPE_UNSUPPORTED } from './syncCodes.ts';
+import { isEligible, type SyncParts } from './syncParts.ts';
+import { type DrawingServerSyncState, isSynced } from './syncState.ts';
+import type { TrashOutbox } from './trashOutbox.ts';
+
+const MAX_TITLE_LENGTH = 120;
+
+export interface TrashParts {
+  parts: SyncParts;
+  lease: EditLease;
+  schedule: PushSchedule;
+  outbox: TrashOutbox;
+  lists: ServerLists;
+  pushNow: (scoped: ScopedDrawingRepository, documentId: string) => Promise<PushReply>;
+  linkDocument: (scoped: ScopedDrawingRepository, documentId: string) => Promise<PushReply>;
+}
+
+export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }: TrashParts) {
+  const { calls, states, statuses } = parts;
+
+  function hasUnsentEdits(documentId: string, state: DrawingServerSyncState): boolean {
+    return !isSynced(state) || state.dirty || schedule.isWaiting(documentId);
+  }
+
+  async function isServerOnly({ repository }: ScopedDrawingRepository, documentId: string): Promise<boolean> {
+    return !(await states.read(repository.rootDir, documentId)) && !(await repository.hasLocalCopy(documentId));
+  }
+
+  return {
+    async prepareTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+      if (!isEligible(scoped)) return;
+      const state = await states.read(scoped.repository.rootDir, documentId);
+      if (!state?.linked || !(hasUnsentEdits(documentId, state) || lacksMedia(state))) return;
+      schedule.cancel(documentId);
+      await pushNow(scoped, documentId);
+    },
+
+    /** Runs while the coordinator holds the document, so it never pushes. */
+    async beforeLocalDelete(
+      scoped: ScopedDrawingRepository,
+      documentId: string,
+      { onlyIfRestorable }: { onlyIfRestorable: boolean },
+    ): Promise<boolean> {
+      if (!isEligible(scoped)) return false;
+      const state = await states.read(scoped.repository.rootDir, documentId);
+      const serverOnly = await isServerOnly(scoped, documentId);
+      const isWhole = isSynced(state) && !hasUnsentEdits(documentId, state) && !lacksMedia(state);
+      if (onlyIfRestorable && !serverOnly && !isWhole) return false;
+      lease.abandonLease(documentId);
+      statuses.forget(documentId);
+      schedule.forgetRetry(documentId);
+      if (!serverOnly && !isSynced(state)) return false;
+      await outbox.add(scoped, documentId);
+      return true;
+    },
+
+    withdrawLocalDelete: (scoped: ScopedDrawingRepository, documentId: string) => outbox.withdraw(scoped, documentId),
+
+    async afterLocalDelete(scoped: ScopedDrawingRepository): Promise<void> {
+      if (!isEligible(scoped)) return;
+      lists.forget(scoped);
+      await outbox.flush(scoped);
+    },
+
+    /** The document has no local copy then. Lists show it, and opening it fetches it. */
+    async restoreFromTrash(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
+      const id = assertDrawingDocumentId(documentId);
+      if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
+      return outbox.afterFlush(scoped, async () => {
+        lists.forget(scoped);
+        if ((await outbox.read(scoped)).includes(id)) {
+          // The server never learned of the deletion.
+          await outbox.withdraw(scoped, id);
+          return { ok: true };
+        }
+        const item = { p_kind: 'slides', p_item_id: id };
+        const answer = await calls.rpc(await calls.contextFor(scoped), 'rpc_board_item_restore', item);
+        lists.forget(scoped);
+        return answer.success === true
+          ? { ok: true }
+          : { ok: false, error: serverError(answer, 'item_restore_failed') };
+      });
+    },
+
+    /** The server copies its own copy, which must not be older than the local one. */
+    async copyDocument(
+      scoped: ScopedDrawingRepository,
+      documentId: string,
+      { targetBoardId, title }: { targetBoardId: unknown; title: unknown },
+    ): Promise<SyncReply<{ item: unknown }>> {
+      const id = assertDrawingDocumentId(documentId);
+      if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
+      // A title that documents cannot have would make a copy that no computer can open.
+      const copyTitle = cleanTextOrNull(title, MAX_TITLE_LENGTH);
+      const sent = (await isServerOnly(scoped, id)) ? { ok: true as const } : await sendEdits(scoped, id);
+      if (!sent.ok) return { ok: false, error: sent.error || 'item_copy_unsent' };
+      const copy = { p_kind: 'slides', p_item_id: id, p_target_board_id: targetBoardId, p_title: copyTitle };
+      const context = await calls.contextFor(scoped);
+      const item = await calls.rpc(context, 'rpc_board_item_copy', copy).finally(() => lists.forget(scoped));
+      return item.success === true ? { ok: true, item } : { ok: false, error: serverError(item, 'item_copy_failed') };
+    },
+  };
+
+  async function sendEdits(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
+    const readState = () => states.read(scoped.repository.rootDir, documentId);
+    const state = await readState();
+    if (!state?.linked || hasUnsentEdits(documentId, state) || mayStillSendMedia(state)) {
+      schedule.cancel(documentId);
+      const sent = await (state?.linked ? pushNow : linkDocument)(scoped, documentId);
+      if (!sent.ok) return sent;
+    }
+    return mayStillSendMedia(await readState()) ? { ok: false } : { ok: true };
+  }
+}

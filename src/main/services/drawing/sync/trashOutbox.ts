@@ -1,0 +1,102 @@
+/**
+ * Deletions on their way to the server. Each is written down before the local folder goes, since the server may not answer at
+ * that moment.
+ */
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import type { ScopedDrawingRepository } from '../syncContract.ts';
+import type { LeaseCalls } from './leaseCalls.ts';
+import type { CallContext } from './serverCalls.ts';
+import { DOCUMENT_NOT_FOUND, EDIT_FORBIDDEN } from './syncCodes.ts';
+import type { SyncParts } from './syncParts.ts';
+
+const TRASH_OUTBOX_FILE = 'server-sync-trash.json';
+
+/** There is nothing left to delete, or it is not the account's to delete: the document then shows in the lists again. */
+const SETTLING_ERRORS: readonly unknown[] = [DOCUMENT_NOT_FOUND, EDIT_FORBIDDEN];
+
+export type TrashOutbox = ReturnType<typeof createTrashOutbox>;
+
+export function createTrashOutbox({ parts, server }: { parts: SyncParts; server: LeaseCalls }) {
+  const { calls, files } = parts;
+  const durable = createDurableFiles(files);
+  const changes = createKeyedQueue();
+  const flushes = createKeyedQueue();
+  /** Deletions whose local folder may still be there, because it is being removed right now. */
+  const underWay = new Set<string>();
+
+  async function read({ repository }: ScopedDrawingRepository): Promise<string[]> {
+    const { documentIds } = recordOf(await files.readJson(pathOf(repository.rootDir)));
+    return [...new Set(listOf(documentIds).filter((id) => typeof id === 'string'))];
+  }
+
+  function change(scoped: ScopedDrawingRepository, changed: (ids: string[]) => string[]): Promise<void> {
+    const { rootDir } = scoped.repository;
+    return changes.run(rootDir, async () => {
+      const before = await read(scoped);
+      const documentIds = changed(before);
+      if (documentIds.join() === before.join()) return;
+      await files.ensureDir(rootDir);
+      await durable.replace(pathOf(rootDir), JSON.stringify({ documentIds }));
+    });
+  }
+
+  function pathOf(rootDir: string): string {
+    return files.join(rootDir, TRASH_OUTBOX_FILE);
+  }
+
+  async function add(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+    underWay.add(keyOf(scoped, documentId));
+    await change(scoped, (ids) => [...ids.filter((id) => id !== documentId), documentId]);
+  }
+
+  async function withdraw(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+    underWay.delete(keyOf(scoped, documentId));
+    await change(scoped, (ids) => ids.filter((id) => id !== documentId));
+  }
+
+  function flush(scoped: ScopedDrawingRepository): Promise<void> {
+    return flushes.run(scoped.repository.rootDir, () => flushNow(scoped));
+  }
+
+  async function flushNow(scoped: ScopedDrawingRepository): Promise<void> {
+    const ids = await read(scoped);
+    if (ids.length === 0) return;
+    const context = await calls.contextFor(scoped);
+    const settled = new Set<string>();
+    for (const id of ids) if (await settle(context, id).catch(() => false)) settled.add(id);
+    await change(scoped, (current) => current.filter((id) => !settled.has(id)));
+  }
+
+  async function settle(context: CallContext, documentId: string): Promise<boolean> {
+    const key = keyOf(context.scoped, documentId);
+    // The program ended before the folder was gone: the document is still there, so it was not deleted.
+    if (await context.scoped.repository.hasLocalCopy(documentId)) return !underWay.has(key);
+    underWay.delete(key);
+
+    const lease = await server.acquire(context, documentId);
+    if (lease.kind !== 'granted') return lease.kind === 'refused' && SETTLING_ERRORS.includes(lease.error);
+    const answer = await calls.rpc(context, 'rpc_markup_document_trash', server.proof(documentId, lease.token));
+    if (answer.success === true) return true;
+    await server.release(context, documentId, lease.token);
+    return SETTLING_ERRORS.includes(answer.error);
+  }
+
+  return {
+    read,
+    add,
+    withdraw,
+    flush,
+    /** A restore must not find a deletion that a flush is sending. */
+    afterFlush: <Result>(scoped: ScopedDrawingRepository, task: () => Promise<Result>): Promise<Result> =>
+      flushes.run(scoped.repository.rootDir, async () => {
+        await flushNow(scoped).catch(() => {}); // What could not be sent is still in the outbox.
+        return task();
+      }),
+  };
+}
+
+function keyOf({ repository }: ScopedDrawingRepository, documentId: string): string {
+  return `${repository.rootDir}:${documentId}`;
+}
