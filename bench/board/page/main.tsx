@@ -8,6 +8,7 @@ import { createRoot } from 'react-dom/client';
 import { createMemoryAssets } from '../../../src/renderer/board/assets/memoryAssets.ts';
 import { createCanvas } from '../../../src/renderer/board/canvas/canvas.ts';
 import { MAX_ZOOM, MIN_ZOOM } from '../../../src/renderer/board/canvas/viewportControl.ts';
+import { coreFeature } from '../../../src/renderer/board/coreFeature.ts';
 import { largeBoard, largeBoardPictures } from '../../../src/renderer/board/lab/largeBoard.ts';
 import { BoardScreen } from '../../../src/renderer/board/screen/BoardScreen.tsx';
 import { createMemoryBackEnd } from '../../../src/renderer/board/store/memoryBackEnd.ts';
@@ -56,7 +57,11 @@ if (wish.get('show') === 'bare') {
   const assets = createMemoryAssets();
   await Promise.all([startTexts(languageSetting), wish.get('pictures') !== 'none' && largeBoardPictures(assets)]);
   const backEnd = createMemoryBackEnd({ boardId: 'board_bench', body: { nodes } });
-  const canvas = createCanvas({ board: createOpenBoard({ boardId: 'board_bench', backEnd }), assets });
+  const canvas = createCanvas({
+    board: createOpenBoard({ boardId: 'board_bench', backEnd }),
+    assets,
+    features: [coreFeature],
+  });
   root.render(
     <UiProvider>
       <BoardScreen canvas={canvas} />

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codeOf } from '../../shared/errors/codedError.ts';
-import type { ShareCandidate, ShareTarget } from '../project/sharing/people.ts';
+import type { ShareCandidate, ShareTarget } from '../project/access/people.ts';
 import { Avatar, Popover, SearchField, SkeletonRows } from '../ui/index.ts';
 import styles from './InviteField.module.css';
 

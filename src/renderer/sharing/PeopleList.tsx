@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { SharePerson } from '../project/sharing/people.ts';
+import type { SharePerson } from '../project/access/people.ts';
 import { Avatar, Button, ListState, SkeletonRows } from '../ui/index.ts';
 import { dayOf } from '../ui/timeAgo.ts';
 import styles from './PeopleList.module.css';

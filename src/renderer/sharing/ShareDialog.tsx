@@ -6,17 +6,17 @@ import type { BoardRecord } from '../../shared/board/records.ts';
 import type { SessionUser } from '../../shared/channels/auth.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { useAccountName } from '../platform/session/accountName.ts';
-import { folderNameOf } from '../project/folderNames.ts';
-import { boardSharing, projects } from '../project/index.ts';
-import { kindOf } from '../project/projectItems.ts';
-import { isShared } from '../project/sharing/boardSharing.ts';
+import { isShared } from '../project/access/boardSharing.ts';
 import {
   folderPeople,
   projectPeople,
   readFellows,
   type SharePerson,
   type ShareTarget,
-} from '../project/sharing/people.ts';
+} from '../project/access/people.ts';
+import { folderNameOf } from '../project/folderNames.ts';
+import { boardSharing, projects } from '../project/index.ts';
+import { kindOf } from '../project/projectItems.ts';
 import { findBoard } from '../project/state/projectsState.ts';
 import { Button, Dialog } from '../ui/index.ts';
 import { InviteField } from './InviteField.tsx';

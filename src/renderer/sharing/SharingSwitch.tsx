@@ -1,6 +1,6 @@
 import { LockKeyhole, TriangleAlert, UsersRound } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { SHARING_STEPS, type SharingWork } from '../project/sharing/boardSharing.ts';
+import { SHARING_STEPS, type SharingWork } from '../project/access/boardSharing.ts';
 import { Button, Progress, Switch } from '../ui/index.ts';
 import styles from './SharingSwitch.module.css';
 

@@ -2,9 +2,9 @@ import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardRecord } from '../../shared/board/records.ts';
 import { colourOf } from '../board/people/people.ts';
+import { isShared } from '../project/access/boardSharing.ts';
+import { useVisitors } from '../project/access/visitors.ts';
 import type { BoardKind } from '../project/projectItems.ts';
-import { isShared } from '../project/sharing/boardSharing.ts';
-import { useVisitors } from '../project/sharing/visitors.ts';
 import { Avatar } from '../ui/index.ts';
 import styles from './VisitorMarks.module.css';
 

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { useMainEvent } from '../bridge/index.ts';
-import type { SharePerson } from '../project/sharing/people.ts';
+import type { SharePerson } from '../project/access/people.ts';
 
 export interface PeopleState {
   status: 'loading' | 'failed' | 'ready';

@@ -2,8 +2,6 @@ import { Check, ChevronDown, CloudOff, Plus, TriangleAlert, UserRoundPlus } from
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { PeopleHere } from '../../board/people/PeopleHere.tsx';
-import type { BoardReview } from '../../board/reviews/boardReview.ts';
-import { ReviewsButton } from '../../board/reviews/ReviewsButton.tsx';
 import { HelpTip } from '../../home/help/HelpTip.tsx';
 import { createBoard } from '../../home/project/boardCommands.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
@@ -13,6 +11,8 @@ import { isConflict } from '../../project/saving/privateBody.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
+import type { BoardReview } from '../../sharing/reviews/boardReview.ts';
+import { ReviewsButton } from '../../sharing/reviews/ReviewsButton.tsx';
 import { openShareDialog } from '../../sharing/shareDialogState.ts';
 import { ActionMenu, Button, Tip } from '../../ui/index.ts';
 import styles from './BoardBar.module.css';

@@ -1,29 +1,25 @@
 import { Suspense, useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { GenerateDock } from '../../ai/board/GenerateDock.tsx';
-import { StageLayer } from '../../ai/board/StageLayer.tsx';
-import { StylePanel } from '../../ai/board/StylePanel.tsx';
-import { HistoryPanel } from '../../ai/history/HistoryPanel.tsx';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
 import { createOwnPresence } from '../../board/people/people.ts';
-import { ReviewPanel } from '../../board/reviews/ReviewPanel.tsx';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
-import { WaitingNotes } from '../../documents/pages/card/WaitingNotes.tsx';
-import { useShownToLibrary } from '../../library/board/libraryOnBoard.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { markStartup } from '../../platform/session/startupReport.ts';
 import { projects } from '../../project/index.ts';
+import { BoardSessionContext } from '../../project/session/BoardSessionContext.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
+import { ReviewPanel } from '../../sharing/reviews/ReviewPanel.tsx';
 import { Button, Message } from '../../ui/index.ts';
 import { BoardBar } from './BoardBar.tsx';
 import styles from './BoardPage.module.css';
 import { ReviewOnBoard, useBoardReview } from './BoardReview.tsx';
+import { BOARD_FEATURES } from './boardFeatures.ts';
 
 /** With those of everything that may appear on a board: one that came late would hide the page for a moment. */
 const BOARD_TEXTS = ['common', 'project', 'canvas', 'tools', 'activity', 'textToImage', 'img2style', 'pages'] as const;
@@ -65,32 +61,30 @@ function ShownBoard({ session }: { session: BoardSession }) {
   // People come and go with the sharing; the canvas stays, with its tool and what is being written on it.
   const presence = useMemo(() => createOwnPresence({ show: (shown) => session.people?.show(shown) }), [session]);
   const canvas = useMemo(
-    () => createCanvas({ board, assets, viewId, publishDrag: presence.drag }),
+    () => createCanvas({ board, assets, features: BOARD_FEATURES, viewId, publishDrag: presence.drag }),
     [board, assets, viewId, presence],
   );
   const review = useBoardReview(session.boardId);
-  useShownToLibrary(canvas);
   useEffect(() => {
     markStartup('boardRestored');
     return () => canvas.dispose();
   }, [canvas]);
   return (
-    <div className={styles.page}>
-      <div className={styles.canvas}>
-        <BoardBar session={session} review={review} />
-        <BoardScreen canvas={canvas}>
-          {people && <PeopleLayer people={people} presence={presence} />}
-          {review && <ReviewOnBoard session={session} review={review} />}
-          <WaitingNotes canvas={canvas} session={session} />
-          <GenerateDock />
-          <StageLayer />
-        </BoardScreen>
+    <BoardSessionContext value={session}>
+      <div className={styles.page}>
+        <div className={styles.canvas}>
+          <BoardBar session={session} review={review} />
+          <BoardScreen canvas={canvas}>
+            {people && <PeopleLayer people={people} presence={presence} />}
+            {review && <ReviewOnBoard session={session} review={review} />}
+            {BOARD_FEATURES.map(({ id, Overlay }) => Overlay && <Overlay key={id} />)}
+          </BoardScreen>
+        </div>
+        <Suspense fallback={null}>
+          {BOARD_FEATURES.map(({ id, SidePanel }) => SidePanel && <SidePanel key={id} canvas={canvas} />)}
+          {review && <ReviewPanel review={review} canvas={canvas} />}
+        </Suspense>
       </div>
-      <Suspense fallback={null}>
-        <StylePanel canvas={canvas} />
-        <HistoryPanel canvas={canvas} />
-        {review && <ReviewPanel review={review} canvas={canvas} />}
-      </Suspense>
-    </div>
+    </BoardSessionContext>
   );
 }

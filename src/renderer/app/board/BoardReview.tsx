@@ -1,13 +1,13 @@
 /** The review of the board that is open, and the card of its project that tells how much of it is open. */
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { type BoardReview, createBoardReview } from '../../board/reviews/boardReview.ts';
-import { LiveReviewLayer } from '../../board/reviews/LiveReviewCursors.tsx';
-import { ReviewLayer } from '../../board/reviews/ReviewLayer.tsx';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { noteOpenReviews } from '../../home/figures/projectFigures.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
+import { type BoardReview, createBoardReview } from '../../sharing/reviews/boardReview.ts';
+import { LiveReviewLayer } from '../../sharing/reviews/LiveReviewCursors.tsx';
+import { ReviewLayer } from '../../sharing/reviews/ReviewLayer.tsx';
 
 /** Null for a moment, and for whoever is not signed in. */
 export function useBoardReview(boardId: string): BoardReview | null {

@@ -1,7 +1,4 @@
-/**
- * Everything that can be done on a board, once: the toolbar of the selection, the menus and the keyboard all read this
- * table.
- */
+/** The actions that every board has. */
 import {
   AlignCenterHorizontal,
   AlignCenterVertical,
@@ -18,10 +15,8 @@ import {
   CopyPlus,
   Group,
   Italic,
-  LibraryBig,
   Lock,
   type LucideIcon,
-  MessageCirclePlus,
   MoveDown,
   MoveUp,
   Pencil,
@@ -36,67 +31,15 @@ import {
   Ungroup,
 } from 'lucide-react';
 import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
-import { addToLibrary, canKeep } from '../../library/board/addToLibrary.ts';
-import type { TextKey } from '../../locales/index.ts';
-import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import type { SceneItem } from '../canvas/scene.ts';
-import { isLocked, selectedItems } from '../canvas/selection.ts';
+import { isLocked } from '../canvas/selection.ts';
 import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
-import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
-import { commentOn } from '../reviews/reviewDesk.ts';
+import type { ActionContext, BoardAction } from './boardAction.ts';
 import { FILE_ACTIONS } from './fileActions.ts';
 import * as edits from './selectionEdits.ts';
 import { TABLE_ACTIONS } from './tableActions.ts';
 import { takesTextLook, toggleTextLook } from './textLooks.ts';
-
-export interface ActionContext {
-  canvas: BoardCanvasCore;
-  items: readonly SceneItem[];
-  strokes: number;
-  edges: number;
-  /** Everything selected is locked. */
-  locked: boolean;
-  editable: boolean;
-  canUndo: boolean;
-  canRedo: boolean;
-}
-
-export type ActionGroup =
-  'text' | 'table' | 'board' | 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'tail' | 'clipboard';
-
-export interface BoardAction {
-  id: string;
-  group: ActionGroup;
-  icon: LucideIcon;
-  label: TextKey | ((context: ActionContext) => TextKey);
-  /** The first is shown; "Mod" is the command key on a Mac and Ctrl elsewhere. */
-  shortcut?: string | readonly string[];
-  danger?: boolean;
-  /** Why it is not possible just now. */
-  reason?: (context: ActionContext) => TextKey | null;
-  enabled?: (context: ActionContext) => boolean;
-  pressed?: (context: ActionContext) => boolean;
-  visible?: (context: ActionContext) => boolean;
-  run: (context: ActionContext) => void;
-}
-
-export function actionContextOf(canvas: BoardCanvasCore): ActionContext {
-  const { scene, selection } = canvas.state.getState();
-  const { editable, canUndo, canRedo } = canvas.board.store.getState();
-  const items = selectedItems(scene, selection);
-  return {
-    canvas,
-    items,
-    strokes: selection.strokes.size,
-    edges: selection.edges.size,
-    locked: items.length > 0 && items.every(({ node }) => isLocked(node)),
-    editable,
-    canUndo,
-    canRedo,
-  };
-}
 
 const isFree = ({ editable, locked }: ActionContext) => editable && !locked;
 const hasNodes = (count: number) => (context: ActionContext) => isFree(context) && context.items.length >= count;
@@ -154,20 +97,11 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     id: 'write',
     group: 'edit',
     icon: Pencil,
-    label: ({ items: [item] }) =>
-      item && !nodeViewOf(item.node.type).isWritable ? 'canvas:actions.open' : 'canvas:actions.write',
+    label: ({ canvas, items: [item] }) =>
+      item && !canvas.features.viewOf(item.node).isWritable ? 'canvas:actions.open' : 'canvas:actions.write',
     shortcut: ['Enter', 'F2'],
-    visible: (context) => hasNodes(1)(context) && context.items.length === 1 && canOpen(context.items[0] as SceneItem),
+    visible: (context) => hasNodes(1)(context) && context.items.length === 1 && canOpen(context),
     run: ({ canvas, items: [item] }) => item && openNode(canvas, item),
-  },
-  {
-    id: 'comment',
-    group: 'edit',
-    icon: MessageCirclePlus,
-    label: 'canvas:actions.comment',
-    shortcut: 'Mod+Alt+M',
-    visible: ({ items }) => items.length === 1,
-    run: ({ items: [item] }) => item && commentOn(item.id),
   },
   {
     id: 'cut',
@@ -304,19 +238,6 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
   distributeAction('y', AlignVerticalDistributeCenter, 'Alt+Shift+V'),
   ...TABLE_ACTIONS,
   ...FILE_ACTIONS,
-  {
-    id: 'keep',
-    group: 'tail',
-    icon: LibraryBig,
-    label: 'canvas:actions.addToLibrary',
-    shortcut: 'Mod+Shift+S',
-    visible: ({ items }) => items.some(({ node }) => canKeep(node)),
-    run: ({ canvas, items }) =>
-      void addToLibrary(
-        canvas,
-        items.map(({ node }) => node),
-      ),
-  },
   ...nodeToolbarActions(),
 ];
 
@@ -344,15 +265,8 @@ function distributeAction(axis: 'x' | 'y', icon: LucideIcon, shortcut: string): 
   };
 }
 
-export function isActionOffered(action: BoardAction, context: ActionContext): boolean {
-  return action.visible?.(context) ?? true;
-}
-
-export function isActionPossible(action: BoardAction, context: ActionContext): boolean {
-  return isActionOffered(action, context) && (action.enabled?.(context) ?? true);
-}
-
-function canOpen({ node }: SceneItem): boolean {
-  const view = nodeViewOf(node.type);
-  return Boolean((view.open && (view.canOpen?.(node) ?? true)) || view.isWritable?.(node));
+function canOpen({ canvas, items: [item] }: ActionContext): boolean {
+  if (!item) return false;
+  const view = canvas.features.viewOf(item.node);
+  return Boolean((view.open && (view.canOpen?.(item.node) ?? true)) || view.isWritable?.(item.node));
 }

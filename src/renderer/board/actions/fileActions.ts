@@ -3,11 +3,11 @@ import { Download, FileOutput, RefreshCw } from 'lucide-react';
 import { readingRows } from '../../../shared/board/geometry/readingOrder.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { downloadDocument } from '../documents/documentActions.ts';
-import { documentOf } from '../documents/documentNode.ts';
+import { downloadDocument } from '../files/documentActions.ts';
+import { documentOf } from '../files/documentNode.ts';
 import { frameExport } from '../frames/frameExportDesk.ts';
 import { fillLinkCard } from '../links/linkCards.ts';
-import type { ActionContext, BoardAction } from './boardActions.ts';
+import type { ActionContext, BoardAction } from './boardAction.ts';
 
 const isOnly = (isMeant: (item: SceneItem) => boolean) => (context: ActionContext) =>
   context.items.length === 1 && context.items.every(isMeant);

@@ -13,7 +13,7 @@ import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
-import type { BoardAction } from './boardActions.ts';
+import type { BoardAction } from './boardAction.ts';
 
 const COMMANDS: readonly (readonly [TextKey, LucideIcon, TableCommand])[] = [
   ['canvas:table.insertRow', BetweenHorizontalStart, { action: 'insert-row' }],

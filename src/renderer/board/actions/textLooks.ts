@@ -4,7 +4,6 @@ import { cellIndex, EMPTY_CELL } from '../../../shared/board/table/tableModel.ts
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { selectedItems } from '../canvas/selection.ts';
-import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { textStyleOf } from '../text/textStyle.ts';
@@ -51,6 +50,6 @@ export function takesTextLook(canvas: BoardCanvasCore, items: readonly SceneItem
   return items.every(({ node }) =>
     node.type === 'tableNode'
       ? isCellChosen
-      : node.type !== 'frameNode' && nodeViewOf(node.type).isWritable?.(node) === true,
+      : node.type !== 'frameNode' && canvas.features.viewOf(node).isWritable?.(node) === true,
   );
 }

@@ -2,7 +2,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
-import type { BoardDocuments } from '../documents/boardDocuments.ts';
+import type { BoardDocuments } from '../files/boardDocuments.ts';
 
 export interface BoardAssets {
   /**

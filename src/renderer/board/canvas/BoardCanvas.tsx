@@ -6,7 +6,6 @@ import { createHand } from '../gestures/hand.ts';
 import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
-import { toolOf } from '../tools/tools.ts';
 import styles from './BoardCanvas.module.css';
 import { CanvasContext } from './CanvasContext.ts';
 import type { BoardCanvasCore } from './canvas.ts';
@@ -31,7 +30,10 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
   const { t } = useTranslation('canvas');
   const frame = useRef<HTMLDivElement>(null);
   const context = useMemo(
-    () => ({ canvas, hand: createHand({ canvas, gestureOf: (tool) => toolOf(tool)?.gesture ?? null }) }),
+    () => ({
+      canvas,
+      hand: createHand({ canvas, gestureOf: (tool) => canvas.features.toolOf(tool)?.gesture ?? null }),
+    }),
     [canvas],
   );
   const tool = useStore(canvas.state, (state) => state.tool);
@@ -78,7 +80,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
       <div
         ref={frame}
         className={styles.canvas}
-        style={{ cursor: toolOf(tool)?.cursor }}
+        style={{ cursor: canvas.features.toolOf(tool)?.cursor }}
         role="application"
         aria-label={t('label')}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the board takes the keys of everything on it

@@ -15,7 +15,7 @@ function open() {
   const publishDrag = vi.fn<(drag: LiveDragState | null) => void>();
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [note] } });
   const board = createOpenBoard({ boardId: 'board', backEnd });
-  return { canvas: createCanvas({ board, assets: createMemoryAssets(), publishDrag }), publishDrag };
+  return { canvas: createCanvas({ board, assets: createMemoryAssets(), features: [], publishDrag }), publishDrag };
 }
 
 test.each([

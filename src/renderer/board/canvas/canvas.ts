@@ -13,6 +13,7 @@ import { normalizeTableSelection, type TableSelection } from '../../../shared/bo
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
 import type { ArrivingPicture } from '../clipboard/PastePreview.tsx';
+import { type BoardFeature, combineFeatures } from '../features.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { createCommitPaths } from '../store/commitPaths.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
@@ -76,6 +77,8 @@ export const NOTHING: Selection = { nodes: new Set(), edges: new Set(), strokes:
 export interface CanvasOptions {
   board: OpenBoard;
   assets: BoardAssets;
+  /** In the order in which their tools and actions are listed. */
+  features: readonly BoardFeature[];
   /** Shows others on a shared board what the hand does before it is committed; null when it has put everything back. */
   publishDrag?: (drag: LiveDragState | null) => void;
   /** Whose pictures the board shows; without it they are the account's own. */
@@ -89,6 +92,7 @@ export type BoardCanvasCore = ReturnType<typeof createCanvas>;
 export function createCanvas({
   board,
   assets,
+  features,
   publishDrag,
   assetContext = () => null,
   viewId = board.boardId,
@@ -151,6 +155,7 @@ export function createCanvas({
   return {
     board,
     assets,
+    features: combineFeatures(features),
     pictures,
     viewport,
     state,

@@ -3,7 +3,6 @@ import { holds } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { hitAt, nodeAt } from '../gestures/hitTest.ts';
 import { addNode } from '../gestures/placeGesture.ts';
-import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { openNode } from '../nodes/openNode.ts';
 import { newText } from '../tools/newNodes.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
@@ -57,7 +56,7 @@ function selectForMenu(canvas: BoardCanvasCore, point: Point, target: EventTarge
   } else if (!selection[hit.kind].has(hit.id)) {
     canvas.select({ [hit.kind]: [hit.id] });
   } else if (hit.item && selection.nodes.size === 1) {
-    nodeViewOf(hit.item.node.type).pressForMenu?.(canvas, hit.item, point);
+    canvas.features.viewOf(hit.item.node).pressForMenu?.(canvas, hit.item, point);
   }
 }
 

@@ -28,7 +28,11 @@ function open(...selected: string[]) {
   ];
   const points = [720, 760].map((x) => ({ x, y: 150 }));
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes, flowStrokes: [{ id: 'mark', points }] } });
-  const canvas = createCanvas({ board: createOpenBoard({ boardId: 'board', backEnd }), assets: createMemoryAssets() });
+  const canvas = createCanvas({
+    board: createOpenBoard({ boardId: 'board', backEnd }),
+    assets: createMemoryAssets(),
+    features: [],
+  });
   canvas.select({ nodes: selected });
   return canvas;
 }

@@ -4,7 +4,6 @@ import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { isLocked } from '../canvas/selection.ts';
-import { nodeViewOf } from '../nodes/nodeViews.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BeginGesture, CLICK_DISTANCE, type Gesture, isModified, type PointerKeys } from './gesture.ts';
 import { frameAt, hitAt } from './hitTest.ts';
@@ -47,11 +46,11 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
 
 /** A press on what alone is selected already can mean something inside it, for example a cell. */
 function pressAgain(canvas: BoardCanvasCore, item: SceneItem, point: Point, keys: PointerKeys): boolean {
-  return isAlone(canvas) && (nodeViewOf(item.node.type).press?.(canvas, item, point, keys) ?? false);
+  return isAlone(canvas) && (canvas.features.viewOf(item.node).press?.(canvas, item, point, keys) ?? false);
 }
 
 function dragInside(canvas: BoardCanvasCore, item: SceneItem, point: Point): Gesture | null {
-  return isAlone(canvas) ? (nodeViewOf(item.node.type).drag?.(canvas, item, point) ?? null) : null;
+  return isAlone(canvas) ? (canvas.features.viewOf(item.node).drag?.(canvas, item, point) ?? null) : null;
 }
 
 function isAlone(canvas: BoardCanvasCore): boolean {

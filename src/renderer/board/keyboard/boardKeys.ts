@@ -2,13 +2,12 @@
 import { readingOrderIds } from '../../../shared/board/geometry/readingOrder.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { widenedSelection } from '../../../shared/board/table/tableCommands.ts';
-import { actionContextOf, BOARD_ACTIONS, isActionPossible } from '../actions/boardActions.ts';
+import { actionContextOf, isActionPossible } from '../actions/boardAction.ts';
 import { growSelection, nudgeSelection } from '../actions/selectionEdits.ts';
 import { VIEW_ACTIONS } from '../actions/viewActions.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { selectionBounds } from '../canvas/selection.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
-import { BOARD_TOOLS } from '../tools/tools.ts';
 import { isWriting } from './isEditableTarget.ts';
 import { matchesShortcut } from './shortcuts.ts';
 
@@ -31,7 +30,7 @@ export function handleBoardKey(canvas: BoardCanvasCore, event: KeyboardEvent): b
 
 function shortcutKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   const context = actionContextOf(canvas);
-  const action = BOARD_ACTIONS.find(
+  const action = canvas.features.actions.find(
     (candidate) =>
       isClipboardFree(candidate.id) &&
       matchesShortcut(event, candidate.shortcut) &&
@@ -46,7 +45,9 @@ function shortcutKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
     view.run(canvas);
     return true;
   }
-  const tool = event.repeat ? undefined : BOARD_TOOLS.find(({ shortcut }) => matchesShortcut(event, shortcut));
+  const tool = event.repeat
+    ? undefined
+    : canvas.features.tools.find(({ shortcut }) => matchesShortcut(event, shortcut));
   if (!tool || !(context.editable || tool.readOnly)) return false;
   if (tool.run) tool.run(canvas);
   else canvas.setTool(tool.id);

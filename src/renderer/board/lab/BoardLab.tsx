@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { createMemoryAssets, type MemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
+import { coreFeature } from '../coreFeature.ts';
 import { BoardScreen } from '../screen/BoardScreen.tsx';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
@@ -31,7 +32,11 @@ export function BoardLab() {
       const { fill, body } = BOARDS[new URLSearchParams(location.search).get('board') ?? ''] ?? SAMPLE;
       await fill(assets);
       const backEnd = createMemoryBackEnd({ boardId: BOARD_ID, body: body() });
-      const next = createCanvas({ board: createOpenBoard({ boardId: BOARD_ID, backEnd }), assets });
+      const next = createCanvas({
+        board: createOpenBoard({ boardId: BOARD_ID, backEnd }),
+        assets,
+        features: [coreFeature],
+      });
       setCanvas(next);
       Object.assign(globalThis, { boardLab: next });
     };

@@ -6,17 +6,16 @@ import {
   type ActionContext,
   type ActionGroup,
   actionContextOf,
-  BOARD_ACTIONS,
   type BoardAction,
   isActionOffered,
   isActionPossible,
-} from '../actions/boardActions.ts';
+} from '../actions/boardAction.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { firstShortcut } from '../keyboard/shortcuts.ts';
 import { dismissMenusOnOutsideClick } from './menuDismissal.ts';
 
-const NODE_MENU: readonly ActionGroup[] = ['edit', 'clipboard', 'arrange', 'layer', 'tail'];
-const CELL_MENU: readonly ActionGroup[] = ['edit', 'clipboard', 'table', 'tail'];
+const NODE_MENU: readonly ActionGroup[] = ['edit', 'clipboard', 'arrange', 'layer', 'keep', 'tail'];
+const CELL_MENU: readonly ActionGroup[] = ['edit', 'clipboard', 'table', 'keep', 'tail'];
 const CANVAS_MENU: readonly ActionGroup[] = ['clipboard', 'board', 'history'];
 
 /** The menu of what is selected, and that of the board itself. */
@@ -52,7 +51,9 @@ export function BoardMenus() {
 
 function Groups({ groups, context }: { groups: readonly ActionGroup[]; context: ActionContext }) {
   const filled = groups
-    .map((group) => BOARD_ACTIONS.filter((action) => action.group === group && isActionOffered(action, context)))
+    .map((group) =>
+      context.canvas.features.actions.filter((action) => action.group === group && isActionOffered(action, context)),
+    )
     .filter((actions) => actions.length > 0);
   return filled.map((actions, index) => (
     <Fragment key={actions[0]?.id}>

@@ -1,13 +1,13 @@
 import type { NodeProps } from '@xyflow/react';
 import { memo } from 'react';
 import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
+import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { FlowNode } from '../canvas/flowNodes.ts';
 import styles from './BoardNodeView.module.css';
 import { cardView } from './card/CardNode.tsx';
-import { nodeViewOf } from './nodeViews.ts';
 
 export const BoardNodeView = memo(function BoardNodeView({ data: node, width = 0, height = 0 }: NodeProps<FlowNode>) {
-  const { View } = nodeViewOf(node.type);
+  const { View } = useCanvas().features.viewOf(node);
   const { opacity } = node.data;
   const shown = { node, size: { width, height } };
   return (

@@ -1,7 +1,7 @@
 import { type ReactNode, Suspense } from 'react';
 import { BoardCanvas } from '../canvas/BoardCanvas.tsx';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { DocumentLayer } from '../documents/DocumentLayer.tsx';
+import { DocumentLayer } from '../files/DocumentLayer.tsx';
 import { FrameExportLayer } from '../frames/FrameExportLayer.tsx';
 import { BoardMenus } from '../menu/BoardMenus.tsx';
 import { NodeToolbar } from '../toolbar/NodeToolbar.tsx';

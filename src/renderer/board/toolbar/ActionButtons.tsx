@@ -1,13 +1,7 @@
 import { AlignStartVertical } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
-import {
-  type ActionGroup,
-  actionContextOf,
-  BOARD_ACTIONS,
-  isActionOffered,
-  isActionPossible,
-} from '../actions/boardActions.ts';
+import { type ActionGroup, actionContextOf, isActionOffered, isActionPossible } from '../actions/boardAction.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { firstShortcut } from '../keyboard/shortcuts.ts';
 import styles from './ActionButtons.module.css';
@@ -26,8 +20,9 @@ export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
   useCanvasState(({ selection }) => selection);
   useBoardView((view) => view);
   const context = actionContextOf(canvas);
-  return BOARD_ACTIONS.filter((action) => groups.includes(action.group) && isActionOffered(action, context)).map(
-    (action) => {
+  return canvas.features.actions
+    .filter((action) => groups.includes(action.group) && isActionOffered(action, context))
+    .map((action) => {
       const { id, icon, label, shortcut, pressed, reason, danger } = action;
       const why = reason?.(context);
       const keys = firstShortcut(shortcut);
@@ -44,8 +39,7 @@ export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
           onClick={() => isActionPossible(action, context) && action.run(context)}
         />
       );
-    },
-  );
+    });
 }
 
 export function AlignButtons() {

@@ -1,26 +1,27 @@
 /** Floats above the selection and offers what can be done with it. */
-import { useLayoutEffect, useRef, useState } from 'react';
+import { type ComponentType, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
-import type { BoardEdge } from '../../../shared/board/model.ts';
+import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { removeSelection, toggleLock } from '../actions/selectionEdits.ts';
 import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
-import { SELECT_TOOL, type Selection } from '../canvas/canvas.ts';
+import { type BoardCanvasCore, SELECT_TOOL, type Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
+import type { SettingsProps } from '../features.ts';
 import { takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
+import { OpacityButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
 import { StrokeSettings } from './StrokeSettings.tsx';
 import { TableToolbar } from './TableToolbar.tsx';
-import { settingsOf } from './toolbarSettings.tsx';
 
 const GAP = 12;
 const EDGE = 8;
@@ -31,6 +32,7 @@ const FRAME_NAME = 20;
 
 export function NodeToolbar() {
   const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
   const { scene, selection, draft, toolbarHidden, cells, tool } = useCanvasState((state) => state);
   const flowStrokes = useBoardView(({ content }) => content.flowStrokes);
   const isEditable = useBoardView(({ editable }) => editable);
@@ -42,7 +44,7 @@ export function NodeToolbar() {
   const [first] = items;
   const isOneKind = items.every(({ node }) => node.type === first?.node.type);
   const isAllLocked = items.every(({ node }) => isLocked(node));
-  const Settings = first && isOneKind && !isAllLocked ? settingsOf(first.node) : null;
+  const settings = first && isOneKind && !isAllLocked ? settingsOf(canvas, first.node) : [];
   const table = items.length === 1 && first ? tableOfNode(first.node) : null;
   const isStrokes = !first && selection.strokes.size > 0;
   const isFrame = items.some(({ node }) => node.type === 'frameNode');
@@ -71,20 +73,26 @@ export function NodeToolbar() {
           <SelectedTable item={first} table={table} />
         ) : (
           <>
-            {Settings && (
-              <ErrorBoundary screen="board-toolbar" fallback={null}>
+            {settings.map((Settings) => (
+              <ErrorBoundary key={Settings.name} screen="board-toolbar" fallback={null}>
                 <Settings items={items} />
               </ErrorBoundary>
-            )}
+            ))}
             {isStrokes && <StrokeSettings strokes={flowStrokes.filter(({ id }) => selection.strokes.has(id))} />}
-            {(Settings || isStrokes) && <span className={styles.line} />}
+            {(settings.length > 0 || isStrokes) && <span className={styles.line} />}
             {items.length > 1 && <AlignButtons />}
-            <ActionButtons groups={['arrange', 'tail']} />
+            <ActionButtons groups={['arrange', 'keep', 'tail']} />
           </>
         )}
       </div>
     </Floating>
   );
+}
+
+/** Kinds without settings of their own can still be made translucent. */
+function settingsOf({ features }: BoardCanvasCore, node: BoardNode): ComponentType<SettingsProps>[] {
+  const settings = features.settingsOf(node);
+  return settings.length ? settings : [OpacityButton];
 }
 
 /** To the words or the cell that somebody was writing in, otherwise to the board. */

@@ -6,6 +6,7 @@ import { textOf } from '../../../shared/records/looseValues.ts';
 import { IconButton } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
+import type { SettingsProps } from '../features.ts';
 import { colourOf } from '../nodes/colours.ts';
 import { isOpenShape, normalizeShape, SHAPES } from '../nodes/shape/shapes.ts';
 import { SHAPE_ICONS } from '../tools/ToolOptionPanels.tsx';
@@ -13,7 +14,6 @@ import { Choices } from './Choices.tsx';
 import { Amount, ColourButton, OpacityButton, PanelButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
 import { TextSettings } from './TextSettings.tsx';
-import type { SettingsProps } from './toolbarSettings.tsx';
 
 export function ShapeSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');

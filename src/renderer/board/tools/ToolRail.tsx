@@ -6,9 +6,9 @@ import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { AppOnlyBundleButton } from './AppOnlyBundleButton.tsx';
 import { APP_ONLY_BUNDLE, bundleAppOnlyTools } from './appOnlyTools.ts';
+import type { BoardTool } from './boardTool.ts';
 import { isToolRailOverflowing } from './railOverflow.ts';
 import styles from './ToolRail.module.css';
-import { BOARD_TOOLS, type BoardTool, toolOf } from './tools.ts';
 
 /** Names its tools where there is room for the words. */
 export function ToolRail() {
@@ -18,7 +18,7 @@ export function ToolRail() {
   const isEditable = useBoardView(({ editable }) => editable);
   const rail = useRef<HTMLElement>(null);
   const [isCompact, setCompact] = useState(false);
-  const current = toolOf(chosen);
+  const current = canvas.features.toolOf(chosen);
   const Options = current?.Options;
 
   useLayoutEffect(() => {
@@ -31,7 +31,7 @@ export function ToolRail() {
     return () => observer.disconnect();
   }, []);
 
-  const tools = bundleAppOnlyTools(BOARD_TOOLS, 'common:appOnly.bundle');
+  const tools = bundleAppOnlyTools(canvas.features.tools, 'common:appOnly.bundle');
   const press = (tool: BoardTool) => (tool.run ? tool.run(canvas) : canvas.setTool(tool.id));
   return (
     <>

@@ -2,7 +2,7 @@
 import { MonitorDown } from 'lucide-react';
 import { hasDesktopBridge } from '../../bridge/index.ts';
 import type { TextKey } from '../../locales/index.ts';
-import type { BoardTool } from './tools.ts';
+import type { BoardTool } from './boardTool.ts';
 
 export const APP_ONLY_BUNDLE = 'appOnlyBundle';
 

@@ -3,9 +3,9 @@ import { Building2, Folder, type LucideIcon, UsersRound } from 'lucide-react';
 import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
 import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { i18n } from '../../locales/index.ts';
+import { resolveOwnerLabel } from '../../project/access/ownerLabel.ts';
 import { folderNameOf } from '../../project/folderNames.ts';
 import { kindOf, type ProjectItem } from '../../project/projectItems.ts';
-import { resolveOwnerLabel } from '../../project/sharing/ownerLabel.ts';
 
 export interface ProjectCardCounts {
   boards: number | null;

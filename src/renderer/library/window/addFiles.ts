@@ -76,7 +76,7 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
 async function firstPageOf(file: File, assetId: string): Promise<Uint8Array | null> {
   const kind = documentKindOf(file.name);
   if (kind !== 'pdf') return null;
-  const documents = await import('../../board/documents/documentPages.ts');
+  const documents = await import('../../board/files/documentPages.ts');
   try {
     const pages = await documents.openPages(file, { kind, assetId });
     const { picture } = await documents.firstPageOf(pages).finally(() => pages.loadingTask.destroy());

@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import { decideBoardShareBlocked } from '../access/boardShareGate.ts';
 import { createBoardRows } from '../saving/boardRows.ts';
 import { checkBoardSaveTarget, mergeBoardBodyIntoProjects } from '../saving/bodyPipeline.ts';
-import { decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
 import {
   normalizeBoardRecord,
   pruneBoardNodes,

@@ -9,7 +9,7 @@ import type { BoardPeople } from '../../board/people/people.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import type { HeldWork } from '../../platform/closing/index.ts';
-import { createBoardDocumentUploads } from '../documents/boardDocumentUploads.ts';
+import { createBoardDocumentUploads } from '../files/boardDocumentUploads.ts';
 import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { createBoardPictures, type PictureProgress } from '../pictures/boardPictures.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';

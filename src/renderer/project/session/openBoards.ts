@@ -22,6 +22,7 @@ import {
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../platform/closing/index.ts';
+import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../access/boardShareGate.ts';
 import type { LiveKeeperOptions } from '../live/liveKeeper.ts';
 import { isFinal } from '../live/liveState.ts';
 import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';
@@ -31,7 +32,6 @@ import { saveBody } from '../saving/bodySave.ts';
 import type { BodyKey, KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
 import { type Conflict, createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
 import type { BoardMirrorResult } from '../saving/projectMirror.ts';
-import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../sharing/boardShareGate.ts';
 import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';

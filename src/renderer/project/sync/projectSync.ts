@@ -15,10 +15,10 @@ import {
   isAccountScopeCurrent,
   isFlagOn,
 } from '../../bridge/index.ts';
+import { resolveMemberLabels, UNNAMED } from '../access/memberLabels.ts';
+import { refreshSharedProjects } from '../access/sharedProjects.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import type { KeptBodies } from '../saving/keptBodies.ts';
-import { resolveMemberLabels, UNNAMED } from '../sharing/memberLabels.ts';
-import { refreshSharedProjects } from '../sharing/sharedProjects.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { NO_PROJECTS, normalizeProjects, type ProjectsState } from '../state/projectsState.ts';
 import type { TabSession, TabSessions } from '../state/tabSession.ts';

@@ -1,6 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
 import { themeSetting } from '../../../ui/appearance.ts';
-import { paintNode } from '../../nodes/nodeViews.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../CanvasContext.ts';
 import styles from './FarLayer.module.css';
 import { createFarSheet, type FarSheet } from './farView.ts';
@@ -18,10 +17,9 @@ export function FarLayer() {
 
   useLayoutEffect(() => {
     if (!still.current || !carried.current) return;
-    const shared = { canvas, paintNode };
     const all = [
-      createFarSheet({ ...shared, surface: still.current, shows: 'still' }),
-      createFarSheet({ ...shared, surface: carried.current, shows: 'carried' }),
+      createFarSheet({ canvas, surface: still.current, shows: 'still' }),
+      createFarSheet({ canvas, surface: carried.current, shows: 'carried' }),
     ];
     sheets.current = all;
     // The new colours are there once the page has drawn itself in them.

@@ -9,11 +9,11 @@ import type { BoardCanvasCore } from '../canvas.ts';
 import type { SceneItem } from '../scene.ts';
 import { createSheet } from '../sheet.ts';
 import { type BoardColours, type Brush, readBoardColours } from './brush.ts';
+import { paintNode } from './paintNode.ts';
 
 export interface FarSheetOptions {
   surface: HTMLCanvasElement;
   canvas: BoardCanvasCore;
-  paintNode: (brush: Brush, item: SceneItem) => void;
   /** `carried` shows what is under the hand, `still` everything else. */
   shows: 'still' | 'carried';
 }
@@ -41,7 +41,7 @@ interface Drawn {
   content: readonly unknown[];
 }
 
-export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOptions) {
+export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
   const { viewport, state, pictures } = canvas;
   const sheet = createSheet(surface);
   let colours: BoardColours = readBoardColours(surface);
@@ -99,7 +99,7 @@ export function createFarSheet({ surface, canvas, paintNode, shows }: FarSheetOp
     const brush: Brush = { surface: context, colours, scale, picture: pictures.get };
     for (const item of items) {
       context.globalAlpha = typeof item.node.data.opacity === 'number' ? item.node.data.opacity : 1;
-      paintNode(brush, item);
+      paintNode(canvas, brush, item);
       context.globalAlpha = 1;
       drawEdgesOver(item);
     }

@@ -2,9 +2,6 @@ import { Box, ImageOff, Play } from 'lucide-react';
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../../../shared/records/looseValues.ts';
-import { WaitingPicture } from '../../../ai/board/WaitingPicture.tsx';
-import { isStoredModel, openModel } from '../../../ai/models/openModel.ts';
-import { readWaiting } from '../../../ai/run/waitingNode.ts';
 import { type PictureSize, pictureSizeFor, SMALLEST_PICTURE } from '../../assets/boardAssets.ts';
 import { requestImage } from '../../assets/imageDecodeQueue.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
@@ -15,12 +12,6 @@ import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import styles from './PictureNode.module.css';
 import { pictureOf } from './pictureOf.ts';
 import { UploadMark } from './UploadMark.tsx';
-
-function PictureNode(props: NodeViewProps) {
-  const canvas = useCanvas();
-  const waiting = readWaiting(props.node);
-  return waiting ? <WaitingPicture node={props.node} waiting={waiting} place={canvas} /> : <Picture {...props} />;
-}
 
 function Picture({ node, size }: NodeViewProps) {
   const { assetId, isStill, turns } = pictureOf(node);
@@ -157,9 +148,4 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.restore();
 }
 
-export const pictureView: NodeView = {
-  View: PictureNode,
-  paint,
-  canOpen: isStoredModel,
-  open: (_canvas, { node }) => openModel(node),
-};
+export const pictureView: NodeView = { View: Picture, paint };

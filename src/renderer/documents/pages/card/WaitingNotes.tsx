@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
-import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import type { BoardSession } from '../../../project/session/boardSession.ts';
+import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
 import { pageIdOf, placeNote, placeWantedNotes } from './noteCards.ts';
 
 const LOOK_AGAIN_MS = 60_000;
@@ -12,7 +12,9 @@ const VIEW_SETTLES_MS = 600;
 const MOST_AT_ONCE = 20;
 
 /** Notes that were written outside of the program get their cards when the board opens, or its window comes back. */
-export function WaitingNotes({ canvas, session }: { canvas: BoardCanvasCore; session: BoardSession }) {
+export function WaitingNotes() {
+  const canvas = useCanvas();
+  const session = useBoardSession();
   const isEditable = useStore(canvas.board.store, ({ editable }) => editable);
   const isShown = useStore(canvas.state, ({ isShown: shown }) => shown);
   useEffect(() => {

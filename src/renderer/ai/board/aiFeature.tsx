@@ -1,0 +1,53 @@
+/** The AI on the board: the dock for new pictures, the tools of a selected picture, and what is being generated. */
+import { Sparkles } from 'lucide-react';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import type { BoardFeature } from '../../board/features.ts';
+import type { NodeView, NodeViewProps } from '../../board/nodes/nodeView.ts';
+import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
+import { HistoryPanel } from '../history/HistoryPanel.tsx';
+import { isStoredModel, openModel } from '../models/openModel.ts';
+import { readWaiting } from '../run/waitingNode.ts';
+import { GenerateDock } from './GenerateDock.tsx';
+import { toggleDock } from './generateDock.ts';
+import { PictureTools } from './PictureTools.tsx';
+import { StageLayer } from './StageLayer.tsx';
+import { StylePanel } from './StylePanel.tsx';
+import { WaitingPicture } from './WaitingPicture.tsx';
+
+const waitingView: NodeView = { ...pictureView, View: WaitingNode };
+const modelView: NodeView = { ...pictureView, open: (_canvas, { node }) => openModel(node) };
+
+export const aiFeature: BoardFeature = {
+  id: 'ai',
+  viewOf: (node) => (readWaiting(node) ? waitingView : isPictureOfModel(node) ? modelView : null),
+  tools: [{ id: 'generate', label: 'canvas:tools.generate', icon: Sparkles, shortcut: 'G', run: toggleDock }],
+  settings: {
+    mediaNode: PictureTools,
+    referenceNode: PictureTools,
+    sourceNode: PictureTools,
+    renderNode: PictureTools,
+  },
+  Overlay: () => (
+    <>
+      <GenerateDock />
+      <StageLayer />
+    </>
+  ),
+  SidePanel: ({ canvas }) => (
+    <>
+      <StylePanel canvas={canvas} />
+      <HistoryPanel canvas={canvas} />
+    </>
+  ),
+};
+
+function isPictureOfModel(node: BoardNode): boolean {
+  return node.type === 'mediaNode' && isStoredModel(node);
+}
+
+function WaitingNode({ node }: NodeViewProps) {
+  const canvas = useCanvas();
+  const waiting = readWaiting(node);
+  return waiting && <WaitingPicture node={node} waiting={waiting} place={canvas} />;
+}

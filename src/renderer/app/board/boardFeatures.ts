@@ -1,0 +1,15 @@
+import { aiFeature } from '../../ai/board/aiFeature.tsx';
+import { coreFeature } from '../../board/coreFeature.ts';
+import type { BoardFeature } from '../../board/features.ts';
+import { pageFeature } from '../../documents/pages/card/pageFeature.tsx';
+import { libraryFeature } from '../../library/board/libraryFeature.tsx';
+import { reviewFeature } from '../../sharing/reviews/reviewFeature.ts';
+
+/** Everything that a board of the main window offers. The tool rail and the menus keep this order. */
+export const BOARD_FEATURES: readonly BoardFeature[] = [
+  coreFeature,
+  pageFeature,
+  libraryFeature,
+  reviewFeature,
+  aiFeature,
+];

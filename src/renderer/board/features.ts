@@ -1,0 +1,72 @@
+/**
+ * What a feature adds to the canvas. The canvas itself knows no feature: `app` lists them, and `createCanvas` takes the
+ * list. Everything here reaches the features through `canvas.features`.
+ */
+import type { ComponentType } from 'react';
+import type { BoardNode } from '../../shared/board/model.ts';
+import { type BoardNodeType, isBoardNodeType } from '../../shared/board/nodeKinds.ts';
+import type { BoardAction } from './actions/boardAction.ts';
+import type { BoardCanvasCore } from './canvas/canvas.ts';
+import type { SceneItem } from './canvas/scene.ts';
+import { cardView } from './nodes/card/CardNode.tsx';
+import type { NodeView } from './nodes/nodeView.ts';
+import type { BoardTool } from './tools/boardTool.ts';
+
+export interface SettingsProps {
+  items: readonly SceneItem[];
+}
+
+export interface BoardFeature {
+  id: string;
+  /** How a kind of node looks and reacts. */
+  nodeViews?: Partial<Record<BoardNodeType, NodeView>>;
+  /** Takes over single nodes of a kind that another feature draws, for example a picture that is still generated. */
+  viewOf?: (node: BoardNode) => NodeView | null;
+  /** Entries of the tool rail. Their shortcuts work on the board. */
+  tools?: readonly BoardTool[];
+  /** Entries of the menus, the keyboard and the toolbar of the selection. */
+  actions?: readonly BoardAction[];
+  /** What the toolbar offers while only nodes of this kind are selected. */
+  settings?: Partial<Record<BoardNodeType, ComponentType<SettingsProps>>>;
+  /** Floats over the board, or works for it without being seen. Stands inside the canvas context. */
+  Overlay?: ComponentType;
+  /** Stands beside the board while `sidePanel.ts` names it. */
+  SidePanel?: ComponentType<{ canvas: BoardCanvasCore }>;
+}
+
+export type CanvasFeatures = ReturnType<typeof combineFeatures>;
+
+export function combineFeatures(features: readonly BoardFeature[]) {
+  const tools = features.flatMap((feature) => feature.tools ?? []);
+  const actions = features.flatMap((feature) => feature.actions ?? []);
+  // Nodes never change in place, and every frame of a moving board asks for the views of all that are far.
+  const views = new WeakMap<BoardNode, NodeView>();
+
+  function findView(node: BoardNode): NodeView {
+    for (const feature of features) {
+      const view = feature.viewOf?.(node);
+      if (view) return view;
+    }
+    const { type } = node;
+    // Kinds of later releases, and those that have no screen yet, are shown as named cards.
+    if (!isBoardNodeType(type)) return cardView;
+    return features.find(({ nodeViews }) => nodeViews?.[type])?.nodeViews?.[type] ?? cardView;
+  }
+
+  return {
+    list: features,
+    tools,
+    actions,
+    toolOf: (id: string): BoardTool | undefined => tools.find((tool) => tool.id === id),
+    viewOf(node: BoardNode): NodeView {
+      const known = views.get(node);
+      if (known) return known;
+      const view = findView(node);
+      views.set(node, view);
+      return view;
+    },
+    settingsOf({ type }: BoardNode): ComponentType<SettingsProps>[] {
+      return features.flatMap((feature) => (isBoardNodeType(type) && feature.settings?.[type]) || []);
+    },
+  };
+}

@@ -1,0 +1,24 @@
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { TextKey } from '../../locales/index.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import type { BeginGesture } from '../gestures/gesture.ts';
+
+export interface BoardTool {
+  id: string;
+  label: TextKey;
+  icon: LucideIcon;
+  /** One key, pressed without others. */
+  shortcut?: string;
+  /** What a press on the board begins while the tool is chosen. */
+  gesture?: BeginGesture;
+  cursor?: string;
+  /** Shown beside the rail while the tool is chosen. */
+  Options?: ComponentType;
+  /** For a tool that does its work at once and is never chosen. */
+  run?: (canvas: BoardCanvasCore) => void;
+  /** Only looks, so it works on boards that may not be changed. */
+  readOnly?: true;
+  /** The tool works through this channel of the program. */
+  appOnlyChannel?: string;
+}

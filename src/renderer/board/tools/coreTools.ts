@@ -1,0 +1,104 @@
+/** The tools that every board has. */
+import {
+  Frame,
+  Hand,
+  ImagePlus,
+  MousePointer2,
+  Pencil,
+  Shapes,
+  Spline,
+  Stamp,
+  StickyNote,
+  Table,
+  Type,
+} from 'lucide-react';
+import { SELECT_TOOL } from '../canvas/canvas.ts';
+import { bringChosenFiles } from '../clipboard/files.ts';
+import { beginConnect } from '../gestures/connectGesture.ts';
+import { beginDraw } from '../gestures/drawGesture.ts';
+import { placeWith } from '../gestures/placeGesture.ts';
+import { beginSelect } from '../gestures/selectGesture.ts';
+import type { BoardTool } from './boardTool.ts';
+import { chosenPreset, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
+import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
+
+export const CORE_TOOLS: readonly BoardTool[] = [
+  {
+    id: SELECT_TOOL,
+    label: 'canvas:tools.select',
+    icon: MousePointer2,
+    shortcut: 'V',
+    gesture: beginSelect,
+    readOnly: true,
+  },
+  { id: 'hand', label: 'canvas:tools.hand', icon: Hand, shortcut: 'H', cursor: 'grab', readOnly: true },
+  { id: 'text', label: 'canvas:tools.text', icon: Type, shortcut: 'T', cursor: 'text', gesture: placeWith(newText) },
+  {
+    id: 'sticker',
+    label: 'canvas:tools.sticker',
+    icon: StickyNote,
+    shortcut: 'S',
+    cursor: 'crosshair',
+    gesture: placeWith(newSticker),
+    Options: StickerOptions,
+  },
+  {
+    id: 'shape',
+    label: 'canvas:tools.shape',
+    icon: Shapes,
+    shortcut: 'R',
+    cursor: 'crosshair',
+    gesture: placeWith(newShape),
+    Options: ShapeOptions,
+  },
+  {
+    id: 'pen',
+    label: 'canvas:tools.pen',
+    icon: Pencil,
+    shortcut: 'P',
+    cursor: 'crosshair',
+    gesture: beginDraw,
+    Options: PenOptions,
+  },
+  {
+    id: 'connect',
+    label: 'canvas:tools.connect',
+    icon: Spline,
+    shortcut: 'L',
+    cursor: 'crosshair',
+    gesture: beginConnect,
+  },
+  {
+    id: 'table',
+    label: 'canvas:tools.table',
+    icon: Table,
+    shortcut: 'B',
+    cursor: 'crosshair',
+    gesture: placeWith(newTable),
+  },
+  {
+    id: 'symbol',
+    label: 'canvas:tools.symbol',
+    icon: Stamp,
+    shortcut: 'Y',
+    cursor: 'crosshair',
+    gesture: placeWith(newSymbol),
+    Options: SymbolOptions,
+  },
+  {
+    id: 'frame',
+    label: 'canvas:tools.frame',
+    icon: Frame,
+    shortcut: 'F',
+    cursor: 'crosshair',
+    gesture: placeWith(newFrame, () => chosenPreset()?.ratio ?? null),
+    Options: FrameOptions,
+  },
+  {
+    id: 'picture',
+    label: 'canvas:tools.picture',
+    icon: ImagePlus,
+    shortcut: 'I',
+    run: (canvas) => void bringChosenFiles(canvas),
+  },
+];

@@ -1,0 +1,21 @@
+import { FileText } from 'lucide-react';
+import type { BoardFeature } from '../../../board/features.ts';
+import { noteView } from './NoteNode.tsx';
+import { writeNewNote } from './noteCards.ts';
+import { WaitingNotes } from './WaitingNotes.tsx';
+
+/** Pages stand on a board as cards that open them. */
+export const pageFeature: BoardFeature = {
+  id: 'pages',
+  nodeViews: { noteNode: noteView },
+  tools: [
+    {
+      id: 'page',
+      label: 'canvas:tools.page',
+      icon: FileText,
+      shortcut: 'N',
+      run: (canvas) => void writeNewNote(canvas),
+    },
+  ],
+  Overlay: WaitingNotes,
+};

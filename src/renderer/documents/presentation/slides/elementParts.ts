@@ -1,0 +1,60 @@
+/** What shapes, pictures and connectors have in common. */
+import { attributeOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
+import { readGlow, readReflection, readScene3d, readShadow } from '../drawing/effects.ts';
+import { isOn, wholeAttribute } from '../drawing/numbers.ts';
+import { readGuideValues, readTransform } from '../drawing/transforms.ts';
+import { readCustomGeometry } from '../geometry/customGeometry.ts';
+import type { ElementEffects, ElementGeometry, ElementTransform } from '../model/elements.ts';
+import { findInheritedTransform } from '../text/placeholderLookup.ts';
+import type { PlaceholderKey } from '../text/placeholders.ts';
+import type { SlideReadContext } from './readContext.ts';
+
+const NON_VISUAL = ['p:nvSpPr', 'p:nvPicPr', 'p:nvGrpSpPr', 'p:nvGraphicFramePr', 'p:nvCxnSpPr'];
+
+/** The element's name, id and visibility stand there, under a name that depends on its kind. */
+export function nonVisualProperties(element: XmlElement): XmlElement | undefined {
+  const holder = element.children.find(({ name }) => NON_VISUAL.includes(name));
+  return childOf(holder, 'p:cNvPr');
+}
+
+export function isHiddenElement(element: XmlElement): boolean {
+  return isOn(attributeOf(nonVisualProperties(element), 'hidden'));
+}
+
+/** A placeholder without a place or size of its own takes that of its layout or master. */
+export function readPlacedTransform(
+  xfrm: XmlElement | undefined,
+  key: PlaceholderKey | undefined,
+  { placeholders }: SlideReadContext,
+): ElementTransform {
+  const own = readTransform(xfrm);
+  if (!key || !placeholders || childOf(xfrm, 'a:ext')) return own;
+  const inherited = findInheritedTransform(placeholders, key);
+  if (!inherited) return own;
+  if (!xfrm) return structuredClone(inherited);
+  const { cx, cy } = inherited.offset;
+  return { ...own, offset: { ...own.offset, cx, cy } };
+}
+
+export function readGeometry(spPr: XmlElement | undefined, { offset }: ElementTransform): ElementGeometry {
+  const preset = childOf(spPr, 'a:prstGeom');
+  return {
+    presetGeometry: attributeOf(preset, 'prst'),
+    adjust: readGuideValues(childOf(preset, 'a:avLst')),
+    customGeometry: readCustomGeometry(childOf(spPr, 'a:custGeom'), offset),
+  };
+}
+
+export function readEffects(
+  spPr: XmlElement | undefined,
+  context: SlideReadContext,
+): Omit<ElementEffects, 'stroke'> {
+  const softEdge = childOf(spPr, 'a:effectLst', 'a:softEdge');
+  return {
+    shadow: readShadow(spPr, context),
+    glow: readGlow(spPr, context),
+    reflection: readReflection(spPr),
+    scene3d: readScene3d(spPr, context),
+    softEdge: softEdge && (wholeAttribute(softEdge, 'rad') ?? 0),
+  };
+}

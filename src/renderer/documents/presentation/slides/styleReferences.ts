@@ -1,0 +1,62 @@
+/** Shapes and backgrounds can refer to a style of the theme by number and give the color to use it with. */
+import { childOf, holderOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
+import { readColor } from '../drawing/colors.ts';
+import { readGlow, readShadow } from '../drawing/effects.ts';
+import { readFill } from '../drawing/fills.ts';
+import { DEFAULT_LINE_WIDTH, readLineElement } from '../drawing/lines.ts';
+import { wholeAttribute } from '../drawing/numbers.ts';
+import type { Fill, GlowEffect, LineStyle, ShadowEffect } from '../model/appearance.ts';
+import type { SlideReadContext } from './readContext.ts';
+
+/** Above this number the background styles are counted. */
+const BACKGROUNDS = 1000;
+
+export function referenceColor(reference: XmlElement | undefined, context: SlideReadContext): string | undefined {
+  return readColor(reference, context.theme, context.phClr);
+}
+
+export function readStyleFill(reference: XmlElement | undefined, context: SlideReadContext): Fill | undefined {
+  const index = wholeAttribute(reference, 'idx') ?? 0;
+  return index > 0 ? (themeFill(index, reference, context) ?? solidOf(reference, context)) : undefined;
+}
+
+/** A background refers to a plain color with the number 0. */
+export function readBackgroundReference(reference: XmlElement, context: SlideReadContext): Fill | undefined {
+  return themeFill(wholeAttribute(reference, 'idx') ?? 0, reference, context) ?? solidOf(reference, context);
+}
+
+function themeFill(index: number, reference: XmlElement | undefined, context: SlideReadContext): Fill | undefined {
+  const { theme, themeMediaRels, mediaRels } = context;
+  const isBackground = index > BACKGROUNDS;
+  const style = isBackground ? theme?.bgFillStyles?.[index - BACKGROUNDS - 1] : theme?.fillStyles?.[index - 1];
+  const phClr = referenceColor(reference, context);
+  return style && readFill(holderOf(style), { ...context, phClr, mediaRels: themeMediaRels ?? mediaRels });
+}
+
+function solidOf(reference: XmlElement | undefined, context: SlideReadContext): Fill | undefined {
+  const color = referenceColor(reference, context);
+  return color ? { type: 'solid', color } : undefined;
+}
+
+export function readStyleLine(reference: XmlElement | undefined, context: SlideReadContext): LineStyle | undefined {
+  const index = wholeAttribute(reference, 'idx') ?? 0;
+  if (index < 1) return undefined;
+  const phClr = referenceColor(reference, context);
+  const style = context.theme?.lnStyles?.[index - 1];
+  const line = style && readLineElement(style, { ...context, phClr });
+  return line ?? (phClr ? { fill: { type: 'solid', color: phClr }, width: DEFAULT_LINE_WIDTH } : undefined);
+}
+
+export function readStyleEffects(
+  reference: XmlElement | undefined,
+  context: SlideReadContext,
+): { shadow?: ShadowEffect; glow?: GlowEffect } {
+  const style = context.theme?.effectStyles?.[(wholeAttribute(reference, 'idx') ?? 0) - 1];
+  const styled = { ...context, phClr: referenceColor(reference, context) };
+  return { shadow: readShadow(style, styled), glow: readGlow(style, styled) };
+}
+
+/** The font color that the style of a shape gives to its text. */
+export function readStyleFontColor(style: XmlElement | undefined, context: SlideReadContext): string | undefined {
+  return referenceColor(childOf(style, 'a:fontRef'), context);
+}

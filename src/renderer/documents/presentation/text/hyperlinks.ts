@@ -1,0 +1,35 @@
+import { attributeOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
+import type { TextRun } from '../model/text.ts';
+
+/** Relationship id to an address, or to "slide:" and the index of a slide. */
+export type HyperlinkRels = ReadonlyMap<string, string>;
+
+const SHOW_JUMPS: Readonly<Record<string, string>> = {
+  nextslide: 'next',
+  previousslide: 'previous',
+  firstslide: 'first',
+  lastslide: 'last',
+  lastslideviewed: 'back',
+  endshow: 'end',
+};
+
+/** A code for the buttons of a slide show that lead on or back; undefined for any other action. */
+export function hyperlinkActionCode(action: string | undefined): string | undefined {
+  const jump = /^ppaction:\/\/hlinkshowjump\?jump=(\w+)$/i.exec(action ?? '')?.[1]?.toLowerCase();
+  return jump && Object.hasOwn(SHOW_JUMPS, jump) ? SHOW_JUMPS[jump] : undefined;
+}
+
+type HyperlinkFields = Pick<TextRun, 'hyperlink' | 'hyperlinkRId' | 'hyperlinkAction' | 'hyperlinkTooltip'>;
+
+export function readHyperlink(click: XmlElement | undefined, targets: HyperlinkRels | undefined): HyperlinkFields {
+  const id = attributeOf(click, 'r:id');
+  const action = attributeOf(click, 'action');
+  const code = hyperlinkActionCode(action);
+  if (id === undefined && !code) return {};
+  return {
+    hyperlinkRId: id ?? '',
+    hyperlink: code ? `action:${code}` : targets?.get(id ?? ''),
+    hyperlinkAction: action,
+    hyperlinkTooltip: attributeOf(click, 'tooltip'),
+  };
+}

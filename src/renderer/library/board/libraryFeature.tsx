@@ -1,0 +1,31 @@
+/** The library on the board: it opens beside it, keeps what is selected, and sends its items here. */
+import { LibraryBig } from 'lucide-react';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import type { BoardFeature } from '../../board/features.ts';
+import { openLibrary } from '../openLibrary.ts';
+import { addToLibrary, canKeep } from './addToLibrary.ts';
+import { useShownToLibrary } from './libraryOnBoard.ts';
+
+export const libraryFeature: BoardFeature = {
+  id: 'library',
+  tools: [{ id: 'library', label: 'canvas:tools.library', icon: LibraryBig, shortcut: 'A', run: () => openLibrary() }],
+  actions: [
+    {
+      id: 'keep',
+      group: 'keep',
+      icon: LibraryBig,
+      label: 'canvas:actions.addToLibrary',
+      shortcut: 'Mod+Shift+S',
+      visible: ({ items }) => items.some(({ node }) => canKeep(node)),
+      run: ({ canvas, items }) =>
+        void addToLibrary(
+          canvas,
+          items.map(({ node }) => node),
+        ),
+    },
+  ],
+  Overlay: function LibraryIntake() {
+    useShownToLibrary(useCanvas());
+    return null;
+  },
+};

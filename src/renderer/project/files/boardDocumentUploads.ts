@@ -1,0 +1,207 @@
+/**
+ * The documents that are on their way to one open board. Each is stored under the key that it got when it was dropped, so
+ * that a window that goes on after a crash or a lost answer puts it on the board once.
+ */
+import { createStore } from 'zustand/vanilla';
+import { type BoardDocumentUpload, documentKindOf } from '../../../shared/board/boardDocuments.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { createScene } from '../../board/canvas/scene.ts';
+import type { ArrivingDocument, BoardDocuments } from '../../board/files/boardDocuments.ts';
+import { buildDocumentFileNode, fittedCard } from '../../board/files/documentNode.ts';
+import { frameFor } from '../../board/gestures/frameMembers.ts';
+import type { OpenBoard } from '../../board/store/openBoard.ts';
+import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts';
+import { createWaitingDocuments, type WaitingDocument, type WaitingDocuments } from './waitingDocuments.ts';
+
+export interface BoardDocumentUploadsOptions {
+  place: { userId: string; canvasId: string };
+  board: OpenBoard;
+  keepHere: () => Promise<unknown>;
+  saveImage: BoardAssets['saveImage'];
+  readFile: NonNullable<BoardAssets['readFile']>;
+  invoke?: InvokeMain;
+  pathOf?: (file: File) => string;
+  waiting?: WaitingDocuments;
+}
+
+const GAP = 24;
+const FIRST_PATIENCE_MS = 5_000;
+const LONGEST_PATIENCE_MS = 60_000;
+
+/** Somebody has to do something before another try can go better. */
+const FINAL_REFUSALS =
+  /storage_full|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|ENOENT|EACCES/;
+
+export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions) {
+  const { place, board, keepHere, saveImage, readFile, invoke = invokeMain, pathOf = pathForFile } = options;
+  const { waiting = createWaitingDocuments(place.userId) } = options;
+  const arriving = createStore<readonly ArrivingDocument[]>(() => []);
+  const timers = new Map<string, { patience: number; timer?: ReturnType<typeof setTimeout> }>();
+  const underway = new Map<string, WaitingDocument>();
+  /** Dropped in this window: their pages can be drawn without the server. */
+  const files = new Map<string, File>();
+  let isClosed = false;
+
+  function show(id: string, change: Partial<ArrivingDocument> | null): void {
+    const next = arriving.getState().flatMap((entry) => {
+      if (entry.id !== id) return entry;
+      return change ? { ...entry, ...change } : [];
+    });
+    arriving.setState(next, true);
+  }
+
+  const isWanted = (id: string) => arriving.getState().some((entry) => entry.id === id);
+
+  function begin(document: WaitingDocument): void {
+    const { nodeId: id, fileName, sizeBytes, x, y } = document;
+    const kind = documentKindOf(fileName);
+    if (!kind) return;
+    underway.set(id, document);
+    const entry: ArrivingDocument = {
+      ...{ id, x, y, ...BOARD_NODE_KINDS.documentFileNode.size },
+      ...{ fileName, kind, sizeBytes, state: 'uploading', failure: null },
+    };
+    arriving.setState([...arriving.getState(), entry], true);
+    void upload(document);
+  }
+
+  async function upload(document: WaitingDocument): Promise<void> {
+    const { nodeId, operationKey, filePath } = document;
+    clearTimeout(timers.get(nodeId)?.timer);
+    show(nodeId, { state: 'uploading', failure: null });
+    try {
+      const request = { boardId: board.boardId, sourceFileNodeId: nodeId, filePath, operationKey, revision: 0 };
+      const stored = await invoke('board-document:import-source', request);
+      // The next window that opens the board asks again, and is told that the document is there.
+      if (isClosed) return;
+      // The program's own files are not called as the user knows them.
+      await settle(document, { ...stored, fileName: document.fileName });
+    } catch (error) {
+      console.warn('[board] a document could not be stored:', codeOf(error) ?? messageOf(error));
+      // Another try would send what was given up, and take back what stands on the board.
+      if (!isClosed && isWanted(nodeId)) fail(document, error);
+    }
+  }
+
+  async function settle(document: WaitingDocument, stored: BoardDocumentUpload): Promise<void> {
+    const { nodeId } = document;
+    const isPlaced = isWanted(nodeId) && placeNode(document, stored);
+    const { assetId, assetObjectId, boardId, operationKey, revision, sourceFileNodeId } = stored;
+    const outcome = isPlaced ? 'committed' : 'aborted';
+    const completion = { assetId, assetObjectId, boardId, operationKey, revision, sourceFileNodeId, outcome } as const;
+    void invoke('board-document:complete-source', completion).catch((error: unknown) =>
+      console.warn('[board] a document could not be settled:', messageOf(error)),
+    );
+    if (!isPlaced) {
+      if (isWanted(nodeId)) show(nodeId, { state: 'failed' });
+      return;
+    }
+    show(nodeId, null);
+    underway.delete(nodeId);
+    // Before the board is safe here, a crash would take the document with it.
+    await keepHere();
+    waiting.forget(nodeId);
+    await drawFirstPage(nodeId, stored);
+  }
+
+  function placeNode({ x, y }: WaitingDocument, stored: BoardDocumentUpload): boolean {
+    const { nodes } = board.store.getState().content;
+    if (nodes.some(({ id }) => id === stored.sourceFileNodeId)) return true;
+    return board.edit([{ type: 'nodes.add', nodes: [inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes)] }]).ok;
+  }
+
+  /** Others see the page, too, also where no program could draw it. */
+  async function drawFirstPage(id: string, { assetId, kind, fileName }: BoardDocumentUpload): Promise<void> {
+    const { firstPageOf, hasPages, openPages } = await import('../../board/files/documentPages.ts');
+    if (!hasPages(kind)) return;
+    try {
+      const file = files.get(id) ?? new File([await readFile(assetId)], fileName);
+      const pages = await openPages(file, { kind, assetId });
+      const { picture, pageCount, ratio } = await firstPageOf(pages).finally(() => pages.loadingTask.destroy());
+      const node = board.store.getState().content.nodes.find((each) => each.id === id);
+      if (!node || isClosed) return;
+      const saved = await saveImage(picture, { id, ...node.position, ...BOARD_NODE_KINDS.documentFileNode.size });
+      const set = { data: { previewAssetId: saved.assetId, pageCount }, style: fittedCard(node, ratio) };
+      board.edit([{ type: 'nodes.patch', patches: [{ id, set }] }], 'none');
+    } catch (error) {
+      console.warn('[board] a document has no picture of its first page:', codeOf(error) ?? messageOf(error));
+    } finally {
+      files.delete(id);
+    }
+  }
+
+  function fail(document: WaitingDocument, error: unknown): void {
+    const { nodeId } = document;
+    if (FINAL_REFUSALS.test(`${codeOf(error)} ${messageOf(error)}`)) {
+      show(nodeId, { state: 'failed', failure: error });
+      return;
+    }
+    const patience = timers.get(nodeId)?.patience ?? FIRST_PATIENCE_MS;
+    const timer = setTimeout(() => void upload(document), patience);
+    timers.set(nodeId, { patience: Math.min(patience * 2, LONGEST_PATIENCE_MS), timer });
+    show(nodeId, { state: 'waiting' });
+  }
+
+  function retryWhere(isMeant: (entry: ArrivingDocument) => boolean): void {
+    const meant = new Set(arriving.getState().flatMap((entry) => (isMeant(entry) ? entry.id : [])));
+    for (const document of underway.values()) if (meant.has(document.nodeId)) void upload(document);
+  }
+
+  const retryWaiting = () => retryWhere(({ state }) => state === 'waiting');
+  globalThis.addEventListener?.('online', retryWaiting);
+
+  const documents: BoardDocuments = {
+    arriving,
+    bring(dropped, about, placeOf = pathOf) {
+      const sendable = dropped.filter((file) => placeOf(file) !== '');
+      const { width, height } = BOARD_NODE_KINDS.documentFileNode.size;
+      const left = about.x - (sendable.length * (width + GAP) - GAP) / 2;
+      for (const [index, file] of sendable.entries()) {
+        const nodeId = `document_${crypto.randomUUID()}`;
+        const document: WaitingDocument = {
+          ...{ userId: place.userId, canvasId: place.canvasId, nodeId, operationKey: `board_${crypto.randomUUID()}` },
+          ...{ filePath: placeOf(file), fileName: file.name, sizeBytes: file.size },
+          ...{ x: Math.round(left + index * (width + GAP)), y: Math.round(about.y - height / 2) },
+        };
+        files.set(nodeId, file);
+        waiting.note(document);
+        begin(document);
+      }
+      return dropped.length - sendable.length;
+    },
+    retry: (id) => retryWhere((entry) => entry.id === id && entry.state !== 'uploading'),
+    giveUp(id) {
+      clearTimeout(timers.get(id)?.timer);
+      waiting.forget(id);
+      files.delete(id);
+      underway.delete(id);
+      show(id, null);
+    },
+  };
+
+  return {
+    documents,
+    /** What earlier windows left. A node that stands on the board already has arrived. */
+    followUp(): void {
+      const there = new Set(board.store.getState().content.nodes.map(({ id }) => id));
+      for (const document of waiting.of(place.canvasId)) {
+        if (there.has(document.nodeId)) waiting.forget(document.nodeId);
+        else begin(document);
+      }
+    },
+    close(): void {
+      isClosed = true;
+      for (const { timer } of timers.values()) clearTimeout(timer);
+      globalThis.removeEventListener?.('online', retryWaiting);
+    },
+  };
+}
+
+function inItsFrame(node: BoardNode, nodes: readonly BoardNode[]): BoardNode {
+  const { x, y }: Point = node.position;
+  const frame = frameFor(createScene(nodes), node, { x, y, ...BOARD_NODE_KINDS.documentFileNode.size });
+  return frame ? { ...node, parentId: frame.id, position: { x: x - frame.x, y: y - frame.y } } : node;
+}

@@ -1,0 +1,61 @@
+/** Photos on their way into a comment. The server must have them before the comment that shows them. */
+import type { ClipboardEvent, DragEvent } from 'react';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
+import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
+
+export const MOST_PHOTOS = 4;
+const ASSET_ID = /^[0-9a-f]{64}$/;
+
+export interface ReviewPhotoOptions {
+  expectedUserId: string;
+  assets: BoardAssets;
+  invoke?: InvokeMain;
+}
+
+export async function uploadReviewPhoto(
+  file: Blob,
+  { expectedUserId, assets, invoke = invokeMain }: ReviewPhotoOptions,
+): Promise<{ assetId: string; file: Blob }> {
+  const read = await readPictures([file]);
+  const picture = read.pictures[0] ?? (await preparePictures(assets, read.others)).pictures[0];
+  if (!picture) throw codedError('board_review_media_file_required');
+  const { image } = picture;
+  const saved = await invoke('asset:save', {
+    expectedUserId,
+    base64Data: new Uint8Array(await image.arrayBuffer()).toBase64(),
+    mimeType: image.type || 'image/png',
+    storageFormatRole: 'import',
+    includeRemoteMetadata: true,
+  });
+  if (!ASSET_ID.test(saved.assetId) || !saved.assetObjectId) {
+    throw codedError('board_review_media_remote_metadata_missing');
+  }
+  return { assetId: saved.assetId, file: image };
+}
+
+/** Files that are pasted or dropped belong to the comment; everything else passes. */
+export function fileDropPasteHandlers(intake: (files: readonly File[]) => void, enabled: boolean) {
+  if (!enabled) return {};
+  return {
+    onPaste(event: ClipboardEvent) {
+      const { files } = event.clipboardData;
+      if (!files.length) return;
+      event.preventDefault();
+      intake([...files]);
+    },
+    onDragOver(event: DragEvent) {
+      if (!event.dataTransfer.types.includes('Files')) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'copy';
+    },
+    onDrop(event: DragEvent) {
+      const { files } = event.dataTransfer;
+      if (!files.length) return;
+      event.preventDefault();
+      event.stopPropagation();
+      intake([...files]);
+    },
+  };
+}

@@ -1,0 +1,102 @@
+/** Where the others point who look through the same review. */
+import { type CSSProperties, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
+import { type BoardPeople, colourOf } from '../../board/people/people.ts';
+import { usePointerOnBoard } from '../../board/people/usePointerOnBoard.ts';
+import { useIsPanelOpen } from '../../board/screen/sidePanel.ts';
+import styles from './LiveReviewCursors.module.css';
+import { createLiveReview, type LiveCursor, type LiveReview } from './liveReview.ts';
+import { COMMENT_TOOL, reviewDesk } from './reviewDesk.ts';
+
+interface LiveReviewLayerProps {
+  userId: string;
+  boardId: string;
+  people: BoardPeople;
+}
+
+/** Joined when the review is first opened, and left with the board. */
+export function LiveReviewLayer({ userId, boardId, people }: LiveReviewLayerProps) {
+  const isPanelOpen = useIsPanelOpen('reviews');
+  const isAtThread = useStore(reviewDesk, ({ threadId, draft }) => threadId !== null || draft !== null);
+  const isChoosingPlace = useCanvasState(({ tool }) => tool === COMMENT_TOOL);
+  const isReviewing = isPanelOpen || isAtThread || isChoosingPlace;
+  const [live, setLive] = useState<LiveReview | null>(null);
+  useEffect(() => {
+    if (isReviewing) {
+      setLive((joined) => joined ?? createLiveReview({ userId, boardId, sessionId: people.ownSession() }));
+    }
+  }, [isReviewing, userId, boardId, people]);
+  useEffect(() => () => live?.close(), [live]);
+  return live && <JoinedReview live={live} people={people} isReviewing={isReviewing} />;
+}
+
+const tellNobody = () => {};
+
+interface JoinedReviewProps {
+  live: LiveReview;
+  people: BoardPeople;
+  isReviewing: boolean;
+}
+
+function JoinedReview({ live, people, isReviewing }: JoinedReviewProps) {
+  const { cursors } = useStore(live.store);
+  const { participants } = useStore(people.here);
+  const profiles = useStore(people.profiles);
+  const { x, y, zoom } = useViewport();
+  usePointerOnBoard(isReviewing ? live.point : tellNobody);
+  useEffect(() => {
+    if (!isReviewing) live.point(null);
+  }, [live, isReviewing]);
+
+  // A project's boards have one review: whoever points at another board of it is not here.
+  const shown = isReviewing ? participants.filter(({ sessionId }) => cursors[sessionId]) : [];
+  const sessions = shown.map(({ sessionId }) => sessionId).join(' ');
+  useEffect(() => {
+    people.reviewing.setState(new Set(sessions.split(' ')), true);
+    return () => people.reviewing.setState(new Set(), true);
+  }, [people, sessions]);
+
+  return (
+    <svg className={styles.layer} aria-hidden="true">
+      <g transform={`translate(${x} ${y}) scale(${zoom})`}>
+        <LiveReviewCursors
+          zoom={zoom}
+          cursors={shown.flatMap(({ sessionId: actorSessionId, actorUserId, guestName }) => {
+            const cursor = cursors[actorSessionId];
+            const name = guestName ?? profiles.get(actorUserId)?.name;
+            return cursor ? { ...cursor, actorSessionId, colour: colourOf(actorUserId), name } : [];
+          })}
+        />
+      </g>
+    </svg>
+  );
+}
+
+interface ReviewCursor extends LiveCursor {
+  actorSessionId: string;
+  colour: string;
+  name: string | undefined;
+}
+
+/** As large in the window at every zoom. */
+function LiveReviewCursors({ cursors, zoom }: { cursors: readonly ReviewCursor[]; zoom: number }) {
+  const isMoving = useCanvasState((state) => state.isMoving);
+  return cursors.map(({ actorSessionId, colour, name, x, y }) => (
+    <g
+      key={actorSessionId}
+      className={styles.pointer}
+      data-review-pointer
+      data-moving={isMoving || undefined}
+      style={{ '--person': colour, transform: `translate(${x}px, ${y}px) scale(${1 / zoom})` } as CSSProperties}
+    >
+      <path d="M 0 0 L 4 17 L 8 10 L 15 9 Z" />
+      <circle cx="18" cy="18" r="4" />
+      {name && (
+        <text x="27" y="22">
+          {name}
+        </text>
+      )}
+    </g>
+  ));
+}

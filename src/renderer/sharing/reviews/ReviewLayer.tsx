@@ -1,0 +1,140 @@
+/** The review on the board itself: pins, the thread that is read beside its pin, and the one that is begun. */
+import { Check } from 'lucide-react';
+import { memo, type ReactNode, useEffect, useMemo, useSyncExternalStore } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
+import { useCanvas, useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
+import { Avatar, useEscape } from '../../ui/index.ts';
+import type { BoardReview } from './boardReview.ts';
+import { CommentComposer } from './CommentComposer.tsx';
+import styles from './ReviewLayer.module.css';
+import { clearDesk, openThread, reviewDesk } from './reviewDesk.ts';
+import { cardPlace, pinsOf, type Spot, spotOf } from './reviewPins.ts';
+import { tellUnlessDone } from './reviewTexts.ts';
+import { ThreadCard } from './ThreadCard.tsx';
+
+interface ReviewLayerProps {
+  review: BoardReview;
+  /** Threads at a place, not at a thing, belong here. */
+  takesPlaces: boolean;
+}
+
+export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
+  const { t } = useTranslation('tools');
+  const canvas = useCanvas();
+  const { status, canWrite, threads, unread } = useStore(review.store);
+  const { threadId, draft } = useStore(reviewDesk);
+  const scene = useCanvasState((state) => state.scene);
+  const { x, y, zoom } = useViewport();
+  const isReadOnly = status === 'ready' && !canWrite;
+  useEffect(() => {
+    reviewDesk.setState({ takesPlaces, isReadOnly });
+    return clearDesk;
+  }, [takesPlaces, isReadOnly]);
+  useEscape(draft !== null, () => openThread(null));
+
+  const pins = useMemo(
+    () => pinsOf(threads, threadId, { scene, takesPlaces }),
+    [threads, threadId, scene, takesPlaces],
+  );
+  const opened = threads.find(({ id }) => id === threadId);
+  const draftSpot = draft && spotOf(draft, { scene, takesPlaces });
+  const openedPin = pins.find(({ thread }) => thread.id === threadId);
+
+  return (
+    <>
+      <div className={styles.pins} style={{ translate: `${x}px ${y}px` }}>
+        {pins.map(({ thread, spot, step }) => (
+          <PinButton
+            key={thread.id}
+            thread={thread}
+            left={spot.x * zoom}
+            top={spot.y * zoom + step * PIN_STEP}
+            isAtThing={spot.width !== null}
+            isUnread={unread.has(thread.id)}
+            isOpen={thread.id === threadId}
+          />
+        ))}
+        {draftSpot && (
+          <span
+            className={styles.draft}
+            style={{ translate: `${draftSpot.x * zoom}px ${draftSpot.y * zoom}px` }}
+            data-at-thing={draftSpot.width !== null || undefined}
+          />
+        )}
+      </div>
+      {opened && (
+        <Beside spot={openedPin?.spot ?? null}>
+          <ThreadCard key={opened.id} review={review} assets={canvas.assets} thread={opened} isElsewhere={!openedPin} />
+        </Beside>
+      )}
+      {draft && draftSpot && (
+        <Beside spot={draftSpot}>
+          <div className={styles.new}>
+            <CommentComposer
+              name={review.boardId}
+              userId={review.userId}
+              assets={canvas.assets}
+              label={t('project.review.writeComment')}
+              autoFocus
+              onSend={async (comment) => {
+                const isSent = await tellUnlessDone(review.begin(draft, comment));
+                if (isSent) openThread(null);
+                return isSent;
+              }}
+            />
+          </div>
+        </Beside>
+      )}
+    </>
+  );
+}
+
+/** Of pins at one thing, in window pixels. */
+const PIN_STEP = 32;
+
+interface PinButtonProps {
+  thread: BoardReviewThread;
+  left: number;
+  top: number;
+  isAtThing: boolean;
+  isUnread: boolean;
+  isOpen: boolean;
+}
+
+/** Rendered anew when the zoom changes, not while the board is pushed. */
+const PinButton = memo(function PinButton({ thread, left, top, isAtThing, isUnread, isOpen }: PinButtonProps) {
+  const { t } = useTranslation('tools');
+  const [first] = thread.comments;
+  const name = first?.authorDisplayName ?? t('project.review.somebody');
+  const label = t('project.review.pin', { name, words: first?.body ?? t('project.review.deletedComment') });
+  return (
+    <button
+      type="button"
+      className={styles.pin}
+      style={{ translate: `${left}px ${top}px` }}
+      aria-label={label}
+      aria-pressed={isOpen}
+      title={first?.body ?? undefined}
+      data-at-thing={isAtThing || undefined}
+      data-own-pointer
+      data-unread={isUnread || undefined}
+      onClick={() => openThread(isOpen ? null : thread.id)}
+    >
+      {thread.status === 'resolved' ? <Check size={16} aria-hidden /> : <Avatar name={name} size={20} />}
+    </button>
+  );
+});
+
+function Beside({ spot, children }: { spot: Spot | null; children: ReactNode }) {
+  const { viewport } = useCanvas();
+  // A panel that opens narrows the board without moving it.
+  const size = useSyncExternalStore(viewport.subscribe, viewport.size);
+  const { x, y } = cardPlace(spot, useViewport(), size);
+  return (
+    <div className={styles.beside} style={{ left: x, top: y }} data-own-pointer>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,136 @@
+/** Beside a board: everything that was said about it. */
+import { MessageCirclePlus, MessagesSquare } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { BoardReviewThread, ReviewThreadStatus } from '../../../shared/channels/boardReview.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
+import { Avatar, Button, ListState, Message, SegmentedControl, SidePanel } from '../../ui/index.ts';
+import type { BoardReview } from './boardReview.ts';
+import styles from './ReviewPanel.module.css';
+import { COMMENT_TOOL, openThread, reviewDesk } from './reviewDesk.ts';
+import { reviewTimeLabel } from './reviewTimeLabel.ts';
+
+interface ReviewPanelProps {
+  review: BoardReview;
+  canvas: BoardCanvasCore;
+}
+
+export function ReviewPanel({ review, canvas }: ReviewPanelProps) {
+  const { t } = useTranslation('tools');
+  const isOpen = useIsPanelOpen('reviews');
+  return (
+    <SidePanel open={isOpen} onClose={() => showPanel(null)} title={t('project.review.title')}>
+      <Threads review={review} canvas={canvas} />
+    </SidePanel>
+  );
+}
+
+function Threads({ review, canvas }: ReviewPanelProps) {
+  const { t } = useTranslation('tools');
+  const { status, threads, canWrite, truncated, unread } = useStore(review.store);
+  const threadId = useStore(reviewDesk, (desk) => desk.threadId);
+  const [shown, setShown] = useState<ReviewThreadStatus>('open');
+  const listed = threads.filter((thread) => thread.status === shown);
+  const countOf = (wanted: ReviewThreadStatus) => threads.filter((thread) => thread.status === wanted).length;
+
+  function open({ id, anchor }: BoardReviewThread): void {
+    openThread(id);
+    const item = anchor.kind === 'node' ? canvas.state.getState().scene.byId.get(anchor.nodeId) : null;
+    if (item) canvas.viewport.reveal(item);
+    else if (anchor.kind === 'board' && reviewDesk.getState().takesPlaces) {
+      canvas.viewport.reveal({ x: anchor.x, y: anchor.y, width: 0, height: 0 });
+    }
+  }
+
+  if (status === 'absent') {
+    return (
+      <Message icon={MessagesSquare} title={t('project.review.absent')} detail={t('project.review.absentDetail')} />
+    );
+  }
+  return (
+    <div className={styles.panel}>
+      <SegmentedControl
+        fullWidth
+        size="xs"
+        aria-label={t('project.review.filter')}
+        value={shown}
+        onChange={(value) => setShown(value as ReviewThreadStatus)}
+        data={(['open', 'resolved'] as const).map((value) => ({
+          value,
+          label: t(`project.review.${value}`, { count: countOf(value) }),
+        }))}
+      />
+      <ListState
+        status={status}
+        failure={t('project.review.listFailed')}
+        onRetry={review.retry}
+        isEmpty={listed.length === 0}
+        empty={
+          <Message
+            icon={MessagesSquare}
+            title={t(shown === 'open' ? 'project.review.noneOpen' : 'project.review.noneResolved')}
+            detail={shown === 'open' && canWrite && t('project.review.noneOpenDetail')}
+          >
+            {shown === 'open' && canWrite && (
+              <Button icon={MessageCirclePlus} onClick={() => canvas.setTool(COMMENT_TOOL)}>
+                {t('project.review.begin')}
+              </Button>
+            )}
+          </Message>
+        }
+      >
+        <ul className={styles.threads}>
+          {listed.map((thread) => (
+            <li key={thread.id}>
+              <ThreadRow
+                thread={thread}
+                isUnread={unread.has(thread.id)}
+                isOpen={thread.id === threadId}
+                onOpen={() => open(thread)}
+              />
+            </li>
+          ))}
+        </ul>
+        {truncated && <p className={styles.more}>{t('project.review.truncated')}</p>}
+      </ListState>
+    </div>
+  );
+}
+
+interface ThreadRowProps {
+  thread: BoardReviewThread;
+  isUnread: boolean;
+  isOpen: boolean;
+  onOpen: () => void;
+}
+
+function ThreadRow({ thread, isUnread, isOpen, onOpen }: ThreadRowProps) {
+  const { t, i18n } = useTranslation('tools');
+  const [first, ...answers] = thread.comments;
+  const name = first?.authorDisplayName ?? t('project.review.somebody');
+  const latest = thread.comments.at(-1)?.createdAt ?? thread.createdAt;
+  return (
+    <button
+      type="button"
+      className={styles.thread}
+      aria-pressed={isOpen}
+      data-unread={isUnread || undefined}
+      onClick={onOpen}
+    >
+      <Avatar name={name} size={24} />
+      <span className={styles.said}>
+        <span className={styles.author}>
+          <b>{name}</b>
+          <time dateTime={latest}>{reviewTimeLabel(latest, { now: Date.now(), t, language: i18n.language })}</time>
+        </span>
+        <span className={styles.words}>{first?.body ?? t('project.review.deletedComment')}</span>
+        {answers.length > 0 && (
+          <span className={styles.answers}>{t('project.review.answers', { count: answers.length })}</span>
+        )}
+      </span>
+      {isUnread && <span className={styles.unread} role="img" aria-label={t('project.review.unread')} />}
+    </button>
+  );
+}

@@ -1,0 +1,82 @@
+import { useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import { type BoardAssets, type PictureSize, SMALLEST_PICTURE } from '../../board/assets/boardAssets.ts';
+import { useEscape } from '../../ui/index.ts';
+import styles from './ReviewPhotoStrip.module.css';
+
+type LoadsAssets = Pick<BoardAssets, 'loadAsset'>;
+
+/** The photos of a comment, each a press away from its full size. */
+export function ReviewPhotoStrip({ assetIds, assets }: { assetIds: readonly string[]; assets: LoadsAssets }) {
+  const { t } = useTranslation('tools');
+  const [shown, setShown] = useState<string | null>(null);
+  if (!assetIds.length) return null;
+  return (
+    <div className={styles.strip}>
+      {assetIds.map((assetId) => (
+        <button
+          key={assetId}
+          type="button"
+          className={styles.photo}
+          aria-label={t('project.review.openPhoto')}
+          onClick={() => setShown(assetId)}
+        >
+          <Photo assets={assets} assetId={assetId} size={SMALLEST_PICTURE} />
+        </button>
+      ))}
+      {shown && <ReviewPhotoViewer assets={assets} assetId={shown} onClose={() => setShown(null)} />}
+    </div>
+  );
+}
+
+interface ReviewPhotoViewerProps {
+  assets: LoadsAssets;
+  assetId: string;
+  onClose: () => void;
+}
+
+function ReviewPhotoViewer({ assets, assetId, onClose }: ReviewPhotoViewerProps) {
+  const { t } = useTranslation('tools');
+  useEscape(true, onClose);
+  return createPortal(
+    <div
+      role="dialog"
+      aria-modal="true"
+      aria-label={t('project.review.photo')}
+      className={styles.viewer}
+      data-own-pointer
+    >
+      <button
+        type="button"
+        // biome-ignore lint/a11y/noAutofocus: the keys belong to what covers the page
+        autoFocus
+        aria-label={t('project.review.closePhoto')}
+        onClick={(event) => {
+          event.stopPropagation();
+          onClose();
+        }}
+      >
+        <Photo assets={assets} assetId={assetId} size={2048} />
+      </button>
+    </div>,
+    document.body,
+  );
+}
+
+function Photo({ assets, assetId, size }: { assets: LoadsAssets; assetId: string; size: PictureSize }) {
+  const { t } = useTranslation('tools');
+  const [address, setAddress] = useState<string | null | undefined>();
+  useEffect(() => {
+    let isWanted = true;
+    assets.loadAsset(assetId, size).then(
+      (found) => isWanted && setAddress(found),
+      () => isWanted && setAddress(null),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [assets, assetId, size]);
+  if (address === null) return <span className={styles.missing}>{t('project.review.photoMissing')}</span>;
+  return address ? <img src={address} alt="" draggable={false} /> : <span className={styles.arriving} />;
+}

@@ -1,0 +1,204 @@
+import { CircleCheck, Ellipsis, Reply, RotateCcw, Trash2, X } from 'lucide-react';
+import { memo, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { BoardReviewComment, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { ActionMenu, Avatar, Button, confirm, IconButton, useEscape } from '../../ui/index.ts';
+import type { BoardReview } from './boardReview.ts';
+import { CommentComposer } from './CommentComposer.tsx';
+import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
+import { openThread } from './reviewDesk.ts';
+import { tellUnlessDone } from './reviewTexts.ts';
+import { reviewTimeLabel } from './reviewTimeLabel.ts';
+import styles from './ThreadCard.module.css';
+
+interface ThreadCardProps {
+  review: BoardReview;
+  assets: BoardAssets;
+  thread: BoardReviewThread;
+  /** It has no pin on this board. */
+  isElsewhere: boolean;
+}
+
+/** Not drawn anew while the board below it is pushed. */
+export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isElsewhere }: ThreadCardProps) {
+  const { t } = useTranslation('tools');
+  const { canWrite, canModerate } = useStore(review.store);
+  const [answered, setAnswered] = useState<BoardReviewComment | null>(null);
+  const isOpen = thread.status === 'open';
+  const mayDelete = canModerate || thread.createdBy === review.userId;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const list = useRef<HTMLOListElement>(null);
+  const latest = thread.comments.at(-1)?.id;
+  useEscape(true, () => openThread(null));
+  useEffect(() => review.markRead(thread), [review, thread]);
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    list.current?.querySelector(`[data-comment="${latest}"]`)?.scrollIntoView({ block: 'nearest' });
+  }, [latest]);
+
+  function answerTo(comment: BoardReviewComment): void {
+    setAnswered(comment);
+    field.current?.focus();
+  }
+
+  async function deleteThread(): Promise<void> {
+    const isSure = await confirm({
+      title: t('project.review.deleteThreadQuestion'),
+      message: t('project.review.deleteThreadDetail'),
+      confirmLabel: t('project.review.deleteThread'),
+      danger: true,
+    });
+    if (isSure && (await tellUnlessDone(review.deleteThread(thread)))) openThread(null);
+  }
+
+  async function deleteComment({ id }: BoardReviewComment): Promise<void> {
+    const isSure = await confirm({
+      title: t('project.review.deleteCommentQuestion'),
+      message: t('project.review.deleteCommentDetail'),
+      confirmLabel: t('project.review.deleteComment'),
+      danger: true,
+    });
+    if (isSure) await tellUnlessDone(review.deleteComment(thread, id));
+  }
+
+  return (
+    <section className={styles.card} aria-label={t('project.review.thread')}>
+      <header className={styles.header}>
+        {canWrite && (
+          <Button
+            size="sm"
+            variant="quiet"
+            icon={isOpen ? CircleCheck : RotateCcw}
+            onClick={() => void tellUnlessDone(review.resolve(thread, isOpen))}
+          >
+            {t(isOpen ? 'project.review.resolve' : 'project.review.reopen')}
+          </Button>
+        )}
+        <span className={styles.gap} />
+        {canWrite && mayDelete && (
+          <ActionMenu
+            groups={() => [
+              {
+                entries: [
+                  {
+                    label: t('project.review.deleteThread'),
+                    icon: Trash2,
+                    danger: true,
+                    run: () => void deleteThread(),
+                  },
+                ],
+              },
+            ]}
+          >
+            <IconButton icon={Ellipsis} size="sm" label={t('project.review.threadMenu')} />
+          </ActionMenu>
+        )}
+        <IconButton
+          icon={X}
+          size="sm"
+          label={t('project.review.close')}
+          shortcut="Escape"
+          onClick={() => openThread(null)}
+        />
+      </header>
+      {isElsewhere && <p className={styles.elsewhere}>{t('project.review.elsewhere')}</p>}
+      <ol ref={list} className={styles.comments}>
+        {inReadingOrder(thread.comments).map((comment) => (
+          <Comment
+            key={comment.id}
+            comment={comment}
+            assets={assets}
+            onAnswer={canWrite && isOpen && !comment.parentCommentId ? () => answerTo(comment) : null}
+            onDelete={
+              canWrite && (canModerate || comment.authorUserId === review.userId)
+                ? () => void deleteComment(comment)
+                : null
+            }
+          />
+        ))}
+      </ol>
+      {canWrite && isOpen && (
+        <footer className={styles.footer}>
+          {answered && (
+            <p className={styles.answered}>
+              <span>
+                {t('project.review.answering', { name: answered.authorDisplayName ?? t('project.review.somebody') })}
+              </span>
+              <IconButton
+                icon={X}
+                size="sm"
+                label={t('project.review.stopAnswering')}
+                onClick={() => setAnswered(null)}
+              />
+            </p>
+          )}
+          <CommentComposer
+            field={field}
+            name={thread.id}
+            userId={review.userId}
+            assets={assets}
+            label={t('project.review.writeAnswer')}
+            onSend={async (comment) => {
+              const isSent = await tellUnlessDone(review.answer(thread, answered?.id ?? null, comment));
+              if (isSent) setAnswered(null);
+              return isSent;
+            }}
+          />
+        </footer>
+      )}
+    </section>
+  );
+});
+
+/** Answers stand below what they answer. */
+function inReadingOrder(comments: readonly BoardReviewComment[]): BoardReviewComment[] {
+  const answers = Map.groupBy(comments, ({ parentCommentId }) => parentCommentId);
+  const known = new Set(comments.map(({ id }) => id));
+  const first = comments.filter(({ parentCommentId }) => parentCommentId === null || !known.has(parentCommentId));
+  return first.flatMap((comment) => [comment, ...(answers.get(comment.id) ?? [])]);
+}
+
+interface CommentProps {
+  comment: BoardReviewComment;
+  assets: BoardAssets;
+  onAnswer: (() => void) | null;
+  onDelete: (() => void) | null;
+}
+
+function Comment({ comment, assets, onAnswer, onDelete }: CommentProps) {
+  const { t, i18n } = useTranslation('tools');
+  const name = comment.authorDisplayName ?? t('project.review.somebody');
+  return (
+    <li
+      className={styles.comment}
+      data-comment={comment.id}
+      data-answer={comment.parentCommentId !== null || undefined}
+    >
+      <Avatar name={name} size={24} />
+      <div className={styles.said}>
+        <p className={styles.author}>
+          <b>{name}</b>
+          <time dateTime={comment.createdAt}>
+            {reviewTimeLabel(comment.createdAt, { now: Date.now(), t, language: i18n.language })}
+          </time>
+        </p>
+        {comment.isDeleted ? (
+          <p className={styles.deleted}>{t('project.review.deletedComment')}</p>
+        ) : (
+          <p className={styles.words}>{comment.body}</p>
+        )}
+        <ReviewPhotoStrip assetIds={comment.mediaAssetIds} assets={assets} />
+      </div>
+      {!comment.isDeleted && (
+        <div className={styles.tools}>
+          {onAnswer && <IconButton icon={Reply} size="sm" label={t('project.review.answer')} onClick={onAnswer} />}
+          {onDelete && (
+            <IconButton icon={Trash2} size="sm" label={t('project.review.deleteComment')} onClick={onDelete} />
+          )}
+        </div>
+      )}
+    </li>
+  );
+}
