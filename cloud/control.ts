@@ -109,22 +109,23 @@ export async function connectCloud(folder: string): Promise<CloudControl> {
 }
 
 /**
- * Answers whether a cloud is there. The line lasts as long as this process, or as the cloud, and keeps neither of them
- * from ending.
+ * Null when no cloud is there. The line lasts as long as this process, or as the cloud, and keeps neither of them from
+ * ending.
  */
-export function holdLine({ environment, secret }: CloudAddress): Promise<boolean> {
+export function holdLine({ environment, secret }: CloudAddress): Promise<{ ended: Promise<void> } | null> {
   return new Promise((held) => {
     const request = requestHttp(environment.PAID_AI_SERVER_BASE_URL + PATH, {
       agent: false,
       headers: { [SECRET_HEADER]: secret },
     });
     request.setTimeout(ANSWER_LIMIT_MS, () => request.destroy());
-    request.on('error', () => held(false));
+    request.on('error', () => held(null));
     request.on('response', (response) => {
       request.setTimeout(0);
       request.socket?.unref();
       response.on('error', () => {}).resume(); // the cloud may end first
-      held(response.statusCode === 200);
+      const ended = new Promise<void>((gone) => response.once('close', gone));
+      held(response.statusCode === 200 ? { ended } : null);
     });
     request.end();
   });

@@ -1,8 +1,8 @@
 /** What a cloud's folder holds besides its data: who has it, how to reach them, and the key that signs. */
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readFile, rename, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { open, readFile, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { CloudEnvironment } from './contract.ts';
 
@@ -19,6 +19,7 @@ export interface CloudAddress {
 export class FolderTaken extends Error {}
 
 const SQLITE_BUSY = 5;
+const KEY_BYTES = 32;
 
 /**
  * Null while another process has the folder. The lock is SQLite's on an empty database: the system lets go of it when
@@ -52,14 +53,25 @@ export async function writeAddress(folder: string, address: CloudAddress): Promi
   await replaceFile(join(folder, 'address.json'), JSON.stringify(address));
 }
 
-/** The key that everything the cloud signs goes back to. */
-export async function readMasterKey(folder: string): Promise<Buffer> {
-  const path = join(folder, 'key');
-  if (!existsSync(path)) await replaceFile(path, randomBytes(32));
-  return readFile(path);
+/** 32 secret bytes that last as long as the data. They are made when there are none. */
+export async function readKey(path: string): Promise<Buffer> {
+  const known = existsSync(path) ? await readFile(path) : null;
+  // With an empty key, which a power cut may have left, anybody could sign.
+  if (known?.length === KEY_BYTES) return known;
+  const made = randomBytes(KEY_BYTES);
+  await replaceFile(path, made);
+  return made;
 }
 
 export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
   await writeFile(`${path}.new`, content, { mode: 0o600, flush: true });
-  await rename(`${path}.new`, path);
+  await renameDurably(`${path}.new`, path);
+}
+
+/** A power cut may undo a renaming until the folder is flushed, too. The content must be flushed already. */
+export async function renameDurably(from: string, to: string): Promise<void> {
+  await rename(from, to);
+  if (process.platform === 'win32') return; // Folders are not flushed there.
+  const folder = await open(dirname(to), 'r');
+  await folder.sync().finally(() => folder.close());
 }

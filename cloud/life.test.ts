@@ -52,7 +52,7 @@ test('programs that start together share one cloud, which ends after the last wa
   await cloudEnded();
 });
 
-test('a cloud killed in the middle of writes comes back at its address with every confirmed row', async () => {
+test('a running program starts a killed cloud again, at its address and with every confirmed row', async () => {
   const address = await startProgram();
   const first = await connectCloud(folder);
   await first.sql('create table public.counted (number integer primary key)');
@@ -65,11 +65,14 @@ test('a cloud killed in the middle of writes comes back at its address with ever
   });
   const broken = Promise.allSettled(writers);
   await expect.poll(() => confirmed.length, { timeout: 60_000 }).toBeGreaterThan(200);
-  process.kill((await readAddress(folder))?.pid ?? 0, 'SIGKILL');
+  const pid = async () => (await readAddress(folder))?.pid ?? 0;
+  const killed = await pid();
+  process.kill(killed, 'SIGKILL');
   await broken;
 
-  expect(await startProgram()).toBe(address);
+  await expect.poll(pid, { timeout: 60_000 }).not.toBe(killed);
   const second = await connectCloud(folder);
+  expect(second.environment.SUPABASE_URL).toBe(address);
   const rows = await second.sql<{ number: number }>('select number from public.counted');
   const kept = new Set(rows.map((row) => row.number));
   expect(confirmed.filter((number) => !kept.has(number))).toEqual([]);

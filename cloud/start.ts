@@ -5,11 +5,12 @@ import { createServer, type Server } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { loadFamilies } from './api/families.ts';
 import { createApi } from './api/router.ts';
 import type { Cloud, CloudControl, CloudEnvironment, RouteFamily } from './contract.ts';
 import { createControlServer } from './control.ts';
-import { FolderTaken, readAddress, readMasterKey, takeFolder, writeAddress } from './folder.ts';
+import { FolderTaken, readAddress, readKey, takeFolder, writeAddress } from './folder.ts';
 import { createHostedBackEnd } from './hosted/index.ts';
 import { createFaults } from './http/faults.ts';
 import { observeRequests, observeUpgrades } from './http/front.ts';
@@ -28,6 +29,7 @@ export interface CloudOptions {
 
 const UNUSED_AFTER_MS = 10_000;
 const LAST_REQUESTS_MS = 2_000;
+const [PORT_WAIT_MS, PORT_RETRY_MS] = [3_000, 100];
 
 /** Fails with `FolderTaken` when another cloud has the folder. */
 export async function startCloud(options: CloudOptions): Promise<CloudControl> {
@@ -63,7 +65,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   });
   running.defer(() => hosted.close());
   const { database, verifyToken, sendMail, broadcast } = hosted;
-  const masterKey = await readMasterKey(folder);
+  const masterKey = await readKey(join(folder, 'key'));
   const secretKey = (purpose: string) => Buffer.from(hkdfSync('sha256', masterKey, '', purpose, 32));
   const store = await openObjectStore({ folder: join(folder, 'objects'), database, secretKey, now });
   const cloud: Cloud = {
@@ -144,14 +146,28 @@ function startFamily(family: RouteFamily, cloud: Cloud): () => void | Promise<vo
   }
 }
 
-/** On the loopback address alone. Any free port will do when the wanted one is taken. */
-function listen(server: Server, wanted = 0): Promise<number> {
-  return new Promise((listening, failed) => {
-    server.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code === 'EADDRINUSE' && wanted) listening(listen(server));
-      else failed(error);
-    });
-    server.listen(wanted, '127.0.0.1', () => listening(portOf(server)));
+/**
+ * On the loopback address alone. Programs that outlived the last run know its port, so it is waited for; another program
+ * that keeps it costs them the cloud, and later starts nothing.
+ */
+async function listen(server: Server, wanted = 0): Promise<number> {
+  for (let port = wanted, deadline = Date.now() + PORT_WAIT_MS; ; ) {
+    const failure = await listenAt(server, port);
+    if (!failure) return portOf(server);
+    if (failure.code !== 'EADDRINUSE' || !port) throw failure;
+    if (Date.now() < deadline) await wait(PORT_RETRY_MS);
+    else port = 0;
+  }
+}
+
+function listenAt(server: Server, port: number): Promise<NodeJS.ErrnoException | null> {
+  return new Promise((answer) => {
+    const settle = (failure: NodeJS.ErrnoException | null) => {
+      server.off('error', settle).off('listening', listening);
+      answer(failure);
+    };
+    const listening = () => settle(null);
+    server.once('error', settle).once('listening', listening).listen(port, '127.0.0.1');
   });
 }
 

@@ -1,5 +1,5 @@
-import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
-import { readFile, writeFile } from 'node:fs/promises';
+import { createHmac, timingSafeEqual } from 'node:crypto';
+import { readKey } from '../folder.ts';
 import { isSameText } from '../secrets.ts';
 
 export interface TokenClaims extends Record<string, unknown> {
@@ -22,10 +22,7 @@ export interface Tokens {
 
 /** The key lasts as long as the data: tokens and the public key stay good across restarts. */
 export async function openTokens(keyFile: string, now: () => number): Promise<Tokens> {
-  const key = await readFile(keyFile).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'ENOENT') throw error;
-    return createKey(keyFile);
-  });
+  const key = await readKey(keyFile);
   const signatureOf = (text: string) => createHmac('sha256', key).update(text).digest('base64url');
 
   function sign(claims: TokenClaims): string {
@@ -50,12 +47,6 @@ export async function openTokens(keyFile: string, now: () => number): Promise<To
     isSeal: (content, presented) => presented.length === 32 && timingSafeEqual(presented, seal(content)),
     anonKey: sign({ iss: 'supabase', role: 'anon' }),
   };
-}
-
-async function createKey(keyFile: string): Promise<Buffer> {
-  const key = randomBytes(32);
-  await writeFile(keyFile, key, { mode: 0o600, flag: 'wx' });
-  return key;
 }
 
 function encode(value: unknown): string {

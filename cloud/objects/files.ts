@@ -4,9 +4,10 @@
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { access, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { access, mkdir, open, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Database, StoredObject } from '../contract.ts';
+import { renameDurably } from '../folder.ts';
 
 export interface ObjectFacts extends StoredObject {
   cacheControl: string | null;
@@ -85,7 +86,7 @@ export async function openObjectFiles({ folder, database }: { folder: string; da
   ): Promise<StoredObject | null> {
     const target = pathOf(staged.sha256);
     if (await exists(target)) await discard(staged);
-    else await rename(staged.path, target);
+    else await renameDurably(staged.path, target);
     const taken = options.replace
       ? `do update set sha256 = excluded.sha256, size = excluded.size, content_type = excluded.content_type,
            cache_control = excluded.cache_control, stored_at = excluded.stored_at`

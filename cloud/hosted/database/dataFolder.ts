@@ -4,6 +4,8 @@ import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { PGlite } from '@electric-sql/pglite';
+import { renameDurably } from '../../folder.ts';
+import { flushFolder } from './durableFiles.ts';
 
 export interface Template {
   /** Says what is in it: a folder of the same name is taken as it is. */
@@ -35,7 +37,8 @@ export async function ensureDataFolder(dataFolder: string, template = EMPTY): Pr
     await template.make(staging);
     await keepTemplate(staging, kept);
   }
-  await rename(staging, dataFolder);
+  await flushFolder(staging);
+  await renameDurably(staging, dataFolder);
 }
 
 async function keepTemplate(folder: string, template: string): Promise<void> {

@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { PGlite, type Transaction, types } from '@electric-sql/pglite';
 import type { Database } from '../../contract.ts';
 import { ensureDataFolder } from './dataFolder.ts';
+import { DURABLE_SETTINGS, durableFiles } from './durableFiles.ts';
 
 export type Sql = Database['sql'];
 export type Queries = Pick<Database, 'sql'>;
@@ -22,7 +23,7 @@ export interface HostedDatabase extends Database {
 }
 
 /** Postgres walks through its whole cache when it starts; with the usual 128 MB that is most of the wait. */
-const SETTINGS = ['-c', 'shared_buffers=16MB'];
+const SETTINGS = ['-c', 'shared_buffers=16MB', ...DURABLE_SETTINGS];
 
 /** PGlite's own way through bytes goes number by number and takes a second for each megabyte. */
 const BYTES = {
@@ -32,8 +33,9 @@ const BYTES = {
 
 export async function openPostgres(dataFolder: string): Promise<HostedDatabase> {
   await ensureDataFolder(dataFolder);
-  const postgres = await PGlite.create(dataFolder, {
+  const postgres = await PGlite.create({
     ...BYTES,
+    fs: durableFiles(dataFolder),
     startParams: [...PGlite.defaultStartParams, ...SETTINGS],
   });
   const transactionHere = new AsyncLocalStorage<{ open: boolean }>();

@@ -1,0 +1,44 @@
+import fs from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openPostgres } from './postgres.ts';
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'durable-'));
+});
+afterAll(async () => {
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+  await rm(folder, { recursive: true });
+});
+
+test('a power cut takes no confirmed write', async () => {
+  const [data, onDisk] = [join(folder, 'data'), join(folder, 'on-disk')];
+  const database = await openPostgres(data);
+  await database.run('create table notes (number integer primary key, text text); checkpoint');
+  fs.cpSync(data, onDisk, { recursive: true });
+
+  // What was only written, and not flushed, never reaches this disk.
+  const flush = fs.fdatasyncSync;
+  const flushes = vi.spyOn(fs, 'fdatasyncSync').mockImplementation((file) => {
+    flush(file);
+    fs.cpSync(join(data, 'pg_wal'), join(onDisk, 'pg_wal'), { recursive: true });
+  });
+  syncBuiltinESMExports();
+  await database.sql("insert into notes values (1, 'one')");
+  await database.transaction(({ sql }) => sql("insert into notes values (2, 'two')"));
+  expect(flushes).toHaveBeenCalledTimes(2);
+  await database.sql('select * from notes');
+  expect(flushes, 'reading costs nothing').toHaveBeenCalledTimes(2);
+  flushes.mockRestore();
+  syncBuiltinESMExports();
+  await database.close();
+
+  const afterwards = await openPostgres(onDisk);
+  expect(await afterwards.sql('select text from notes order by number')).toEqual([{ text: 'one' }, { text: 'two' }]);
+  await afterwards.close();
+});
