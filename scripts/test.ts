@@ -15,11 +15,15 @@ function run(tool: string, args: string[], env = process.env): Promise<number> {
   });
 }
 
+let builtProgram = '';
 const checks = await Promise.all([
   run('tsc', ['-p', '.']),
   run('biome', ['ci', '--colors=off', '.']),
   buildProgram().then(
-    () => 0,
+    (folder) => {
+      builtProgram = folder;
+      return 0;
+    },
     (error) => {
       console.error(error);
       return 1;
@@ -29,7 +33,11 @@ const checks = await Promise.all([
 // Programs and browsers that a test kills leave files behind. Some of them run as another user.
 const scratch = await mkdtemp(join(tmpdir(), 'tests-'));
 await chmod(scratch, 0o1777);
-const tests = await run('vitest', ['run', ...chosen], { ...process.env, TMPDIR: scratch });
+const tests = await run('vitest', ['run', ...chosen], {
+  ...process.env,
+  TMPDIR: scratch,
+  TARVEXBRD_BUILT_PROGRAM: builtProgram,
+});
 process.exitCode = Math.max(tests, ...checks);
 // What a dying process still writes there is no fault of the program.
 await rm(scratch, { recursive: true, force: true, maxRetries: 10 }).catch(console.warn);
