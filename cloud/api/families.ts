@@ -12,6 +12,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   history: () => import('./history/index.ts'),
   gallery: () => import('./gallery/index.ts'),
   boardTrash: () => import('./boardTrash/index.ts'),
+  slideDrafts: () => import('./slideDrafts/index.ts'),
   collaboration: () => import('./collaboration/index.ts'),
   teamOrganizations: () => import('./team/organizations/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),
