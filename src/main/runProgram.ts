@@ -56,6 +56,7 @@ export async function runProgram({
     requestUpdateCheck: () => updates.requestCheck(),
     getMainWindow,
     developmentServer,
+    openVrBuilderWindow: (channels, onClosed) => windows.createVrBuilderWindow(channels, onClosed),
   });
   const deepLinks = createDeepLinkManager({
     application,

@@ -37,6 +37,7 @@ import { sharingNeighbours } from '../services/project/sharing/index.ts';
 import { pendingInviteLink } from '../services/project/sharing/pendingInviteLink.ts';
 import { teamNeighbours } from '../services/project/team/index.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
+import { createVrBuilderService, type VrBuilderServiceParts } from '../services/vr/vrBuilderService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
 import { configureSessionIdentityProvider } from '../storage/r2SessionMeter.ts';
 import { bindAuthPlatform } from '../supabase/auth/authPlatform.ts';
@@ -62,6 +63,7 @@ export interface ProgramServicesOptions {
   getMainWindow: () => AppWindow | null;
   /** Address of the development server that stands in for the built pages, or null. */
   developmentServer: string | null;
+  openVrBuilderWindow: VrBuilderServiceParts['openWindow'];
 }
 
 export function createProgramServices({
@@ -70,6 +72,7 @@ export function createProgramServices({
   requestUpdateCheck,
   getMainWindow,
   developmentServer,
+  openVrBuilderWindow,
 }: ProgramServicesOptions) {
   bindAuthPlatform(desktop);
   configureSessionIdentityProvider(() => authSessionProvider.captureAccountScope().userId);
@@ -159,6 +162,7 @@ export function createProgramServices({
         fileService,
         libraryService,
         maintenanceService,
+        vrBuilderService: createVrBuilderService({ openWindow: openVrBuilderWindow }),
         aiService: createAiService(desktop),
         supportInquiryService: { register: registerSupportInquiryHandlers },
       }),

@@ -14,6 +14,7 @@ export function bindAppPaths(application: Place): void {
 
 /** Computed at each call, so that every path follows the user-data folder in force. Nothing is created here. */
 export const PATHS = Object.freeze({
+  USER_DATA_DIR: () => userData(),
   ASSET_DIR: () => userData('assets', 'images'),
   MODEL_DIR: () => userData('models'),
   DB_DIR: () => userData('tarvexboard'),

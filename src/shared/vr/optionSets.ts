@@ -36,7 +36,7 @@ import {
   migrateLegacySceneImages,
 } from './vrProjectMigrations.ts';
 
-const ROLE_LIMITS: Readonly<
+export const ROLE_LIMITS: Readonly<
   Record<VrGlobalOptionSetRole, { most: number; reason: VrDroppedGlobalOptionSet['reason'] }>
 > = {
   group: { most: VR_MAX_GLOBAL_GROUP_SETS, reason: 'max_global_group_sets' },

@@ -10,7 +10,6 @@ import {
   VR_FLOORPLAN_DEFAULT_MARKER_X,
   VR_FLOORPLAN_DEFAULT_MARKER_Y,
 } from './constants/vrFloorplanConstants.ts';
-import { VR_GLOBAL_OPTION_BASE_SET_ID } from './constants/vrOptionConstants.ts';
 import type {
   VrFloorplan,
   VrGlobalOptionSet,
@@ -53,7 +52,7 @@ export interface VrSceneContext {
   legacyTypeId?: string;
 }
 
-export function createVrScene({ id, name, typeId, image }: NewScene = {}): VrScene {
+export function createVrScene({ id, name, typeId, image, globalOptionSets = [] }: NewScene = {}): VrScene {
   const picture = normalizeOptionalSceneImageRef(image);
   return {
     id: cleanNullableString(id) ?? createId('vr_scene'),
@@ -61,7 +60,7 @@ export function createVrScene({ id, name, typeId, image }: NewScene = {}): VrSce
     typeId: typeId || null,
     group: null,
     image: picture ?? normalizeVrSceneImageRef(null),
-    images: picture ? { [VR_GLOBAL_OPTION_BASE_SET_ID]: picture } : {},
+    images: picture ? { [getBaseGlobalSetId(globalOptionSets)]: picture } : {},
     initialView: { ...VR_DEFAULT_INITIAL_VIEW },
     viewLimits: { yaw: normalizeSceneYawLimits() },
     individualOptions: [],
@@ -79,6 +78,8 @@ interface NewScene {
   name?: unknown;
   typeId?: string | null;
   image?: unknown;
+  /** Of the project that gets the scene: its first set takes the picture. */
+  globalOptionSets?: readonly VrGlobalOptionSet[];
 }
 
 export function normalizeVrScene(scene: unknown, context: VrSceneContext): VrScene {

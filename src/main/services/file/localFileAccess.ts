@@ -22,6 +22,11 @@ export function noteChosenFiles(...paths: readonly string[]): void {
   for (const path of paths) chosen.add(files.resolve(path));
 }
 
+/** Whether the user picked or dropped it since the program started. */
+export function isChosenFile(path: string): boolean {
+  return chosen.has(files.resolve(path));
+}
+
 /** The file itself, without the links on the way to it. */
 export async function requireReadableFile(path: unknown): Promise<string> {
   const named = typeof path === 'string' && path.trim() ? files.resolve(path) : null;

@@ -1,0 +1,95 @@
+/**
+ * Every piece of VR work runs inside a `VrAccountContext`: for one account session, with that account's own folder. The
+ * context follows the work across waits and queues, so helpers find it without getting it as an argument.
+ */
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { createHash } from 'node:crypto';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { authSessionProvider as auth } from '../../../supabase/auth/authSessionProvider.ts';
+import { assertVrAccountStorageBoundary } from './vrPathBoundary.ts';
+
+/** The account session that started the work. A new sign-in of the same user is another session. */
+export interface VrAccountFence {
+  readonly userId: string;
+  readonly accountGeneration: number;
+  readonly sessionIncarnation: number;
+}
+
+export interface VrAccountContext {
+  readonly fence: VrAccountFence;
+  /** Names the account's folder. */
+  readonly storageKey: string;
+  /** Files outside of that folder that the user picked for this piece of work. */
+  readonly trustedExternalPaths: Set<string>;
+}
+
+const USER_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+const STORAGE_KEY_PURPOSE = 'tarvexbrd-vr-account-root-v1\0';
+
+const contexts = new AsyncLocalStorage<VrAccountContext>();
+
+export function accountStorageKey(userId: string): string {
+  if (!USER_ID.test(userId)) throw codedError('vr_account_scope_invalid');
+  return createHash('sha256').update(STORAGE_KEY_PURPOSE).update(userId).digest('hex');
+}
+
+/**
+ * A session whose renewal failed for lack of a network still counts: tours on this computer stay editable offline, and
+ * requests to a server check the session themselves.
+ */
+export function captureVrAccountFence(): VrAccountFence {
+  const { userId, generation } = auth.captureAccountScope();
+  if (!userId) throw codedError('vr_account_signed_out');
+  return Object.freeze({ userId, accountGeneration: generation, sessionIncarnation: auth.getSessionIncarnation() });
+}
+
+export function createVrAccountContext(fence: VrAccountFence, trustedPaths: Iterable<string> = []): VrAccountContext {
+  const storageKey = accountStorageKey(fence.userId);
+  return Object.freeze({ fence, storageKey, trustedExternalPaths: new Set(trustedPaths) });
+}
+
+export function assertVrAccountFenceCurrent({ userId, accountGeneration, sessionIncarnation }: VrAccountFence): void {
+  const isCurrent =
+    auth.isAccountScopeCurrent({ userId, generation: accountGeneration }) &&
+    auth.getSessionIncarnation() === sessionIncarnation;
+  if (!isCurrent) throw codedError('vr_account_changed');
+}
+
+/** One request of a window, for whoever is signed in now. */
+export async function runVrAccountOperation<Result>(
+  task: (context: VrAccountContext) => Result | Promise<Result>,
+): Promise<Result> {
+  return runWithVrAccountContext(createVrAccountContext(captureVrAccountFence()), task);
+}
+
+/** Also for queued work and timers, with the context of whoever started them. */
+export async function runWithVrAccountContext<Result>(
+  { fence, trustedExternalPaths }: VrAccountContext,
+  task: (context: VrAccountContext) => Result | Promise<Result>,
+): Promise<Result> {
+  // A copy, so that a file picked for one request is not readable in the next.
+  const context = createVrAccountContext(fence, trustedExternalPaths);
+  const check = async () => {
+    assertVrAccountFenceCurrent(fence);
+    await assertVrAccountStorageBoundary(context);
+  };
+  await check();
+  try {
+    return await contexts.run(context, async () => task(context));
+  } finally {
+    // A failed check replaces the result: nothing computed for one account may reach the next one.
+    await check();
+  }
+}
+
+export function requireVrAccountContext(): VrAccountContext {
+  const context = contexts.getStore();
+  if (!context) throw codedError('vr_account_scope_missing');
+  return context;
+}
+
+export function assertCurrentVrAccountFence(): VrAccountContext {
+  const context = requireVrAccountContext();
+  assertVrAccountFenceCurrent(context.fence);
+  return context;
+}

@@ -1,0 +1,82 @@
+/**
+ * The files of the VR area. Every call checks the account session and the path, before and after: work of an account
+ * that signed out meanwhile neither changes nor reads anything more.
+ */
+import { pipeline, type Readable, Transform } from 'node:stream';
+import { SLICE_BYTES } from '../../../utils/byteSlices.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { assertCurrentVrAccountFence, assertVrAccountFenceCurrent } from './vrAccountScope.ts';
+import { assertVrAccountOwnedPathBoundary } from './vrPathBoundary.ts';
+
+const open = guarded(files.open);
+
+export const vrScopedLocalFileStorageService = Object.freeze({
+  join: files.join,
+  resolve: files.resolve,
+  normalize: files.normalize,
+  relative: files.relative,
+  dirname: files.dirname,
+  basename: files.basename,
+  extname: files.extname,
+  isAbsolute: files.isAbsolute,
+  sep: files.sep,
+
+  exists: guarded(files.exists),
+  stat: guarded(files.stat),
+  lstat: guarded(files.lstat),
+  statFs: guarded(files.statFs),
+  chmod: guarded(files.chmod),
+  readDir: guarded(files.readDir),
+  readFile: guarded(files.readFile),
+  readJson: guarded(files.readJson),
+  writeFile: guarded(files.writeFile),
+  ensureDir: guarded(files.ensureDir),
+  makeDir: guarded(files.makeDir),
+  makeTempDir: guarded(files.makeTempDir),
+  removeDir: guarded(files.removeDir),
+  removeFile: guarded(files.removeFile),
+  copyFile: guarded(files.copyFile, 2),
+  rename: guarded(files.rename, 2),
+  link: guarded(files.link, 2),
+  open,
+
+  /** Ends with "vr_account_changed" at the first piece that is read after the account changed. */
+  async createReadStream(file: string): Promise<Readable> {
+    const { fence } = assertCurrentVrAccountFence();
+    const handle = await open(file, 'r');
+    const fenced = new Transform({
+      transform(piece, _encoding, done) {
+        try {
+          assertVrAccountFenceCurrent(fence);
+          done(null, piece);
+        } catch (error) {
+          done(error as Error);
+        }
+      },
+    });
+    // Whoever reads the stream gets its error.
+    return pipeline(handle.createReadStream({ highWaterMark: SLICE_BYTES }), fenced, () => {});
+  },
+});
+
+/** The first arguments are the paths that the operation touches. */
+function guarded<Operation extends (...args: never[]) => Promise<unknown>>(
+  operation: Operation,
+  pathCount = 1,
+): Operation {
+  const run = async (...args: Parameters<Operation>) => {
+    const checkAccess = async () => {
+      const context = assertCurrentVrAccountFence();
+      for (const path of args.slice(0, pathCount)) await assertVrAccountOwnedPathBoundary(context, path);
+      assertCurrentVrAccountFence();
+    };
+    await checkAccess();
+    try {
+      return await operation(...args);
+    } finally {
+      await checkAccess();
+    }
+  };
+  // The same arguments and results, overloads included.
+  return run as Operation;
+}

@@ -1,0 +1,61 @@
+/** The stored files of assets. Tours of one account share them by id, so a copied tour copies no file. */
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import { createId, isRecord } from '../../../../shared/vr/values.ts';
+import { vrAssetDir } from '../account/vrPaths.ts';
+import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
+import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';
+
+const ORIGINAL = /^original\.[a-z0-9]+$/i;
+
+export function createAssetId(): string {
+  return createId('vr_asset');
+}
+
+/** Without its dot, in small letters; empty for a name that has none. */
+export function extensionFromFileName(fileName: string): string {
+  return files
+    .extname(fileName)
+    .toLowerCase()
+    .replace(/[^a-z0-9]/g, '');
+}
+
+/** Null for an asset that has no file here. */
+export async function findAssetOriginalPath(assetId: unknown): Promise<string | null> {
+  const folder = vrAssetDir(assetId);
+  const names = await files.readDir(folder).catch((error) => {
+    if (codeOf(error) === 'ENOENT') return [];
+    throw error;
+  });
+  const [name] = names.filter((entry) => ORIGINAL.test(entry)).sort();
+  return name === undefined ? null : files.join(folder, name);
+}
+
+/** Makes sure that another tour can show everything that this one shows. Answers the ids of the assets. */
+export async function referenceImportedVrAssets(project: VrProject): Promise<string[]> {
+  const assetIds = collectImportedProjectAssetIds(project);
+  const sizes = collectExpectedAssetBytes(project);
+  for (const assetId of assetIds) {
+    const path = await findAssetOriginalPath(assetId);
+    if (!path) throw codedError('vr_import_source_asset_not_found');
+    const status = await files.lstat(path);
+    if (!status.isFile() || status.size === 0) throw codedError(`vr_import_source_asset_unsafe:${assetId}`);
+    const expected = sizes.get(assetId) ?? status.size;
+    if (status.size !== expected) throw codedError(`vr_import_source_asset_size_mismatch:${assetId}`);
+  }
+  return assetIds;
+}
+
+/** The sizes that the project itself names, wherever it names them. */
+function collectExpectedAssetBytes(value: unknown, sizes = new Map<string, number>()): Map<string, number> {
+  if (!isRecord(value)) return sizes;
+  const { assetId, bytes } = value;
+  if (typeof assetId === 'string' && typeof bytes === 'number' && bytes > 0) {
+    if ((sizes.get(assetId) ?? bytes) !== bytes) {
+      throw codedError(`vr_import_source_asset_metadata_conflict:${assetId}`);
+    }
+    sizes.set(assetId, bytes);
+  }
+  for (const member of Object.values(value)) collectExpectedAssetBytes(member, sizes);
+  return sizes;
+}

@@ -1,0 +1,48 @@
+/** The stored form of a tour. Only tasks of the mutation queue write it. */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import { normalizeVrProject } from '../../../../shared/vr/project.ts';
+import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import { vrConfigPath, vrProjectDir } from '../account/vrPaths.ts';
+import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
+import { validateProjectReferenceShape } from './vrProjectReferences.ts';
+
+/** An interrupted write leaves this file behind; the next write removes it. */
+const STAGING_SUFFIX = '.save-tmp';
+
+const durableFiles = createDurableFiles(files);
+
+/** Empty for a project that is missing or can't be read. */
+export async function readStoredProject(projectId: unknown): Promise<LooseRecord> {
+  return recordOf(await files.readJson(vrConfigPath(projectId)));
+}
+
+export async function loadStoredProject(projectId: unknown): Promise<VrProject> {
+  const project = normalizeVrProject(await readStoredProject(projectId));
+  if (!project?.id) throw codedError('vr_project_not_found');
+  return project;
+}
+
+/** For collection: throws unless everything that the project shows is sure to be found in it. */
+export async function readProjectStrictly(projectId: string): Promise<unknown> {
+  try {
+    const names = await files.readDir(vrProjectDir(projectId));
+    // A crash during its first save leaves a project that never existed.
+    if (names.every((name) => name.endsWith(STAGING_SUFFIX))) return null;
+    const project: unknown = JSON.parse(await files.readFile(vrConfigPath(projectId), 'utf8'));
+    validateProjectReferenceShape(project, projectId);
+    return project;
+  } catch (cause) {
+    throw codedError(`vr_local_asset_gc_project_scan_failed:${projectId}`, { cause });
+  }
+}
+
+/** A crash leaves either the earlier content or the new one. */
+export async function writeProjectFile(project: VrProject): Promise<void> {
+  const path = vrConfigPath(project.id);
+  const staging = path + STAGING_SUFFIX;
+  await files.ensureDir(vrProjectDir(project.id));
+  await files.removeFile(staging);
+  await durableFiles.replace(path, JSON.stringify(project, null, 2), staging);
+}

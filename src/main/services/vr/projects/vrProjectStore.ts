@@ -1,0 +1,140 @@
+/** The tours of an account on this computer. Failures are thrown; the channels turn them into answers. */
+import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import {
+  createEmptyVrProject,
+  DEFAULT_PROJECT_TITLE,
+  type NoVrProject,
+  normalizeVrProject,
+  resolveVrProjectStartSceneId,
+  touchVrProject,
+} from '../../../../shared/vr/project.ts';
+import { cleanNullableString, cleanString, memberOf } from '../../../../shared/vr/values.ts';
+import { assertProjectId, isProjectId, vrConfigPath, vrProjectDir, vrProjectRoot } from '../account/vrPaths.ts';
+import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
+import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
+import { referenceImportedVrAssets } from '../assets/vrAssetFiles.ts';
+import type { VrLocalAssetGc } from '../assets/vrLocalAssetGcService.ts';
+import { loadStoredProject, readStoredProject, writeProjectFile } from './vrProjectFile.ts';
+import { collectImportedProjectAssetIds, validateProjectReferenceShape } from './vrProjectReferences.ts';
+import { mergeImportedProjectAsType } from './vrProjectTypeImport.ts';
+
+export type VrProjectStore = ReturnType<typeof createVrProjectStore>;
+
+const COPY_SUFFIX = ' (복사본)';
+
+export function createVrProjectStore({
+  scheduleUnreferencedVrAssetsExclusive: scheduleUnreferenced,
+}: Pick<VrLocalAssetGc, 'scheduleUnreferencedVrAssetsExclusive'>) {
+  async function replaceProject(incoming: VrProject): Promise<{ project: VrProject; gcCleanupDeferred: boolean }> {
+    const existed = await files.exists(vrConfigPath(incoming.id));
+    const stored = await readStoredProject(incoming.id);
+    const project = touchVrProject(withStoredBinding(incoming, normalizeVrProject(stored)));
+    await writeProjectFile(project);
+    return { project, gcCleanupDeferred: existed && !(await releaseAssets(project.id, stored, project)) };
+  }
+
+  /** False: what the tour no longer shows is left for a later start to find. The write itself has succeeded. */
+  async function releaseAssets(projectId: string, stored: object, project: VrProject | null): Promise<boolean> {
+    try {
+      validateProjectReferenceShape(stored, projectId);
+      const shown = new Set(collectImportedProjectAssetIds(project));
+      await scheduleUnreferenced(collectImportedProjectAssetIds(stored).filter((assetId) => !shown.has(assetId)));
+      return true;
+    } catch (error) {
+      console.warn('[vr] unused assets are left for a later start:', error);
+      return false;
+    }
+  }
+
+  return {
+    /** Without `persist` nothing is written before the first save. */
+    async createProject({ title, persist }: { title?: unknown; persist?: unknown }) {
+      const project = createEmptyVrProject(title);
+      if (persist === true) await enqueueVrProjectMutation(() => writeProjectFile(project));
+      return { project };
+    },
+
+    loadProject: async (projectId: unknown) => ({ project: await loadStoredProject(projectId) }),
+
+    async saveConfig(incoming: unknown) {
+      const project = normalizeVrProject(incoming);
+      if (!project?.id) throw codedError('project_required');
+      return enqueueVrProjectMutation(() => replaceProject(project));
+    },
+
+    async importProjectAsType({ project, sourceProjectId }: { project: unknown; sourceProjectId: unknown }) {
+      const targetId = cleanNullableString(recordOf(project).id);
+      if (!targetId) throw codedError('target_project_required');
+      if (assertProjectId(sourceProjectId) === assertProjectId(targetId)) throw codedError('vr_import_same_project');
+      return enqueueVrProjectMutation(async () => {
+        await referenceImportedVrAssets(await loadStoredProject(sourceProjectId));
+        const merged = mergeImportedProjectAsType(project, await readStoredProject(sourceProjectId));
+        return { ...merged, ...(await replaceProject(merged.project)) };
+      });
+    },
+
+    /** Newest first. */
+    async listProjects(): Promise<{ projects: VrProjectListEntry[] }> {
+      await files.ensureDir(vrProjectRoot());
+      const names = (await files.readDir(vrProjectRoot())).filter(isProjectId);
+      const stored = await Promise.all(names.map(readStoredProject));
+      const projects = stored.filter(({ id }) => id).map(listEntryOf);
+      return { projects: projects.sort((one, other) => compareTimes(other.updatedAt, one.updatedAt)) };
+    },
+
+    async deleteProject(id: unknown) {
+      const projectId = assertProjectId(id);
+      return enqueueVrProjectMutation(async () => {
+        const deleted = await files.exists(vrProjectDir(projectId));
+        const stored = await readStoredProject(projectId);
+        await files.removeDir(vrProjectDir(projectId));
+        return { projectId, deleted, gcCleanupDeferred: deleted && !(await releaseAssets(projectId, stored, null)) };
+      });
+    },
+
+    async duplicateProject(projectId: unknown) {
+      return enqueueVrProjectMutation(async () => {
+        const source = await loadStoredProject(projectId);
+        const assetIds = await referenceImportedVrAssets(source);
+        const project = copyOfProject(source);
+        await writeProjectFile(project);
+        return { project, projectId: project.id, assetCount: assetIds.length };
+      });
+    },
+  };
+}
+
+/** A copy of its own: neither published nor bound to a cloud copy. */
+export function copyOfProject({ teamSource, personalSource, ...source }: VrProject): VrProject {
+  const fresh = createEmptyVrProject(cleanString(source.title, DEFAULT_PROJECT_TITLE) + COPY_SUFFIX);
+  const { id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl } = fresh;
+  return { ...source, id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl };
+}
+
+/** The binding to a personal cloud copy belongs to the main process: what a window sends of it may be outdated. */
+function withStoredBinding({ personalSource: _, ...project }: VrProject, stored: VrProject | NoVrProject): VrProject {
+  const personalSource = stored?.id ? stored.personalSource : undefined;
+  return personalSource && !project.teamSource ? { ...project, personalSource } : project;
+}
+
+function listEntryOf(project: Readonly<Record<string, unknown>>): VrProjectListEntry {
+  const scenes = recordOf(project.scenes);
+  const startScene = recordOf(memberOf(scenes, resolveVrProjectStartSceneId(project) ?? ''));
+  const createdAt = cleanNullableString(project.createdAt);
+  return {
+    id: String(project.id),
+    title: cleanString(project.title, DEFAULT_PROJECT_TITLE),
+    thumbnailAssetId: cleanNullableString(recordOf(recordOf(startScene.image).thumbnail).assetId),
+    updatedAt: cleanNullableString(project.updatedAt) ?? createdAt,
+    createdAt,
+    sceneCount: Object.keys(scenes).length,
+    status: cleanString(project.status, 'draft'),
+  };
+}
+
+function compareTimes(one: string | null, other: string | null): number {
+  return (one ?? '').localeCompare(other ?? '');
+}

@@ -1,0 +1,109 @@
+/** Serves the channels of the VR builder. Each request runs for the account that is signed in when it arrives. */
+import type { ChannelEvent } from '../../../desktop/contract.ts';
+import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { answerUnavailable, type UnbuiltChannel } from '../../bridge/unavailableChannels.ts';
+import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
+import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
+
+export interface VrBuilderServiceParts {
+  openWindow: (channels: AppChannels, onClosed: () => unknown) => Promise<VrBuilderOpened>;
+}
+
+type Workflow = Awaited<ReturnType<typeof openWorkflow>>;
+type ProjectChannel = Exclude<keyof VrBuilderCalls, UnbuiltChannel | 'vr-builder:open-window'>;
+/** Failures are thrown, so an operation answers only what goes with a success. */
+type PayloadOf<Answer> = Answer extends { success: true } ? Omit<Answer, 'success'> : never;
+
+type Operations = {
+  [Name in ProjectChannel]: (
+    workflow: Workflow,
+    sent: NonNullable<VrBuilderCalls[Name]['argument']>,
+  ) => Promise<PayloadOf<VrBuilderCalls[Name]['answer']>>;
+};
+
+const OPERATIONS: Operations = {
+  'vr-builder:create-project': (workflow, sent) => workflow.create(sent),
+  'vr-builder:load-project': (workflow, sent) => workflow.load(sent),
+  'vr-builder:save-config': (workflow, sent) => workflow.save(sent),
+  'vr-builder:team-source': (workflow, sent) => workflow.teamSource(sent),
+  'vr-builder:list-projects': (workflow, sent) => workflow.list(sent),
+  'vr-builder:delete-project': (workflow, sent) => workflow.remove(sent),
+  'vr-builder:duplicate-project': (workflow, sent) => workflow.duplicate(sent),
+  'vr-builder:import-panorama': (workflow, sent) => workflow.importPanorama(sent),
+  'vr-builder:import-project-as-type': (workflow, sent) => workflow.importAsType(sent),
+  'vr-builder:import-media': (workflow, sent) => workflow.importInfoMedia(sent),
+  'vr-builder:get-asset-url': (workflow, sent) => workflow.getAssetFileUrl(sent),
+};
+
+const { VR_BUILDER } = IPC_CHANNELS;
+
+/** Exports, backups and publishing are not built yet. */
+const UNBUILT = [
+  VR_BUILDER.EXPORT_ZIP,
+  VR_BUILDER.EXPORT_VRPROJ,
+  VR_BUILDER.IMPORT_VRPROJ,
+  VR_BUILDER.PUBLISH_V2_CAPABILITY,
+  VR_BUILDER.PUBLISH_V2_START,
+  VR_BUILDER.PUBLISH_V2_CANCEL,
+  VR_BUILDER.PUBLISH_V2_RECOVER,
+  VR_BUILDER.PUBLISH_V2_LIST,
+  VR_BUILDER.PUBLISH_V2_STATUS,
+  VR_BUILDER.PUBLISH_V2_SLUG,
+  VR_BUILDER.PUBLISH_V2_REPORT_PASSWORD,
+  VR_BUILDER.PUBLISH_V2_REPORT_ACCESS_CODE,
+  VR_BUILDER.PUBLISH_V2_VISIBILITY,
+  VR_BUILDER.PUBLISH_V2_REPORT_DISABLE,
+  VR_BUILDER.PUBLISH_V2_REPORT_STATS_RESET,
+];
+
+export function createVrBuilderService({ openWindow }: VrBuilderServiceParts) {
+  let opened: ReturnType<typeof openWorkflow> | null = null;
+
+  /** Calls are rejected when the account changed: no answer for one account reaches the window of another. */
+  async function answer(event: ChannelEvent, run: (workflow: Workflow) => Promise<object>): Promise<object> {
+    requireAppWindow(event);
+    opened ??= openWorkflow();
+    const workflow = await opened;
+    return workflow.runVrAccountOperation(async () => {
+      try {
+        await workflow.prepareStorage();
+        return await run(workflow);
+      } catch (error) {
+        return { success: false, error: codeOf(error) ?? messageOf(error) };
+      }
+    });
+  }
+
+  return {
+    register(channels: AppChannels): void {
+      answerUnavailable(channels, 'vr_builder', UNBUILT);
+      channels.handle(
+        VR_BUILDER.OPEN_WINDOW,
+        (_, event) => answer(event, (workflow) => openWindow(channels, workflow.captureCloseHandler())) as never,
+      );
+      for (const name of Object.keys(OPERATIONS) as ProjectChannel[]) {
+        const operation = OPERATIONS[name] as (workflow: Workflow, sent: unknown) => Promise<object>;
+        const run = async (workflow: Workflow, sent: unknown) => ({
+          success: true,
+          ...(await operation(workflow, sent ?? {})),
+        });
+        channels.handle(name, (sent, event) => answer(event, (workflow) => run(workflow, sent)) as never);
+      }
+    },
+  };
+}
+
+/** Other pages and frames have no business with tours. */
+function requireAppWindow({ senderFrame }: ChannelEvent): void {
+  const role = senderFrame && !senderFrame.parent && rendererBridgeRoleFromUrl(senderFrame.url);
+  if (role !== 'main' && role !== 'vrBuilder') throw codedError('vr_builder_sender_invalid');
+}
+
+/** Loaded with the first request: most starts of the program open no tour. */
+async function openWorkflow() {
+  const { createVrWorkflow } = await import('./vrWorkflow.ts');
+  return createVrWorkflow();
+}
