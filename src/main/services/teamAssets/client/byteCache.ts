@@ -1,0 +1,64 @@
+/** Verified images of team boards on disk. Who may see one is decided by the server, each time anew. */
+import { createHash } from 'node:crypto';
+import { z } from 'zod';
+import { sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { createFileCache, type FileCacheLimits } from '../../../utils/fileCache.ts';
+import { MAX_TEAM_FILE_BYTES, teamText } from './rules.ts';
+
+export type TeamAssetByteCache = ReturnType<typeof createTeamAssetByteCache>;
+
+export const CACHE_ROOT_NAME = 'team-asset-byte-cache-v1';
+const DEFAULT_MAX_BYTES = 2 * 1024 ** 3;
+
+const entryScope = z.strictObject({ userId: uuid, boardId: teamText, assetId: sha256Hex });
+type EntryScope = z.input<typeof entryScope>;
+
+const header = z.strictObject({
+  version: z.literal(1),
+  mimeType: z.enum(['image/png', 'image/jpeg', 'image/webp']),
+  sizeBytes: wholeNumber(1, MAX_TEAM_FILE_BYTES),
+});
+
+const KIND = {
+  rootName: CACHE_ROOT_NAME,
+  magic: 'TBTEAM01',
+  maxHeaderBytes: 256,
+  header,
+  configInvalid: 'team_asset_byte_cache_config_invalid',
+};
+
+/** No operation throws: a cache that fails is one without the entry. */
+export function createTeamAssetByteCache({
+  getRoot,
+  maxBytes = DEFAULT_MAX_BYTES,
+  maxEntryBytes = MAX_TEAM_FILE_BYTES,
+}: Partial<FileCacheLimits> & Pick<FileCacheLimits, 'getRoot'>) {
+  const cache = createFileCache(KIND, { getRoot, maxBytes, maxEntryBytes });
+
+  return Object.freeze({
+    async read(scope: EntryScope): Promise<{ buffer: Uint8Array; mimeType: string } | null> {
+      const key = entryKey(scope);
+      const entry = key && (await cache.read(key));
+      return entry ? { buffer: entry.body, mimeType: entry.header.mimeType } : null;
+    },
+
+    /** False for what is not kept: other formats than those of images, and what is too large. */
+    async write(scope: EntryScope, { buffer, mimeType }: { buffer: Uint8Array; mimeType: string }): Promise<boolean> {
+      const key = entryKey(scope);
+      const parsed = header.safeParse({ version: 1, mimeType, sizeBytes: buffer.length });
+      return key !== null && parsed.success && cache.write(key, { header: parsed.data, body: buffer });
+    },
+
+    async remove(scope: EntryScope): Promise<boolean> {
+      const key = entryKey(scope);
+      return key !== null && cache.remove(key);
+    },
+  });
+}
+
+/** Tells nothing about the account or the board. */
+function entryKey(scope: EntryScope): string | null {
+  const { data } = entryScope.safeParse(scope);
+  if (!data) return null;
+  return createHash('sha256').update(`${data.userId}\0${data.boardId}\0${data.assetId}`).digest('hex');
+}

@@ -1,0 +1,110 @@
+/** What every method of the team asset client checks: the account, the ids, the object store's host, the bytes. */
+import { z } from 'zod';
+import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
+import { withDeadline } from '../../../../shared/async/deadline.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
+import { plainText, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { isTeamImageMimeType } from '../../../../shared/teamAssets/uploadV2Values.ts';
+import { type AccountGuard, createAccountGuard } from '../../../supabase/auth/accountGuard.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { streamOf } from '../../../utils/byteSlices.ts';
+import type { RequestJson } from '../../ai/server/paidAiServerClient.ts';
+import { resolveSignedUrlPolicy } from '../../file/assets/read/signedReadAddress.ts';
+import type { TeamAssetClientErrorCode } from '../clientContract.ts';
+
+export type FetchBytes = (url: string, init: RequestInit) => Promise<Response>;
+
+/** What the methods of the client work with. */
+export interface ClientParts {
+  requestJson: RequestJson;
+  fetch: FetchBytes;
+  env: Record<string, string | undefined>;
+}
+
+/** Of an image, a video that is uploaded, or a file of the file library. */
+export const MAX_TEAM_FILE_BYTES = 20 * 1024 * 1024;
+const PRECONDITION_FAILED = 412;
+
+/** Board and node ids. */
+export const teamText = plainText.max(200);
+const accountScope = z.strictObject({ userId: uuid, generation: wholeNumber() });
+
+export function clientError(code: TeamAssetClientErrorCode, fields: Record<string, unknown> = {}): Error {
+  return codedError(code, fields);
+}
+
+/** Ask the guard again after every `await`. */
+export function guardAccount(expectedAccountScope: AccountScope): AccountGuard {
+  const accountChanged = () => clientError('team_asset_desktop_account_changed');
+  if (!accountScope.safeParse(expectedAccountScope).success) throw accountChanged();
+  const guard = createAccountGuard({ expectedAccountScope, accountChanged });
+  guard.assertCurrent();
+  return guard;
+}
+
+/** The only host that signed addresses may name. The settings can change after the start, so it is never kept. */
+export function resolveSignedHost(env: ClientParts['env']): string {
+  const policy = resolveSignedUrlPolicy({ env, assetBucket: env.R2_BUCKET?.trim() ?? '' });
+  const [host] = policy?.allowedHosts ?? [];
+  if (!host) throw clientError('team_asset_desktop_signed_host_unavailable');
+  return host;
+}
+
+/** The object that a signed address leads to: its path without escapes, or null for an address that is not trusted. */
+export function signedPath(url: string, host: string): string | null {
+  const address = URL.parse(url);
+  if (address?.protocol !== 'https:' || address.hostname !== host) return null;
+  if (address.username || address.password || address.port || address.hash) return null;
+  try {
+    return decodeURIComponent(address.pathname);
+  } catch {
+    return null; // An escape that stands for no character.
+  }
+}
+
+export function validateImageMagic({
+  buffer,
+  mimeType,
+  failureCode = 'team_asset_desktop_read_mismatch',
+}: {
+  buffer: Uint8Array;
+  mimeType: string;
+  failureCode?: TeamAssetClientErrorCode;
+}): void {
+  if (!isTeamImageMimeType(mimeType) || !hasImageMagicForMime(buffer, mimeType)) throw clientError(failureCode);
+}
+
+/** Whether the bytes begin with the file-type box of an MP4. */
+export function hasVideoMagic(bytes: Uint8Array): boolean {
+  if (bytes.length < 12) return false;
+  const size = new DataView(bytes.buffer, bytes.byteOffset).getUint32(0);
+  return size >= 16 && /^ftyp[ -~]{4}$/.test(Buffer.from(bytes.subarray(4, 12)).toString('latin1'));
+}
+
+/** Sends the bytes to a signed address. An object that exists already counts as sent: its name is its content. */
+export async function putObject(
+  fetch: FetchBytes,
+  {
+    url,
+    headers,
+    bytes,
+    timeoutMs,
+  }: { url: string; headers: Record<string, string>; bytes: Uint8Array; timeoutMs: number },
+): Promise<{ existed: boolean; assertStored(): void }> {
+  const send = async (signal: AbortSignal) => {
+    const response = await fetch(url, { method: 'PUT', headers, body: streamOf(bytes), redirect: 'error', signal });
+    await response.body?.cancel();
+    return response;
+  };
+  const { ok, status } = await withDeadline(send, { ms: timeoutMs, code: 'team_asset_put_timeout' }).catch((cause) => {
+    throw uncertainFailure('team_asset_desktop_put_uncertain', { cause });
+  });
+  const existed = status === PRECONDITION_FAILED;
+  return {
+    existed,
+    assertStored() {
+      if (!ok && !existed) throw clientError('team_asset_desktop_put_failed', { status });
+    },
+  };
+}

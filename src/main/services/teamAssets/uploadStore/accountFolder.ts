@@ -1,0 +1,275 @@
+/**
+ * All uploads of one account. Every call of the store begins by reading the whole folder and putting right what a crash
+ * left behind. An entry that the store cannot have written stays where it is and fails the call.
+ */
+import { randomUUID } from 'node:crypto';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isUuid } from '../../../../shared/records/shapes.ts';
+import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
+import { conflict, corrupt, createOperationFolders } from './operationFolder.ts';
+import {
+  type NewOperation,
+  newPreparedRecord,
+  type TeamAssetUploadV2OperationRecord as OperationRecord,
+  type OperationSource,
+  type RecordChanges,
+} from './operationRecord.ts';
+import { createSafeFolders } from './safeFolders.ts';
+
+/** Of one account. */
+export interface StoreCaps {
+  maxRecords: number;
+  maxSources: number;
+  maxTotalBytes: number;
+}
+
+/** What a call is about to add. */
+export interface Addition {
+  records: number;
+  sources: number;
+  bytes: number;
+}
+
+export interface AccountContent {
+  records: Map<string, OperationRecord>;
+  /** Operations that were written completely but not moved into place yet. */
+  staged: Map<string, OperationRecord>;
+  /** Images in folders that are still to be removed. */
+  residue: { sources: number; bytes: number };
+}
+
+type Kind = 'operation' | 'staging' | 'discardedStaging' | 'deleted';
+interface Entry {
+  name: string;
+  kind: Kind;
+  operationId: string;
+  /** The UUID of a staging folder or the record digest of a deleted operation. */
+  detail: string;
+}
+
+export const NOTHING: Addition = { records: 0, sources: 0, bytes: 0 };
+const ID = '([0-9a-f-]{36})';
+const ENTRY_NAMES: readonly [Kind, RegExp][] = [
+  ['operation', new RegExp(`^${ID}()$`)],
+  ['staging', new RegExp(`^${ID}\\.staging-${ID}$`)],
+  ['discardedStaging', new RegExp(`^\\.deleting-staging-${ID}-${ID}$`)],
+  ['deleted', new RegExp(`^\\.deleting-${ID}-([0-9a-f]{64})$`)],
+];
+
+export type AccountFolder = ReturnType<ReturnType<typeof createAccountFolders>>;
+
+export function createAccountFolders(
+  storage: LocalFileStorage,
+  { userDataDir, baseDir, caps, now }: { userDataDir: string; baseDir: string; caps: StoreCaps; now: () => Date },
+) {
+  const files = createDurableFiles(storage);
+  const folders = createSafeFolders(storage, userDataDir);
+  const operations = createOperationFolders(storage, folders);
+
+  return (accountId: string) => {
+    const account = storage.join(baseDir, accountId);
+    const pathOf = (name: string) => storage.join(account, name);
+
+    async function listEntries(): Promise<Map<string, Entry[]>> {
+      const names = await folders.list(account);
+      if (names.length > 3 * caps.maxRecords) throw backpressure();
+      const groups = Map.groupBy(names.map(parseEntry), ({ operationId }) => operationId);
+      for (const group of groups.values()) if (!isPossible(group.map(({ kind }) => kind))) throw corrupt();
+      return new Map([...groups].sort(([one], [other]) => (one < other ? -1 : 1)));
+    }
+
+    /** With `repair`, folders that a crash left half-written or half-removed are finished; without it nothing changes. */
+    async function read({ repair }: { repair: boolean }): Promise<AccountContent> {
+      const content: AccountContent = { records: new Map(), staged: new Map(), residue: { sources: 0, bytes: 0 } };
+      for (const [operationId, group] of await listEntries()) {
+        const named = (kind: Kind) => group.find((entry) => entry.kind === kind);
+        const deleted = named('deleted');
+        if (deleted) {
+          await operations.checkDeleted(pathOf(deleted.name), accountId, operationId, deleted.detail);
+          if (repair) await folders.removeThrough(pathOf(deleted.name), deleted.name);
+          continue;
+        }
+        const record = named('operation') ? await operations.read(pathOf(operationId), operationId, { repair }) : null;
+        if (record && record.accountId !== accountId) throw conflict();
+        if (record) content.records.set(operationId, record);
+        const staging = named('discardedStaging') ?? named('staging');
+        if (staging) await readStaging(staging, record, content, repair);
+      }
+      return content;
+    }
+
+    async function readStaging(
+      { name, kind, operationId, detail }: Entry,
+      record: OperationRecord | null,
+      { records, staged, residue }: AccountContent,
+      repair: boolean,
+    ): Promise<void> {
+      const folder = pathOf(name);
+      const sourceBytes = await operations.checkStaging(folder);
+      const complete =
+        kind === 'staging' && !record ? await operations.readStaging(folder, accountId, operationId) : null;
+      if (!repair) {
+        residue.sources += sourceBytes === null ? 0 : 1;
+        residue.bytes += sourceBytes ?? 0;
+        if (complete) staged.set(operationId, complete);
+        return;
+      }
+      if (complete) {
+        await storage.rename(folder, pathOf(operationId));
+        await files.flushFolder(account);
+        records.set(operationId, complete);
+        return;
+      }
+      if (kind === 'staging' && record) await operations.requireCopyOf(folder, record);
+      await folders.removeThrough(folder, `.deleting-staging-${operationId}-${detail}`);
+    }
+
+    async function requireRoom({ records, staged, residue }: AccountContent, added: Addition): Promise<void> {
+      const total = {
+        records: staged.size + added.records,
+        sources: residue.sources + added.sources,
+        bytes: residue.bytes + added.bytes,
+      };
+      for (const record of records.values()) {
+        if (isExpired(record, now())) continue;
+        total.records += 1;
+        const size = await operations.sourceSize(pathOf(record.operationId), record);
+        if (size !== null) total.sources += 1;
+        total.bytes += size ?? 0;
+        const retryId = record.retryTransferState === 'reserved' ? record.retryOperationId : null;
+        if (!retryId || records.has(retryId) || staged.has(retryId)) continue;
+        // The retry still has to write its copy of the image.
+        total.records += 1;
+        total.sources += 1;
+        total.bytes += record.sizeBytes;
+      }
+      const { maxRecords, maxSources, maxTotalBytes } = caps;
+      const fits = total.records <= maxRecords && total.sources <= maxSources && total.bytes <= maxTotalBytes;
+      if (!fits) throw backpressure();
+    }
+
+    async function create(operation: Omit<NewOperation, 'finalizeRequestId' | 'accountId'>, source: OperationSource) {
+      for (const folder of [baseDir, account]) await folders.open(folder, { create: true });
+      const record = newPreparedRecord({ ...operation, accountId, finalizeRequestId: randomUUID() }, source, now());
+      const staging = pathOf(`${operation.operationId}.staging-${randomUUID()}`);
+      await operations.writeNew(staging, record, source);
+      await storage.rename(staging, pathOf(operation.operationId));
+      await files.flushFolder(account);
+      return record;
+    }
+
+    const update = (record: OperationRecord, changes: RecordChanges) =>
+      operations.update(pathOf(record.operationId), record, changes, now());
+    const readSource = (record: OperationRecord) => operations.readSource(pathOf(record.operationId), record);
+    const removeSource = (record: OperationRecord) => operations.removeSource(pathOf(record.operationId), record);
+
+    async function deleteExpired({ records }: AccountContent): Promise<void> {
+      const expired = [...records.values()].filter((record) => isExpired(record, now()));
+      for (const record of expired.sort(byAcknowledgement)) {
+        const { operationId, recordDigest } = record;
+        await folders.removeThrough(pathOf(operationId), `.deleting-${operationId}-${recordDigest}`);
+        records.delete(operationId);
+      }
+    }
+
+    /** Gives the image of an ended upload to a new operation. Interrupted anywhere, it goes on where it stopped. */
+    async function transferSource(
+      prior: OperationRecord,
+      retry?: OperationRecord,
+    ): Promise<[retry: OperationRecord, prior: OperationRecord]> {
+      const { operationId, retryOperationId, boardId, nodeId, geometry, expectedAuthorityKind } = prior;
+      const { mimeType, fileExt, sourceAssetId: assetId } = prior;
+      const created =
+        retry ??
+        (await create(
+          {
+            ...{ operationId: retryOperationId ?? '', boardId, nodeId, geometry, expectedAuthorityKind },
+            retryOf: { priorOperationId: operationId, priorAckDigest: prior.ackDigest ?? '' },
+          },
+          { bytes: await readSource(prior), assetId, mimeType, fileExt },
+        ));
+      const emptied = await update(prior, { retryTransferState: 'prepared' });
+      await removeSource(emptied);
+      return [created, emptied];
+    }
+
+    async function finishRetries({ records }: AccountContent, allowExternalEditor: boolean): Promise<void> {
+      const reserved = [...records.values()].filter(
+        ({ retryTransferState, expectedAuthorityKind }) =>
+          retryTransferState === 'reserved' && (allowExternalEditor || expectedAuthorityKind === 'team_member'),
+      );
+      const isOwn = (prior: OperationRecord) => {
+        const retry = records.get(prior.retryOperationId ?? '');
+        return !retry || isRetryOf(retry, prior);
+      };
+      const targets = new Set(reserved.map(({ retryOperationId }) => retryOperationId));
+      if (targets.size < reserved.length || !reserved.every(isOwn)) throw retryCollision();
+      for (const prior of reserved) {
+        const changed = await transferSource(prior, records.get(prior.retryOperationId ?? ''));
+        for (const record of changed) records.set(record.operationId, record);
+      }
+    }
+
+    return {
+      read,
+      requireRoom,
+      create,
+      update,
+      readSource,
+      removeSource,
+      transferSource,
+      /** Everything that a call needs done before it acts. */
+      async settle(added: Addition, allowExternalEditor: boolean): Promise<Map<string, OperationRecord>> {
+        const content = await read({ repair: true });
+        await deleteExpired(content);
+        await requireRoom(content, added);
+        await finishRetries(content, allowExternalEditor);
+        await requireRoom(content, added);
+        return content.records;
+      },
+    };
+  };
+}
+
+/** Whether the operation was made by a retry of exactly that upload. */
+export function isRetryOf(record: OperationRecord, prior: OperationRecord): boolean {
+  const lineage = { priorOperationId: prior.operationId, priorAckDigest: prior.ackDigest };
+  const isSameImage = record.sourceAssetId === prior.sourceAssetId;
+  const isSameNode = record.boardId === prior.boardId && record.nodeId === prior.nodeId;
+  return JSON.stringify(record.retryOf) === JSON.stringify(lineage) && isSameNode && isSameImage;
+}
+
+export function isExpired({ state, retryTransferState, expiresAt }: OperationRecord, now: Date): boolean {
+  const isDone = state === 'renderer_acked' && retryTransferState !== 'reserved';
+  return isDone && expiresAt !== null && Date.parse(expiresAt) <= now.getTime();
+}
+
+export function retryCollision(): Error {
+  return codedError('team_asset_upload_v2_store_retry_collision');
+}
+
+function backpressure(): Error {
+  return codedError('team_asset_upload_v2_store_backpressure');
+}
+
+function byAcknowledgement(one: OperationRecord, other: OperationRecord): number {
+  const key = ({ ackedAt, operationId }: OperationRecord) => `${ackedAt} ${operationId}`;
+  return key(one) < key(other) ? -1 : 1;
+}
+
+function parseEntry(name: string): Entry {
+  for (const [kind, pattern] of ENTRY_NAMES) {
+    const [, operationId, detail = ''] = pattern.exec(name) ?? [];
+    if (!isUuid(operationId)) continue;
+    if (kind === 'operation' || kind === 'deleted' || isUuid(detail)) return { name, kind, operationId, detail };
+  }
+  throw corrupt();
+}
+
+/** An operation has one folder of each kind, and one that is being removed is alone. */
+function isPossible(kinds: readonly Kind[]): boolean {
+  const distinct = new Set(kinds);
+  if (distinct.size < kinds.length || (distinct.has('staging') && distinct.has('discardedStaging'))) return false;
+  return !distinct.has('deleted') || kinds.length === 1;
+}

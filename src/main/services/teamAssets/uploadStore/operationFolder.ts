@@ -1,0 +1,293 @@
+/**
+ * The folder of one team upload: a head that names the current record, that record, and the image. A change writes the
+ * new record first and then replaces the head, so a crash leaves either the old state or the new one.
+ */
+import { randomUUID } from 'node:crypto';
+import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { MAX_TEAM_IMAGE_BYTES } from '../../../../shared/teamAssets/uploadV2Values.ts';
+import { sha256Of } from '../../../utils/contentHash.ts';
+import { createDurableFiles } from '../../../utils/durableFiles.ts';
+import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
+import {
+  bodyTextOf,
+  exactHead,
+  exactRecord,
+  GENESIS_DIGEST,
+  headOf,
+  nextRecord,
+  type TeamAssetUploadV2OperationRecord as OperationRecord,
+  type OperationSource,
+  type RecordChanges,
+} from './operationRecord.ts';
+import type { SafeFolders } from './safeFolders.ts';
+
+export type OperationFolders = ReturnType<typeof createOperationFolders>;
+
+const MAX_ENTRIES = 8;
+const MAX_HEAD_BYTES = 8 * 1024;
+const MAX_RECORD_BYTES = 64 * 1024;
+const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}';
+
+const ENTRY_KINDS = [
+  { kind: 'head', name: /^head\.json$/, maxBytes: MAX_HEAD_BYTES },
+  { kind: 'record', name: /^record-[0-9a-f]{64}\.json$/, maxBytes: MAX_RECORD_BYTES },
+  { kind: 'source', name: /^source\.(?:png|jpg|webp)$/, maxBytes: MAX_TEAM_IMAGE_BYTES },
+  { kind: 'recordStaging', name: new RegExp(`^\\.record-${UUID}\\.tmp$`), maxBytes: MAX_RECORD_BYTES },
+  { kind: 'headStaging', name: new RegExp(`^\\.head-${UUID}\\.tmp$`), maxBytes: MAX_HEAD_BYTES },
+] as const;
+type EntryKind = (typeof ENTRY_KINDS)[number]['kind'];
+type Entries = Record<EntryKind, string[]>;
+
+export function createOperationFolders(storage: LocalFileStorage, folders: SafeFolders) {
+  const files = createDurableFiles(storage);
+  /** Images that were found sound, by path, as long as their files did not change: hashing all of them at every call would slow down each upload. */
+  const soundSources = new Map<string, string>();
+
+  /** The names in the folder by kind. An entry that is not ours fails the whole account: it could be somebody's data. */
+  async function listEntries(folder: string, maxRecords: 1 | 2): Promise<Entries> {
+    const names = await folders.list(folder);
+    const entries: Entries = { head: [], record: [], source: [], recordStaging: [], headStaging: [] };
+    const found = names.map((name) => ({ name, entry: ENTRY_KINDS.find((known) => known.name.test(name)) }));
+    for (const { name, entry } of found) if (entry) entries[entry.kind].push(name);
+    const isBounded = Object.entries(entries).every(
+      ([kind, { length }]) => length <= (kind === 'record' ? maxRecords : 1),
+    );
+    if (names.length > MAX_ENTRIES || !isBounded || found.some(({ entry }) => !entry)) throw corrupt();
+    for (const { name, entry } of found) {
+      const status = await files.statusOf(storage.join(folder, name));
+      if (!status?.isFile() || status.size > (entry?.maxBytes ?? 0)) throw pathInvalid();
+    }
+    return entries;
+  }
+
+  async function readJson<Value>(file: string, maxBytes: number, check: (value: unknown) => Value): Promise<Value> {
+    const unsafe = 'team_asset_upload_v2_store_file_invalid';
+    const bytes = await files.read(file, { unsafe, maxBytes });
+    if (!bytes || bytes.length < 2) throw codedError(unsafe);
+    try {
+      return check(JSON.parse(bytes.toString('utf8')));
+    } catch (cause) {
+      if (codeOf(cause)?.startsWith('team_asset_upload_v2_store_')) throw cause;
+      throw codedError('team_asset_upload_v2_store_corrupt', { cause });
+    }
+  }
+
+  const readHead = (folder: string) => readJson(storage.join(folder, 'head.json'), MAX_HEAD_BYTES, exactHead);
+  const readRecord = (folder: string, name: string) =>
+    readJson(storage.join(folder, name), MAX_RECORD_BYTES, exactRecord);
+
+  /** The current record. With `repair`, whatever an interrupted change left behind is removed. */
+  async function read(folder: string, operationId: string, { repair }: { repair: boolean }): Promise<OperationRecord> {
+    const headInvalid = () => codedError('team_asset_upload_v2_store_head_invalid');
+    const entries = await listEntries(folder, 2);
+    const head = await readHead(folder);
+    if (head.operationId !== operationId) throw headInvalid();
+    if (entries.record.length === 0) throw corrupt();
+    const current = recordName(head.recordDigest);
+    if (!entries.record.includes(current)) throw headInvalid();
+    const record = await readRecord(folder, current);
+    if (!isSame(head, headOf(record))) throw headInvalid();
+
+    const [source] = entries.source;
+    const needsSource = isSourceNeeded(record);
+    if (source ? source !== sourceName(record) : needsSource) throw sourceInvalid();
+    if (source) await requireSoundSource(folder, record);
+    const leftovers = [
+      ...entries.recordStaging,
+      ...entries.headStaging,
+      ...entries.record.filter((name) => name !== current),
+    ];
+    if (source && !needsSource) leftovers.push(source);
+    if (repair && leftovers.length > 0) {
+      for (const name of leftovers) await storage.removeFile(storage.join(folder, name));
+      await files.flushFolder(folder);
+    }
+    return record;
+  }
+
+  async function readSource(folder: string, record: OperationRecord): Promise<Uint8Array> {
+    const bytes = await files.read(storage.join(folder, sourceName(record)), {
+      ...{ unsafe: 'team_asset_upload_v2_store_source_invalid', maxBytes: record.sizeBytes },
+    });
+    const isWhole = bytes?.length === record.sizeBytes && hasImageMagicForMime(bytes, record.mimeType);
+    if (!isWhole || (await sha256Of(bytes)) !== record.sourceAssetId) throw sourceInvalid();
+    return bytes;
+  }
+
+  async function requireSoundSource(folder: string, record: OperationRecord): Promise<void> {
+    const path = storage.join(folder, sourceName(record));
+    const status = await files.statusOf(path);
+    const fingerprint = JSON.stringify([
+      record.sourceAssetId,
+      status?.ino,
+      status?.size,
+      status?.mtimeMs,
+      status?.ctimeMs,
+    ]);
+    if (status?.isFile() && soundSources.get(path) === fingerprint) return;
+    await readSource(folder, record);
+    soundSources.set(path, fingerprint);
+  }
+
+  return {
+    read,
+    readSource,
+
+    /** Its size when the folder holds the image; null when it does not. */
+    async sourceSize(folder: string, record: OperationRecord): Promise<number | null> {
+      const status = await files.statusOf(storage.join(folder, sourceName(record)));
+      if (!status) return null;
+      if (!status.isFile() || status.size !== record.sizeBytes) throw sourceInvalid();
+      return status.size;
+    },
+
+    async removeSource(folder: string, record: OperationRecord): Promise<void> {
+      const path = storage.join(folder, sourceName(record));
+      await storage.removeFile(path);
+      soundSources.delete(path);
+      await files.flushFolder(folder);
+    },
+
+    /** Writes a whole new operation into a folder that does not exist yet. */
+    async writeNew(folder: string, record: OperationRecord, { bytes }: OperationSource): Promise<void> {
+      await storage.makeDir(folder, { mode: 0o700 });
+      await files.writeNew(storage.join(folder, sourceName(record)), bytes);
+      await files.writeNew(storage.join(folder, recordName(record.recordDigest)), jsonText(record));
+      await files.writeNew(storage.join(folder, 'head.json'), jsonText(headOf(record)));
+      await files.flushFolder(folder);
+    },
+
+    async update(folder: string, record: OperationRecord, changes: RecordChanges, now: Date): Promise<OperationRecord> {
+      const current = await read(folder, record.operationId, { repair: true });
+      if (current.recordDigest !== record.recordDigest) throw conflict();
+      const next = nextRecord(current, changes, now);
+      const publish = async (name: string, value: object, staging: string, beforeRename = async () => {}) => {
+        const path = storage.join(folder, staging);
+        try {
+          await files.writeNew(path, jsonText(value));
+          await beforeRename();
+          await storage.rename(path, storage.join(folder, name));
+          await files.flushFolder(folder);
+        } finally {
+          await storage.removeFile(path).catch(() => {}); // The next read removes it.
+        }
+      };
+      // Another process on the same folder must not lose its change.
+      const requireSameHead = async () => {
+        const head = await parsedOrNull(storage.join(folder, 'head.json'));
+        if (JSON.stringify(head) === JSON.stringify(headOf(current))) return;
+        throw codedError('team_asset_upload_v2_store_head_conflict');
+      };
+      await publish(recordName(next.recordDigest), next, `.record-${randomUUID()}.tmp`);
+      await requireSameHead();
+      await publish('head.json', headOf(next), `.head-${randomUUID()}.tmp`, requireSameHead);
+      await storage.removeFile(storage.join(folder, recordName(current.recordDigest)));
+      await files.flushFolder(folder);
+      return next;
+    },
+
+    /** The size of the image in a folder that is still being written, or that is being removed; null without one. */
+    async checkStaging(folder: string): Promise<number | null> {
+      const [source] = (await listEntries(folder, 1)).source;
+      return source ? ((await files.statusOf(storage.join(folder, source)))?.size ?? null) : null;
+    },
+
+    /** The record of an operation that was written completely but not moved into place; null for an incomplete one. */
+    async readStaging(folder: string, accountId: string, operationId: string): Promise<OperationRecord | null> {
+      const entries = await listEntries(folder, 1);
+      const [[headName], [name], [source]] = [entries.head, entries.record, entries.source];
+      const headJson = headName && (await parsedOrNull(storage.join(folder, headName)));
+      const head = headJson ? exactHead(headJson) : null;
+      if (head && (head.operationId !== operationId || head.revision !== 1 || head.state !== 'prepared'))
+        throw conflict();
+      const recordJson = name && (await parsedOrNull(storage.join(folder, name)));
+      const record = recordJson ? exactRecord(recordJson) : null;
+      if (record && !isFirstOf(record, accountId, operationId)) throw conflict();
+      if (record && recordName(record.recordDigest) !== name) throw conflict();
+      if (head && record && !isSame(head, headOf(record))) throw conflict();
+      const isComplete = head && record && source && Object.values(entries).flat().length === 3;
+      if (!isComplete) return null;
+      if (source !== sourceName(record)) throw conflict();
+      const size = (await files.statusOf(storage.join(folder, source)))?.size ?? 0;
+      if (size > record.sizeBytes) throw conflict();
+      if (size < record.sizeBytes) return null;
+      await requireSoundSource(folder, record);
+      return record;
+    },
+
+    /** A staging folder beside its operation may only be removed when it holds nothing else. */
+    async requireCopyOf(staging: string, record: OperationRecord): Promise<void> {
+      const entries = await listEntries(staging, 1);
+      if (entries.head.length === 0) return;
+      const staged = await read(staging, record.operationId, { repair: true });
+      if (bodyTextOf(staged) !== bodyTextOf(record)) throw conflict();
+    },
+
+    /** A folder on its way out may lack any of its files, but must not hold those of another operation. */
+    async checkDeleted(folder: string, accountId: string, operationId: string, digest: string): Promise<void> {
+      const entries = await listEntries(folder, 2);
+      const head = entries.head.length > 0 ? await readHead(folder) : null;
+      if (head && (head.operationId !== operationId || head.recordDigest !== digest)) throw conflict();
+      for (const name of entries.record) {
+        if (name !== recordName(digest)) throw conflict();
+        const record = await readRecord(folder, name);
+        if (record.accountId !== accountId || record.operationId !== operationId) throw conflict();
+        if (head && !isSame(head, headOf(record))) throw conflict();
+      }
+    },
+  };
+
+  /** Null for a file that a crash cut off. */
+  async function parsedOrNull(file: string): Promise<unknown> {
+    const text = await storage.readFile(file, 'utf8');
+    try {
+      return JSON.parse(text);
+    } catch {
+      return null;
+    }
+  }
+}
+
+function isFirstOf(record: OperationRecord, accountId: string, operationId: string): boolean {
+  const { state, revision, previousDigest } = record;
+  const isFirst = state === 'prepared' && revision === 1 && previousDigest === GENESIS_DIGEST;
+  return isFirst && record.accountId === accountId && record.operationId === operationId;
+}
+
+/** An upload that ended for good needs its image no longer, nor does one whose retry has a copy. */
+function isSourceNeeded({ state, retryEligible, retryTransferState }: OperationRecord): boolean {
+  return state !== 'renderer_acked' || (retryEligible === true && retryTransferState !== 'prepared');
+}
+
+function recordName(digest: string): string {
+  return `record-${digest}.json`;
+}
+
+function sourceName({ fileExt }: OperationRecord): string {
+  return `source.${fileExt}`;
+}
+
+function jsonText(value: object): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+function isSame(one: object, other: object): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
+}
+
+export function corrupt(): Error {
+  return codedError('team_asset_upload_v2_store_corrupt');
+}
+
+export function conflict(): Error {
+  return codedError('team_asset_upload_v2_store_conflict');
+}
+
+export function sourceInvalid(): Error {
+  return codedError('team_asset_upload_v2_store_source_invalid');
+}
+
+function pathInvalid(): Error {
+  return codedError('team_asset_upload_v2_store_path_invalid');
+}

@@ -1,0 +1,285 @@
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { TeamAssetRendererResult } from '../../../../shared/teamAssets/uploadV2ChannelMessages.ts';
+import type {
+  TeamAssetAbandonReason,
+  TeamAssetUploadV2Terminal,
+} from '../../../../shared/teamAssets/uploadV2Messages.ts';
+import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
+import type { RecordChanges } from './operationRecord.ts';
+import {
+  createTeamAssetUploadV2OperationStore as createStore,
+  type TeamAssetUploadV2OperationRecord as OperationRecord,
+  type OperationStoreOptions,
+} from './teamAssetUploadV2OperationStore.ts';
+
+const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+const [USER, OTHER_USER, FIRST, SECOND] = [uuid(1), uuid(2), uuid(11), uuid(12)];
+const PNG = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.from('a picture')]);
+const ASSET = createHash('sha256').update(PNG).digest('hex');
+const DAY = 24 * 60 * 60 * 1000;
+
+const granted: RecordChanges = {
+  ...{ state: 'remote_prepared', uploadId: uuid(50), organizationId: 'org_a' },
+  ...{ actualAuthorityKind: 'team_member', actionKind: 'put_canonical' },
+};
+const reference = { assetId: ASSET, refType: 'board_node', refId: 'board:board:node:node', nodeId: 'node' } as const;
+const finalized: TeamAssetUploadV2Terminal = {
+  ...{ outcome: 'finalized', reasonCode: null, storeId: uuid(51), stateRevision: 3, reference },
+};
+const abandoned = (reasonCode: TeamAssetAbandonReason): TeamAssetUploadV2Terminal => ({
+  ...{ outcome: 'abandoned', reasonCode, storeId: null, stateRevision: null, reference: null },
+});
+
+let userDataDir: string;
+let time: number;
+beforeEach(() => {
+  userDataDir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-uploads-')));
+  time = Date.UTC(2030, 0, 1);
+});
+afterEach(() => fs.rmSync(userDataDir, { recursive: true, force: true }));
+
+const open = (options: Partial<OperationStoreOptions> = {}) =>
+  createStore({ userDataDir, now: () => new Date(time), ...options });
+const account = (...names: string[]) => path.join(userDataDir, 'team-pending-image-replay-v3', USER, ...names);
+
+const image = (operationId = FIRST, change = {}) => ({
+  ...{ accountId: USER, boardId: 'board', nodeId: 'node', operationId, expectedAuthorityKind: 'team_member' as const },
+  ...{ bytes: PNG, mimeType: 'image/png' as const, fileExt: 'png' as const },
+  geometry: { x: 0, y: 0, width: 100, height: 100 },
+  ...change,
+});
+const retryAs = (operationId: string, priorOperationId = FIRST) => ({
+  ...{ accountId: USER, boardId: 'board', nodeId: 'node', priorOperationId, operationId },
+  expectedAuthorityKind: 'team_member' as const,
+});
+const listing = { accountId: USER, boardId: 'board', expectedAuthorityKind: 'team_member' as const };
+
+type Store = ReturnType<typeof createStore>;
+
+function acknowledge(store: Store, record: OperationRecord, rendererResult: TeamAssetRendererResult) {
+  const { accountId, boardId, nodeId, operationId, finalizeRequestId, assetId, uploadId, terminal } = record;
+  if (!uploadId || !terminal) throw new Error('The upload has not ended.');
+  const ids = { accountId, boardId, nodeId, operationId, finalizeRequestId, assetId, uploadId };
+  return store.acknowledge({ ...ids, terminal, rendererResult, wireProtocolVersion: 2 });
+}
+
+/** An upload that the server gave up, acknowledged by the page. */
+async function abandon(store: Store, reason: TeamAssetAbandonReason = 'expired') {
+  const { record } = await store.start(image());
+  const ended = await store.transition(await store.transition(record, granted), {
+    ...{ state: 'terminal_pending_renderer_ack', terminal: abandoned(reason) },
+    retryableAsNewOperation: reason !== 'account_deletion',
+  });
+  await acknowledge(store, ended, 'abandoned_pending_removed');
+  return ended;
+}
+
+describe('an upload', () => {
+  it('goes through its states, and is listed until its outcome is acknowledged', async () => {
+    const store = open();
+    const { record, replayed } = await store.start(image());
+    expect([record.state, replayed]).toEqual(['prepared', false]);
+    expect(await store.start(image())).toEqual({ record, replayed: true });
+    const remote = await store.transition(record, granted);
+    const verified = await store.transition(remote, { state: 'verified_pending_snapshot' });
+    await expect(store.transition(remote, { state: 'verified_pending_snapshot' })).rejects.toThrow('store_conflict');
+    expect(Buffer.from(await store.readSource(verified))).toEqual(PNG);
+    const ended = await store.transition(verified, {
+      ...{ state: 'terminal_pending_renderer_ack', terminal: finalized, retryableAsNewOperation: false },
+    });
+    expect(await store.list(listing)).toMatchObject([{ operationId: FIRST, state: ended.state, terminal: finalized }]);
+    const acks = [];
+    for (const _time of [1, 2]) acks.push(await acknowledge(store, ended, 'finalized_node_committed'));
+    expect(acks.map((ack) => ack.replayed)).toEqual([false, true]);
+    expect(await store.list(listing)).toEqual([]);
+    expect(fs.readdirSync(account(FIRST)).some((name) => name.startsWith('source'))).toBe(false);
+    await expect(store.start(image())).rejects.toThrow('store_source_invalid');
+
+    time += 7 * DAY;
+    expect((await store.start(image())).replayed, 'forgotten after seven days').toBe(false);
+  });
+
+  it.each([
+    ['other bytes', { bytes: Buffer.concat([PNG, PNG]) }, 'store_lineage_drift'],
+    ['another place', { geometry: { x: 1, y: 0, width: 100, height: 100 } }, 'store_lineage_drift'],
+    ['ids that are too long together', { boardId: 'b'.repeat(150), nodeId: 'n'.repeat(50) }, 'store_input_invalid'],
+    ['a board id that could be a path', { boardId: 'a..b' }, 'store_input_invalid'],
+    ['bytes of another type', { mimeType: 'image/jpeg', fileExt: 'jpg' }, 'store_source_invalid'],
+  ])('is not begun again with %s', async (_case, change, code) => {
+    const store = open();
+    await store.start(image());
+    await expect(store.start(image(FIRST, change))).rejects.toThrow(`team_asset_upload_v2_${code}`);
+  });
+
+  it.each([
+    ['a state is skipped', { state: 'renderer_acked' }, 'store_transition_invalid'],
+    ['another member changes', { ...granted, boardId: 'other' }, 'store_identity_drift'],
+    [
+      'the outcome is that of another node',
+      {
+        state: 'terminal_pending_renderer_ack',
+        uploadId: uuid(50),
+        terminal: { ...finalized, reference: { ...reference, nodeId: 'b', refId: 'board:board:node:b' } },
+        retryableAsNewOperation: false,
+      },
+      'terminal_invalid',
+    ],
+  ])('keeps its record when %s', async (_case, changes, code) => {
+    const store = open();
+    const { record } = await store.start(image());
+    await expect(store.transition(record, changes as never)).rejects.toThrow(`team_asset_upload_v2_${code}`);
+    expect(await store.load(USER, FIRST)).toEqual(record);
+  });
+
+  it('waits for room, except for those that have theirs', async () => {
+    const store = open({ maxSources: 2 });
+    for (const id of [FIRST, SECOND]) await store.start(image(id));
+    await expect(store.start(image(uuid(13)))).rejects.toThrow('team_asset_upload_v2_store_backpressure');
+    expect((await store.start(image(SECOND))).replayed).toBe(true);
+  });
+});
+
+describe('a retry', () => {
+  it('takes the image over, once', async () => {
+    const store = open();
+    await abandon(store);
+    expect(await store.list(listing)).toMatchObject([{ state: 'renderer_acked', retryableAsNewOperation: true }]);
+    const { record, replayed } = await store.retry(retryAs(SECOND));
+    expect([replayed, record.state, record.admissionKind]).toEqual([false, 'prepared', 'retry']);
+    expect(await store.retry(retryAs(SECOND))).toEqual({ record, replayed: true });
+    await expect(store.retry(retryAs(uuid(13)))).rejects.toThrow('store_retry_collision');
+    await expect(store.start(image(SECOND))).rejects.toThrow('store_retry_collision');
+    expect((await store.list(listing)).map(({ operationId }) => operationId)).toEqual([SECOND]);
+  });
+
+  it('is refused for a deleted account and after seven days', async () => {
+    await abandon(open(), 'account_deletion');
+    await expect(open().retry(retryAs(SECOND))).rejects.toThrow('store_retry_invalid');
+    fs.rmSync(account(), { recursive: true });
+    await abandon(open());
+    time += 7 * DAY;
+    await expect(open().retry(retryAs(SECOND))).rejects.toThrow('store_retry_invalid');
+  });
+});
+
+/** A disk whose process dies at the given change. A file that was just being written stays behind, cut off. */
+function dyingAt(step: number) {
+  let left = step;
+  const change =
+    <Arguments extends unknown[], Result>(
+      run: (...given: Arguments) => Promise<Result>,
+      cutOff = async (..._given: Arguments) => {},
+    ) =>
+    async (...given: Arguments) => {
+      left -= 1;
+      if (left === 0) await cutOff(...given);
+      if (left <= 0) throw new Error('died');
+      return run(...given);
+    };
+  const real = localFileStorageService;
+  const storage: LocalFileStorage = {
+    ...real,
+    makeDir: change(real.makeDir),
+    rename: change(real.rename),
+    removeFile: change(real.removeFile),
+    removeDir: change(real.removeDir),
+    async open(file, flags, mode) {
+      if (flags !== 'wx') return real.open(file, flags, mode);
+      return change(real.open, async () => fs.writeFileSync(file, '{'))(file, flags, mode);
+    },
+  };
+  return { storage, hasDied: () => left <= 0 };
+}
+
+describe('after a crash at any step', () => {
+  it.each<[string, (store: Store) => Promise<unknown>, (store: Store) => Promise<unknown>, string[]]>([
+    ['a start', async () => {}, (store) => store.start(image()), ['prepared']],
+    [
+      'a change',
+      (store) => store.start(image()),
+      async (store) => {
+        const record = await store.load(USER, FIRST);
+        if (record?.state === 'prepared') await store.transition(record, granted);
+      },
+      ['remote_prepared'],
+    ],
+    ['a retry', (store) => abandon(store), (store) => store.retry(retryAs(SECOND)), ['prepared']],
+  ])('%s is finished once', async (_case, before, action, states) => {
+    await before(open());
+    fs.mkdirSync(account(), { recursive: true });
+    const start = path.join(userDataDir, 'start');
+    fs.cpSync(account(), start, { recursive: true });
+    let steps = 0;
+    for (let hasDied = true; hasDied; steps += 1) {
+      fs.rmSync(account(), { recursive: true });
+      fs.cpSync(start, account(), { recursive: true });
+      const disk = dyingAt(steps + 1);
+      await action(open({ storage: disk.storage })).catch(() => {});
+      hasDied = disk.hasDied();
+      await action(open());
+      const uploads = await open().list(listing);
+      expect(
+        uploads.map(({ state }) => state),
+        `died at change ${steps + 1}`,
+      ).toEqual(states);
+    }
+    expect(steps).toBeGreaterThan(5);
+  });
+});
+
+describe('a folder that the store did not write so', () => {
+  const record = () => {
+    const name = fs.readdirSync(account(FIRST)).find((entry) => entry.startsWith('record-')) ?? '';
+    return account(FIRST, name);
+  };
+  it.each<[string, () => void, string]>([
+    ['a foreign file', () => fs.writeFileSync(account('.DS_Store'), ''), 'store_corrupt'],
+    ['a foreign file beside an image', () => fs.writeFileSync(account(FIRST, 'x.txt'), ''), 'store_corrupt'],
+    [
+      'a damaged image',
+      () => fs.writeFileSync(account(FIRST, 'source.png'), Buffer.alloc(PNG.length)),
+      'store_source_invalid',
+    ],
+    ['a missing record', () => fs.rmSync(record()), 'store_corrupt'],
+    [
+      'an edited record',
+      () => fs.writeFileSync(record(), fs.readFileSync(record(), 'utf8').replace('"x": 0', '"x": 7')),
+      'store_digest_invalid',
+    ],
+    ['a record that is no JSON', () => fs.writeFileSync(record(), 'nothing'), 'store_corrupt'],
+    [
+      'a folder behind a link',
+      () => {
+        fs.renameSync(account(FIRST), path.join(userDataDir, 'elsewhere'));
+        fs.symlinkSync(path.join(userDataDir, 'elsewhere'), account(FIRST));
+      },
+      'store_path_invalid',
+    ],
+  ])('stops the account for %s, and no other one', async (_case, damage, code) => {
+    const store = open();
+    await store.start(image());
+    damage();
+    const before = fs.readdirSync(account(), { recursive: true });
+    await expect(store.list(listing)).rejects.toThrow(`team_asset_upload_v2_${code}`);
+    await expect(store.start(image(SECOND))).rejects.toThrow(`team_asset_upload_v2_${code}`);
+    expect(fs.readdirSync(account(), { recursive: true })).toEqual(before);
+    expect((await store.start(image(FIRST, { accountId: OTHER_USER }))).replayed).toBe(false);
+  });
+
+  it('finishes a folder that was never moved into place', async () => {
+    const { record: first } = await open().start(image());
+    const staging = account(`${FIRST}.staging-${uuid(99)}`);
+    fs.renameSync(account(FIRST), staging);
+    expect((await open().list(listing)).map(({ finalizeRequestId }) => finalizeRequestId)).toEqual([
+      first.finalizeRequestId,
+    ]);
+    fs.renameSync(account(FIRST), staging);
+    fs.truncateSync(path.join(staging, 'source.png'), PNG.length - 1);
+    expect(await open().list(listing)).toEqual([]);
+    expect(fs.readdirSync(account())).toEqual([]);
+  });
+});

@@ -1,0 +1,274 @@
+/**
+ * The durable uploads of the second protocol. An upload is stored with its image before anything is sent, and stays until
+ * the page has acknowledged its outcome; so a crash at any point leaves something to go on from.
+ */
+import { createHash } from 'node:crypto';
+import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isUuid } from '../../../../shared/records/shapes.ts';
+import { serializeAckDigestInput } from '../../../../shared/teamAssets/uploadV2ChannelContract.ts';
+import type {
+  TeamAssetAcknowledgementInput,
+  TeamAssetUploadV2AckReceipt,
+  TeamAssetUploadV2RecoveryRecord,
+  TeamAssetUploadV2RecoveryRequest,
+  TeamAssetUploadV2Retry,
+  TeamAssetUploadV2Start,
+} from '../../../../shared/teamAssets/uploadV2ChannelMessages.ts';
+import type { TeamAssetAuthorityKind } from '../../../../shared/teamAssets/uploadV2Messages.ts';
+import { isImageSize, isTeamImageMedia, validateGeometry } from '../../../../shared/teamAssets/uploadV2Values.ts';
+import { copyOf } from '../../../utils/byteSlices.ts';
+import { sha256Of } from '../../../utils/contentHash.ts';
+import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
+import {
+  type AccountContent,
+  type AccountFolder,
+  createAccountFolders,
+  isExpired,
+  isRetryOf,
+  NOTHING,
+  retryCollision,
+  type StoreCaps,
+} from './accountFolder.ts';
+import { conflict, sourceInvalid } from './operationFolder.ts';
+import {
+  isStorableNode,
+  isStorableText,
+  type TeamAssetUploadV2OperationRecord as OperationRecord,
+  type OperationSource,
+  type RecordChanges,
+  retryEligibleForTerminal,
+} from './operationRecord.ts';
+
+export type { OperationRecord as TeamAssetUploadV2OperationRecord };
+export type TeamAssetUploadV2OperationStore = ReturnType<typeof createTeamAssetUploadV2OperationStore>;
+
+export interface OperationStoreOptions extends Partial<StoreCaps> {
+  userDataDir: string;
+  /** Without it, uploads of editors from outside the team are neither begun nor listed; those that exist go on. */
+  allowExternalEditor?: boolean;
+  storage?: LocalFileStorage;
+  now?: () => Date;
+}
+
+type OfAccount<Request extends { expectedUserId: string }> = Omit<Request, 'expectedUserId'> & { accountId: string };
+
+const ROOT_NAME = 'team-pending-image-replay-v3';
+/** How long the image of an abandoned upload can be uploaded again. */
+const ACK_TTL_MS = 7 * 24 * 60 * 60 * 1000;
+
+/** By account. One for the whole process: two calls in one folder would take each other's work for that of a crash. */
+const accountQueue = createKeyedQueue();
+
+export function createTeamAssetUploadV2OperationStore({
+  userDataDir,
+  allowExternalEditor = true,
+  storage = localFileStorageService,
+  now = () => new Date(),
+  maxRecords = 512,
+  maxSources = 32,
+  maxTotalBytes = 256 * 1024 * 1024,
+}: OperationStoreOptions) {
+  const accountFolder = createAccountFolders(storage, {
+    ...{ userDataDir, baseDir: storage.join(userDataDir, ROOT_NAME), now },
+    caps: { maxRecords, maxSources, maxTotalBytes },
+  });
+
+  function withAccount<Result>(accountId: string, task: (account: AccountFolder) => Promise<Result>): Promise<Result> {
+    if (!isUuid(accountId)) throw codedError('team_asset_upload_v2_store_account_invalid');
+    return accountQueue.run(accountId, () => task(accountFolder(accountId)));
+  }
+
+  const isAllowed = (authorityKind: TeamAssetAuthorityKind) =>
+    authorityKind === 'team_member' || (authorityKind === 'external_editor' && allowExternalEditor);
+
+  return Object.freeze({
+    /** `replayed`: the operation existed, and goes on from the state that it had reached. */
+    async start(input: OfAccount<TeamAssetUploadV2Start>): Promise<{ record: OperationRecord; replayed: boolean }> {
+      const source = await normalizeSource(input);
+      const { accountId, boardId, nodeId, operationId, expectedAuthorityKind } = input;
+      const { x, y, width, height } = validateGeometry(input.geometry);
+      const isValid = isUuid(accountId) && isUuid(operationId) && isStorableNode(boardId, nodeId);
+      if (!isValid || !isAllowed(expectedAuthorityKind)) throw inputInvalid();
+      const operation = { boardId, nodeId, geometry: { x, y, width, height }, operationId, expectedAuthorityKind };
+      const isStartOf = (record: OperationRecord) =>
+        record.retryOf === null &&
+        isSubset(
+          { ...operation, sourceAssetId: source.assetId, mimeType: source.mimeType, fileExt: source.fileExt },
+          record,
+        );
+
+      return withAccount(accountId, async (account) => {
+        // Looked at first without any change, so that a call that is refused leaves the disk as it was.
+        const before = await account.read({ repair: false });
+        if (current(before).some((record) => record.retryOperationId === operationId)) throw retryCollision();
+        const known =
+          current(before).find((record) => record.operationId === operationId) ?? before.staged.get(operationId);
+        if (known && !isStartOf(known)) throw codedError('team_asset_upload_v2_store_lineage_drift');
+        const added = known ? NOTHING : { records: 1, sources: 1, bytes: source.bytes.length };
+        await account.requireRoom(before, added);
+
+        const record = (await account.settle(added, allowExternalEditor)).get(operationId);
+        if (!record) return { record: await account.create({ ...operation, retryOf: null }, source), replayed: false };
+        await account.readSource(record); // Gone once the outcome was acknowledged.
+        return { record, replayed: true };
+      });
+    },
+
+    /** Uploads the image of an abandoned operation again, as a new operation. */
+    async retry(input: OfAccount<TeamAssetUploadV2Retry>): Promise<{ record: OperationRecord; replayed: boolean }> {
+      const { accountId, boardId, nodeId, priorOperationId, operationId, expectedAuthorityKind } = input;
+      const areIds = [accountId, priorOperationId, operationId].every(isUuid) && priorOperationId !== operationId;
+      if (!areIds || !isStorableNode(boardId, nodeId) || !isAllowed(expectedAuthorityKind)) throw retryInvalid();
+      const findPrior = (records: Iterable<OperationRecord>) => {
+        const prior = [...records].find((record) => record.operationId === priorOperationId);
+        if (!prior?.retryEligible || !isSubset({ boardId, nodeId, expectedAuthorityKind }, prior)) throw retryInvalid();
+        return prior;
+      };
+
+      return withAccount(accountId, async (account) => {
+        const before = await account.read({ repair: false });
+        const prior = findPrior(current(before));
+        const existing = before.records.get(operationId) ?? before.staged.get(operationId);
+        const isTaken = current(before).some(
+          (record) =>
+            record !== prior && record.retryOperationId === operationId && record.retryTransferState !== 'none',
+        );
+        if (isTaken || !mayRetryAs(operationId, prior, existing)) throw retryCollision();
+        const isNew = prior.retryTransferState === 'none';
+        const added = isNew ? { records: 1, sources: 1, bytes: prior.sizeBytes } : NOTHING;
+        await account.requireRoom(before, added);
+
+        const records = await account.settle(added, allowExternalEditor);
+        const settled = findPrior(records.values());
+        const record = records.get(operationId);
+        if (!mayRetryAs(operationId, settled, record)) throw retryCollision();
+        if (record) return { record, replayed: true };
+        const reservation = { retryOperationId: operationId, retryTransferState: 'reserved' } as const;
+        const [created] = await account.transferSource(await account.update(settled, reservation));
+        return { record: created, replayed: false };
+      });
+    },
+
+    load: (accountId: string, operationId: string): Promise<OperationRecord | null> =>
+      withAccount(accountId, async (account) => (await settled(account)).get(operationId) ?? null),
+
+    readSource: ({ accountId, operationId }: OperationRecord): Promise<Uint8Array> =>
+      withAccount(accountId, async (account) => {
+        const record = (await settled(account)).get(operationId);
+        if (!record) throw codedError('team_asset_upload_v2_store_missing');
+        return account.readSource(record);
+      }),
+
+    /** Fails when the record was changed since it was read. */
+    transition: (record: OperationRecord, changes: RecordChanges): Promise<OperationRecord> =>
+      withAccount(record.accountId, async (account) => {
+        const stored = (await settled(account)).get(record.operationId);
+        if (stored?.recordDigest !== record.recordDigest) throw conflict();
+        return account.update(stored, changes);
+      }),
+
+    acknowledge: (input: TeamAssetAcknowledgementInput): Promise<TeamAssetUploadV2AckReceipt> =>
+      withAccount(input.accountId, async (account) => {
+        const { boardId, nodeId, uploadId, finalizeRequestId, assetId, terminal, rendererResult } = input;
+        const record = (await settled(account)).get(input.operationId);
+        const drift = () => codedError('team_asset_upload_v2_store_ack_drift');
+        const isSame = record && isSubset({ boardId, nodeId, uploadId, finalizeRequestId, assetId, terminal }, record);
+        if (!isSame || !record.terminal) throw drift();
+        const ackDigest = digestAck(input);
+        if (record.state === 'renderer_acked') {
+          if (record.ackDigest !== ackDigest || record.rendererResult !== rendererResult) throw drift();
+          return { ok: true, protocolVersion: 2, replayed: true };
+        }
+        const retryEligible = retryEligibleForTerminal(record.terminal);
+        const ackedAt = now();
+        const acknowledged = await account.update(record, {
+          ...{ state: 'renderer_acked', rendererResult, ackDigest, retryPolicyVersion: 1, retryEligible },
+          ...{ retryOperationId: null, retryTransferState: 'none', ackedAt: ackedAt.toISOString() },
+          expiresAt: new Date(ackedAt.getTime() + ACK_TTL_MS).toISOString(),
+        });
+        if (!retryEligible) await account.removeSource(acknowledged);
+        return { ok: true, protocolVersion: 2, replayed: false };
+      }),
+
+    /** The uploads of a board that a page has to go on with, by operation id. */
+    async list({
+      accountId,
+      boardId,
+      expectedAuthorityKind,
+    }: OfAccount<TeamAssetUploadV2RecoveryRequest>): Promise<TeamAssetUploadV2RecoveryRecord[]> {
+      if (!isStorableText(boardId)) throw inputInvalid();
+      const records = await withAccount(accountId, settled);
+      const listed = [...records.values()].filter(
+        (record) =>
+          isSubset({ boardId, expectedAuthorityKind }, record) &&
+          isAllowed(record.expectedAuthorityKind) &&
+          (record.state !== 'renderer_acked' || (record.retryEligible && record.retryTransferState === 'none')),
+      );
+      return listed.sort((one, other) => (one.operationId < other.operationId ? -1 : 1)).map(recoveryRecordOf);
+    },
+  });
+
+  function settled(account: AccountFolder): Promise<Map<string, OperationRecord>> {
+    return account.settle(NOTHING, allowExternalEditor);
+  }
+
+  function current({ records }: AccountContent): OperationRecord[] {
+    return [...records.values()].filter((record) => !isExpired(record, now()));
+  }
+}
+
+/** A copy of the image: the caller's bytes may change while the store waits. */
+async function normalizeSource({
+  bytes,
+  mimeType,
+  fileExt,
+}: TeamAssetUploadV2Start | OfAccount<TeamAssetUploadV2Start>): Promise<OperationSource> {
+  const isImage =
+    isImageSize(bytes.length) && isTeamImageMedia(mimeType, fileExt) && hasImageMagicForMime(bytes, mimeType);
+  if (!isImage) throw sourceInvalid();
+  const copy = await copyOf(bytes);
+  return { bytes: copy, mimeType, fileExt, assetId: await sha256Of(copy) };
+}
+
+/** One upload has one retry, and a retry belongs to one upload. */
+function mayRetryAs(operationId: string, prior: OperationRecord, existing: OperationRecord | undefined): boolean {
+  const { retryTransferState, retryOperationId } = prior;
+  if (retryTransferState === 'none') return !existing;
+  if (retryOperationId !== operationId) return false;
+  return existing ? isRetryOf(existing, prior) : retryTransferState === 'reserved';
+}
+
+function digestAck(input: TeamAssetAcknowledgementInput): string {
+  const { accountId, assetId, boardId, finalizeRequestId, nodeId, operationId } = input;
+  const { rendererResult, terminal, uploadId, wireProtocolVersion } = input;
+  const text = serializeAckDigestInput({
+    ...{ accountId, assetId, boardId, finalizeRequestId, nodeId, operationId },
+    ...{ rendererResult, terminal, uploadId, wireProtocolVersion },
+  });
+  return createHash('sha256').update(text).digest('hex');
+}
+
+function isSubset(expected: object, record: OperationRecord): boolean {
+  return Object.entries(expected).every(
+    ([key, value]) => JSON.stringify(value) === JSON.stringify(Reflect.get(record, key)),
+  );
+}
+
+function recoveryRecordOf(record: OperationRecord): TeamAssetUploadV2RecoveryRecord {
+  const { boardId, nodeId, operationId, finalizeRequestId, uploadId, assetId, state } = record;
+  const { mimeType, fileExt, sizeBytes, geometry, terminal, retryableAsNewOperation } = record;
+  return Object.freeze({
+    ...{ boardId, nodeId, operationId, finalizeRequestId, uploadId, assetId, state },
+    ...{ mimeType, fileExt, sizeBytes, geometry, terminal, retryableAsNewOperation },
+  });
+}
+
+function inputInvalid(): Error {
+  return codedError('team_asset_upload_v2_store_input_invalid');
+}
+
+function retryInvalid(): Error {
+  return codedError('team_asset_upload_v2_store_retry_invalid');
+}
