@@ -1,10 +1,11 @@
 import type { ChannelEvent, ChannelRegistry, Data, Off, Page } from '../../desktop/contract.ts';
 import type { Call } from '../../shared/channels/form.ts';
 import type { Calls, Events, Messages, SyncCalls } from '../../shared/channels/index.ts';
+import { failureForPage } from './channelFailures.ts';
 
 /** What every service's `register` takes: the message channels of the pages, typed by the channel maps. */
 export interface AppChannels {
-  /** Answers a request. What the handler throws reaches the page as an error with the same message. */
+  /** Answers a request. If the handler throws, the page gets the error's code, see `failureForPage`. */
   handle<Name extends keyof Calls>(channel: Name, handler: Handler<Calls[NoInfer<Name>]>): void;
   removeHandler(channel: keyof Calls): void;
   /** The page stands still until the handler returns. */
@@ -24,7 +25,13 @@ type Handler<Channel extends Call<unknown, unknown>> = (
 export function createAppChannels(registry: ChannelRegistry): AppChannels {
   return {
     handle(channel, handler) {
-      registry.handle(channel, (event, argument) => handler(argument, event));
+      registry.handle(channel, async (event, argument) => {
+        try {
+          return await handler(argument, event);
+        } catch (error) {
+          throw failureForPage(channel, error);
+        }
+      });
     },
     removeHandler(channel) {
       registry.removeHandler(channel);

@@ -1,5 +1,7 @@
 /** The name under which collaborators see the account. Row security lets a user rename nobody else. */
+
 import type { AuthCalls } from '../../../shared/channels/auth.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 
 type DisplayNameAnswer = AuthCalls['auth:get-display-name']['answer'];
@@ -15,7 +17,7 @@ export async function handleGetDisplayName(): Promise<DisplayNameAnswer> {
     .select('display_name')
     .eq('id', context.userId)
     .maybeSingle();
-  if (error) return { ok: false, error: error.message || 'display_name_read_failed' };
+  if (error) return { ok: false, error: errorTextForPage(error, 'display_name_read_failed') };
   return { ok: true, displayName: data?.display_name ?? null };
 }
 
@@ -30,7 +32,7 @@ export async function handleUpdateDisplayName(payload?: { displayName?: unknown 
     .eq('id', context.userId)
     .select('id, display_name')
     .maybeSingle();
-  if (error) return { ok: false, error: error.message || 'display_name_update_failed' };
+  if (error) return { ok: false, error: errorTextForPage(error, 'display_name_update_failed') };
   // Without a row nothing was written: this computer would show the new name, and everybody else the old one.
   if (!data) return { ok: false, error: 'profile_not_found' };
   return { ok: true, displayName: data.display_name ?? null };

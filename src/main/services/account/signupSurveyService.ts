@@ -1,7 +1,7 @@
 /** The pages' way to the account's survey answers. */
+
 import type { SignupSurveyCalls } from '../../../shared/channels/signupSurvey.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
 import {
   clearSignupSurvey,
   readSignupSurvey,
@@ -9,6 +9,7 @@ import {
   saveSignupSurvey,
   startSignupSurvey,
 } from '../../../shared/signupSurvey/signupSurveyStore.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 
@@ -47,6 +48,6 @@ async function forAccount(
     return await operation({ client: context.client, userId: context.userId });
   } catch (error) {
     console.error('[signup-survey] IPC handler failed:', error);
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: errorTextForPage(error, 'signup_survey_failed') };
   }
 }

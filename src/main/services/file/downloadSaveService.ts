@@ -1,4 +1,5 @@
 /** Hands the user a file: from the asset store, this computer, a page or the web, to the place that the user chooses. */
+
 import { randomUUID } from 'node:crypto';
 import type { ChannelEvent, Desktop, FileFilter } from '../../../desktop/contract.ts';
 import { maskEngineNamesInFileName } from '../../../shared/ai/engineAliases.ts';
@@ -6,6 +7,7 @@ import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../s
 import { MAX_DOWNLOAD_BUFFER_BYTES } from '../../../shared/constants/downloadLimitsData.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { bytesOf, decodeBase64 } from '../../utils/byteSlices.ts';
@@ -63,7 +65,7 @@ export async function saveDownloadInteractive(
     return { success: true, path: target, filePath: target, fileName: files.basename(target), size };
   } catch (error) {
     console.warn('[downloadSaveService] save failed:', messageOf(error));
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: errorTextForPage(error, 'download_save_failed') };
   } finally {
     for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is tidied anyway.
   }

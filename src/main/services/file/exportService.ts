@@ -3,6 +3,7 @@ import { maskEngineNamesInFileName } from '../../../shared/ai/engineAliases.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { ensureAssetDir, findAssetFile } from './assets/assetFolder.ts';
 import type { DialogHost } from './downloadSaveService.ts';
@@ -42,6 +43,6 @@ export async function saveImageInteractive(
     return { success: true, path: target };
   } catch (error) {
     console.warn('[export:save-image-interactive] failed:', messageOf(error));
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: errorTextForPage(error, 'image_save_failed') };
   }
 }

@@ -1,8 +1,9 @@
 /** Files that the user chooses, and files that are shown or opened outside the program. */
+
 import type { ChannelEvent, Desktop } from '../../../desktop/contract.ts';
 import type { OpenedFileEntry } from '../../../shared/channels/file.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import type { DialogHost } from './downloadSaveService.ts';
@@ -20,7 +21,7 @@ export function registerFileDialogHandlers(channels: AppChannels, host: DialogHo
     try {
       return { success: true, buffer: await files.readFile(await requireReadableFile(path)) };
     } catch (error) {
-      return { success: false, error: messageOf(error) };
+      return { success: false, error: errorTextForPage(error, 'local_file_not_read') };
     }
   });
   channels.handle(FILE.OPEN_CONTAINING_FOLDER, (path) =>
@@ -58,6 +59,6 @@ async function failureText(open: () => Promise<string>): Promise<string> {
   try {
     return await open();
   } catch (error) {
-    return messageOf(error) || 'local_file_not_opened';
+    return errorTextForPage(error, 'local_file_not_opened');
   }
 }

@@ -1,8 +1,10 @@
 /** Prints documents that the screens compose as one HTML text: into a PDF, or on paper. */
+
 import type { Page, Render } from '../../../desktop/contract.ts';
 import { pageCall } from '../../../desktop/pageScript.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 
 type PdfCall = Calls['export:page-print-to-pdf'];
 type PrintCall = Calls['export:page-print'];
@@ -38,7 +40,7 @@ export async function printHtmlToPdf(
     };
   } catch (error) {
     console.warn('[htmlToPdfService] print failed:', messageOf(error));
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: errorTextForPage(error, 'page_pdf_failed') };
   }
 }
 
@@ -61,7 +63,7 @@ export async function printHtmlToPrinter(
     return isPrinted ? { success: true } : { success: false, canceled: true };
   } catch (error) {
     console.warn('[htmlToPdfService] printer print failed:', messageOf(error));
-    return { success: false, error: messageOf(error) || 'page_print_failed' };
+    return { success: false, error: errorTextForPage(error, 'page_print_failed') };
   }
 }
 

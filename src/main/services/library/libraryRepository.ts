@@ -2,10 +2,12 @@
  * What the accounts of this computer keep in their libraries: rows and files together. Each row belongs to one user; a
  * file serves everybody who keeps the same asset, so it goes with the last row that names it.
  */
+
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { LibraryFile, NewLibraryItem, SaveLibraryItemAnswer } from '../../../shared/channels/library.ts';
-import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { LocalDatabase, SqlRow, SqlValue } from '../../db/index.ts';
 import { downloadToFile } from '../file/webDownload.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -109,7 +111,7 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
         rows.insertItem(row);
       } catch (error) {
         for (const file of written) await removeQuietly(file);
-        return { success: false, error: messageOf(error) };
+        return { success: false, error: errorTextForPage(error, 'library_item_save_failed') };
       }
       await rows.save();
       return { success: true };

@@ -1,6 +1,8 @@
 /** The windows' way to the trash of board items. */
+
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 
 const trash = () => import('./boardItems.ts');
@@ -16,6 +18,6 @@ async function answered<Answer>(operation: () => Promise<Answer>) {
     return await operation();
   } catch (error) {
     console.error('[item-trash] IPC handler failed:', codeOf(error) ?? messageOf(error));
-    return { success: false as const, error: messageOf(error) || 'item_trash_failed' };
+    return { success: false as const, error: errorTextForPage(error, 'item_trash_failed') };
   }
 }

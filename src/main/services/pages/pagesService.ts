@@ -1,8 +1,10 @@
 /** The windows' way to the pages of boards. Nothing of it is loaded before the first of them asks. */
+
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { PagesCalls } from '../../../shared/channels/pages.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
 
@@ -69,7 +71,7 @@ async function answer(name: PageChannel, sent: unknown, { sender }: ChannelEvent
     // The database's rights and the program disagree.
     if (codeOf(error) === '42501') console.error('[pages] RLS denied — policy/grant misconfig:', error);
     console.error('[pages] IPC handler failed:', error);
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: errorTextForPage(error, 'pages_request_failed') };
   }
 }
 

@@ -1,8 +1,9 @@
 /** The channels of projects, boards, tabs, home figures and board trashes, and those kept for the neighbouring services. */
 
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
-import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import {
   fenced,
@@ -95,7 +96,7 @@ function answerAtOnce<Answer>(input: unknown, answer: (payload: LooseRecord) => 
   try {
     return validateExpectedAccount(payload) ?? answer(payload);
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: errorTextForPage(error, 'project_session_failed') };
   }
 }
 

@@ -1,8 +1,10 @@
 /** Copies of generated models on this computer, by the task that made them. */
+
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import type { ModelFormat, SavedModel } from '../../../../shared/channels/threed.ts';
-import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../../bridge/channelFailures.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { downloadToFile } from '../../file/webDownload.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
@@ -47,7 +49,7 @@ export function createLocalModels({
         if (!(await files.exists(localPath))) await fetchTo(url, localPath);
         return { success: true, localPath, ext };
       } catch (error) {
-        return { success: false, error: messageOf(error) };
+        return { success: false, error: errorTextForPage(error, 'model_save_failed') };
       }
     },
 

@@ -3,6 +3,7 @@
 import type { ProjectCalls } from '../../../../shared/channels/project.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { errorTextForPage } from '../../../bridge/channelFailures.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import { ACCOUNT_CHANGED } from '../projectRefusals.ts';
 import { importedBoardsOf, upsertImportedProjectRows } from '../remote/importedProjects.ts';
@@ -26,13 +27,18 @@ export function createProjectImport({ account, cache, runRemoteProjectWrite }: P
         await runRemoteProjectWrite({ ...context, write });
       } catch (error) {
         console.warn('[project:migrate-from-localstorage] remote write failed:', messageOf(error));
-        return { success: false, source: 'supabase-error', error: messageOf(error), imported: 0 };
+        return {
+          success: false,
+          source: 'supabase-error',
+          error: errorTextForPage(error, 'project_import_failed'),
+          imported: 0,
+        };
       }
       if (!account.isContextCurrent(context)) return { ...ACCOUNT_CHANGED, imported: 0 };
       try {
         await cache.importProjectsToSqlite(projects, now);
       } catch (error) {
-        return { success: false, error: messageOf(error) };
+        return { success: false, error: errorTextForPage(error, 'project_import_failed') };
       }
       return {
         success: true,

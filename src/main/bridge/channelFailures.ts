@@ -1,0 +1,34 @@
+import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
+import { codedError, codeOf, messageOf } from '../../shared/errors/codedError.ts';
+
+const OWN_CODE = /^[a-z][a-z0-9]*(?:[_:-][a-z0-9]+)+$/;
+/** For example ENOSPC. Pages tell users when the disk is full or a file is gone. */
+const SYSTEM_CODE = /^E(?!RR_)[A-Z0-9]+$/;
+
+const AREAS = new Map<string, string>(
+  Object.entries(IPC_CHANNELS).flatMap(([group, channels]) =>
+    Object.values(channels).map((channel) => [channel, group.toLowerCase()] as const),
+  ),
+);
+
+/** The error with which a call is rejected when its handler throws. */
+export function failureForPage(channel: string, error: unknown): Error {
+  const text = errorTextForPage(error, `${AREAS.get(channel) ?? 'channel'}_request_failed`);
+  if (error instanceof Error && text === error.message) return error;
+  console.error(`[ipc] ${channel} failed:`, error);
+  return codedError(text);
+}
+
+/**
+ * What a page may learn of an error: its code, or a sentence of the program. Texts of the runtime, the database and the
+ * file system become a code. They mean nothing to a user, and they would show paths and SQL to any script in the page.
+ */
+export function errorTextForPage(error: unknown, fallback: string): string {
+  const code = codeOf(error) ?? '';
+  const message = messageOf(error);
+  const isSentence = error instanceof Error && (OWN_CODE.test(code) || (error.name === 'Error' && !code));
+  if (OWN_CODE.test(message) || (isSentence && message)) return message;
+  if (SYSTEM_CODE.test(code)) return code;
+  const isOffline = message === 'fetch failed' || (error as Error | null)?.name === 'TimeoutError';
+  return isOffline ? 'network_unavailable' : fallback;
+}
