@@ -174,6 +174,8 @@ export interface PageEvents {
   'did-navigate': (url: string) => void;
   'did-finish-load': () => void;
   'did-fail-load': (failure: { code: number; description: string; url: string; mainFrame: boolean }) => void;
+  /** The user chose these files in the page, or dropped them on it. The page learns their paths afterwards. */
+  'files-picked': (paths: string[]) => void;
   /** The page's process ended by itself or was ended. */
   gone: (details: { reason: string; exitCode: number | null }) => void;
   destroyed: () => void;

@@ -98,7 +98,11 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     ? parts.bridge.open({
         page,
         frameOf: topFrame.claimedBy,
-        pathsOf: async (name) => readFilePaths((await openOnce()).session, name),
+        async pathsOf(name) {
+          const paths = await readFilePaths((await openOnce()).session, name);
+          pageEvents.emit('files-picked', paths.filter(Boolean));
+          return paths;
+        },
       })
     : null;
 

@@ -157,6 +157,10 @@ test.each([
 
 test('chosen and dropped files, and folders, have a path when the page hears of them', async () => {
   const window = await desktop.open();
+  const picked = new Set<string>();
+  window.page.on('files-picked', (paths) => {
+    for (const path of paths) picked.add(path);
+  });
   const session = desktop.sessionOf(window);
   const files = [join(desktop.folder, 'a.txt'), join(desktop.folder, '그림.png')];
   for (const file of files) await writeFile(file, 'x');
@@ -178,6 +182,7 @@ test('chosen and dropped files, and folders, have a path when the page hears of 
     ['drop', ...dropped],
   ];
   await eventually(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
+  expect(picked).toEqual(new Set(dropped));
   expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
 });
 

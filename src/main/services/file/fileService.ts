@@ -12,6 +12,7 @@ import { registerDownloadHandlers } from './downloadSaveService.ts';
 import { registerExportHandlers } from './exportService.ts';
 import { registerFileDialogHandlers } from './fileDialogHandlers.ts';
 import { registerLinkPreviewHandlers } from './links/index.ts';
+import { noteChosenFiles } from './localFileAccess.ts';
 import { createLocalFirstUploads, type LocalFirstUploads } from './localFirst/localFirstUploads.ts';
 import { registerDocumentImportHandlers } from './presentations/index.ts';
 
@@ -24,6 +25,7 @@ export function createFileService(host: FileServiceHost) {
     register(channels: AppChannels): void {
       uploads = createLocalFirstUploads();
       bindAssetStorePorts({ localFirst: uploads });
+      host.windows.on('created', ({ page }) => page.on('files-picked', (paths) => noteChosenFiles(...paths)));
       registerFileDialogHandlers(channels, host);
       registerAssetHandlers(channels, uploads);
       registerBoardDocumentUploadHandlers(channels);
