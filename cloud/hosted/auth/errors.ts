@@ -22,6 +22,7 @@ const REFUSALS = {
     'MFA challenge has expired, verify against another challenge or create a new challenge.',
   ],
   mfa_verification_failed: [422, 'Invalid TOTP code entered'],
+  over_request_rate_limit: [429, 'Request rate limit reached'],
 } as const;
 
 export type SignInErrorCode = keyof typeof REFUSALS;

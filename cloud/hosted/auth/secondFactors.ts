@@ -4,6 +4,7 @@ import type { HostedAnswer } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { findAccount } from './accounts.ts';
 import { SignInError } from './errors.ts';
+import type { Guesses } from './guesses.ts';
 import { qrCodeSvg } from './qrCode.ts';
 import { type HeldSession, requireSession, type SignInRequest } from './request.ts';
 import type { Sessions } from './sessions.ts';
@@ -25,17 +26,20 @@ export function createSecondFactors({
   database,
   tokens,
   sessions,
+  guess,
   now,
 }: {
   database: HostedDatabase;
   tokens: Tokens;
   sessions: Sessions;
+  guess: Guesses;
   now: () => number;
 }) {
   async function enroll(request: SignInRequest): Promise<HostedAnswer> {
     const session = await requireSession(request, { database, tokens });
     const { factor_type: type, friendly_name: name, issuer } = request.body;
     if (type !== 'totp') throw new SignInError('validation_failed', 'factor_type needs to be totp');
+    await requireSecondLevel(session);
     const friendlyName = typeof name === 'string' && name ? name : null;
     const [sameName] = await database.sql('select 1 from auth.mfa_factors where user_id = $1 and friendly_name = $2', [
       session.userId,
@@ -68,13 +72,14 @@ export function createSecondFactors({
 
   async function verify(request: SignInRequest): Promise<HostedAnswer> {
     const { factor, session } = await ownFactor(request);
+    if (factor.status === 'unverified') await requireSecondLevel(session);
     const [open] = await database.sql(
       'select 1 from auth.mfa_challenges where id::text = $1 and factor_id = $2 and created_at > $3',
       [String(request.body.challenge_id), factor.id, new Date(now() - CHALLENGE_LIFETIME_MS)],
     );
     if (!open) throw new SignInError('mfa_challenge_expired');
-    if (!isCurrentCode(factor.secret, String(request.body.code), now()))
-      throw new SignInError('mfa_verification_failed');
+    const isRight = () => isCurrentCode(factor.secret, String(request.body.code), now());
+    if (!(await guess(factor.id, isRight))) throw new SignInError('mfa_verification_failed');
     const answer = await database.transaction(async (transaction) => {
       await transaction.sql("update auth.mfa_factors set status = 'verified', updated_at = $2 where id = $1", [
         factor.id,
@@ -105,6 +110,12 @@ export function createSecondFactors({
     ]);
     if (!factor) throw new SignInError('mfa_factor_not_found');
     return { factor, session };
+  }
+
+  /** Whoever knows only the password must not get past the second factor by adding one of their own. */
+  async function requireSecondLevel({ userId, aal }: HeldSession): Promise<void> {
+    if (aal !== 'aal2' && (await hasVerified(userId)))
+      throw new SignInError('insufficient_aal', 'AAL2 required to enroll a new factor');
   }
 
   async function hasVerified(userId: string): Promise<boolean> {

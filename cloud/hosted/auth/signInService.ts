@@ -5,6 +5,7 @@ import type { Tokens } from '../tokens.ts';
 import { findAccount, readUser } from './accounts.ts';
 import { createEmailAccounts, readEmail, readNewPassword } from './emailAccounts.ts';
 import { SignInError } from './errors.ts';
+import { createGuesses } from './guesses.ts';
 import { hashPassword, isPassword } from './passwords.ts';
 import { createRedirects } from './redirects.ts';
 import { type HeldSession, parseBody, requireSession, type SignInRequest, type SignInRoute } from './request.ts';
@@ -30,13 +31,17 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
   const redirects = createRedirects(address);
   const email = createEmailAccounts({ ...options, sessions, redirects });
   const social = createSocialSignIn({ ...options, sessions, redirects });
-  const factors = createSecondFactors({ database, tokens, sessions, now });
+  const guess = createGuesses(now);
+  const factors = createSecondFactors({ database, tokens, sessions, guess, now });
   const held = (request: SignInRequest) => requireSession(request, options);
 
   const grants: Record<string, SignInRoute> = {
     async password({ body }) {
-      const account = await findAccount(database, { email: readEmail(body.email) });
-      const matches = await isPassword(String(body.password ?? ''), account?.encrypted_password ?? null);
+      const address = readEmail(body.email);
+      const account = await findAccount(database, { email: address });
+      const matches = await guess(address, () =>
+        isPassword(String(body.password ?? ''), account?.encrypted_password ?? null),
+      );
       if (!account || !matches) throw new SignInError('invalid_credentials');
       if (!account.email_confirmed_at) throw new SignInError('email_not_confirmed');
       return ok(await database.transaction((open) => sessions.begin(open, account.id, 'password')));
