@@ -6,19 +6,27 @@
 import { type IncomingMessage, request as requestHttp, type ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { deserialize, serialize } from 'node:v8';
+import { LOCAL_CLOUD } from '../src/shared/constants/localCloud.ts';
 import type { CloudControl } from './contract.ts';
 import { type CloudAddress, isFolderFree, readAddress } from './folder.ts';
 import { readBody } from './http/request.ts';
 import { isSameText } from './secrets.ts';
 
 const PATH = '/_control';
-const SECRET_HEADER = 'x-cloud-secret';
 /** The port may be another program's by now. */
 const ANSWER_LIMIT_MS = 10_000;
 const MAX_CALL_BYTES = 64 * 1024 * 1024;
 const CALLS = ['requests', 'fault', 'clearFaults', 'sql'] as const satisfies (keyof CloudControl)[];
 
-export function createControlServer(secret: string, operations: Omit<CloudControl, 'environment'>) {
+export function createControlServer({
+  secret,
+  operations,
+  issueBrowserPass,
+}: {
+  secret: string;
+  operations: Omit<CloudControl, 'environment'>;
+  issueBrowserPass: () => string;
+}) {
   const lines = new Set<ServerResponse>();
   let closed = false;
   let unusedLimitMs: number | null = null;
@@ -55,9 +63,10 @@ export function createControlServer(secret: string, operations: Omit<CloudContro
   return {
     /** Answers false when the request is for somebody else. */
     handleRequest(request: IncomingMessage, response: ServerResponse): boolean {
-      if (request.url !== PATH) return false;
-      if (!isSameText(String(request.headers[SECRET_HEADER]), secret)) response.writeHead(403).end();
+      if (request.url !== PATH && request.url !== LOCAL_CLOUD.browserPassPath) return false;
+      if (!isSameText(String(request.headers[LOCAL_CLOUD.secretHeader]), secret)) response.writeHead(403).end();
       else if (closed) response.writeHead(503).end();
+      else if (request.url === LOCAL_CLOUD.browserPassPath) response.end(issueBrowserPass());
       else if (request.method === 'GET') keepLine(response);
       else if (request.method === 'DELETE') response.end(() => void operations.stop());
       else void answerCall(request, response);
@@ -85,7 +94,7 @@ export async function connectCloud(folder: string): Promise<CloudControl> {
   const { environment, secret } = address;
 
   async function send(method: string, body?: BodyInit): Promise<Buffer> {
-    const headers = { [SECRET_HEADER]: secret };
+    const headers = { [LOCAL_CLOUD.secretHeader]: secret };
     const answer = await fetch(environment.PAID_AI_SERVER_BASE_URL + PATH, { method, headers, body });
     if (!answer.ok) throw new Error(await answer.text());
     return Buffer.from(await answer.arrayBuffer());
@@ -116,7 +125,7 @@ export function holdLine({ environment, secret }: CloudAddress): Promise<{ ended
   return new Promise((held) => {
     const request = requestHttp(environment.PAID_AI_SERVER_BASE_URL + PATH, {
       agent: false,
-      headers: { [SECRET_HEADER]: secret },
+      headers: { [LOCAL_CLOUD.secretHeader]: secret },
     });
     request.setTimeout(ANSWER_LIMIT_MS, () => request.destroy());
     request.on('error', () => held(null));

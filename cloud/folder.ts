@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { open, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { LOCAL_CLOUD } from '../src/shared/constants/localCloud.ts';
 import type { CloudEnvironment } from './contract.ts';
 
 /** How programs and tests reach the cloud that has the folder, or had it last. */
@@ -45,12 +46,12 @@ export function isFolderFree(folder: string): boolean {
 
 /** Null before the first run. */
 export async function readAddress(folder: string): Promise<CloudAddress | null> {
-  const path = join(folder, 'address.json');
+  const path = join(folder, LOCAL_CLOUD.addressFile);
   return existsSync(path) ? JSON.parse(await readFile(path, 'utf8')) : null;
 }
 
 export async function writeAddress(folder: string, address: CloudAddress): Promise<void> {
-  await replaceFile(join(folder, 'address.json'), JSON.stringify(address));
+  await replaceFile(join(folder, LOCAL_CLOUD.addressFile), JSON.stringify(address));
 }
 
 /** 32 secret bytes that last as long as the data. They are made when there are none. */

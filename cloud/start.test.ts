@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { LOCAL_CLOUD } from '../src/shared/constants/localCloud.ts';
 import type { CloudControl } from './contract.ts';
 import { connectCloud } from './control.ts';
-import { FolderTaken } from './folder.ts';
+import { FolderTaken, readAddress } from './folder.ts';
 import { startCloud } from './start.ts';
 
 let folder: string;
@@ -68,11 +69,13 @@ test('another process sees and disturbs every service', async () => {
     { time: new Date('2030-01-01') },
   ]);
   await expect(control.sql('select nothing')).rejects.toThrow('nothing');
-  const outbox = await fetch(`${SUPABASE_URL}/outbox`, { headers: { origin: 'http://other.localhost' } });
-  expect([outbox.status, outbox.headers.get('access-control-allow-origin')], 'mails are no script’s').toEqual([
-    200,
-    null,
-  ]);
-  const stranger = await fetch(`${SUPABASE_URL}/_control`, { headers: { 'x-cloud-secret': 'guessed' } });
-  expect(stranger.status).toBe(403);
+
+  const askAs = (secret = 'guessed') => ({ method: 'POST', headers: { [LOCAL_CLOUD.secretHeader]: secret } });
+  const passAddress = SUPABASE_URL + LOCAL_CLOUD.browserPassPath;
+  const pass = await (await fetch(passAddress, askAs((await readAddress(folder))?.secret))).text();
+  const outbox = await fetch(`${SUPABASE_URL}/outbox?pass=${pass}`, { headers: { origin: 'http://other.localhost' } });
+  expect(outbox.status).toBe(200);
+  expect(outbox.headers.get('access-control-allow-origin'), 'mails are no script’s').toBeNull();
+  for (const address of [passAddress, `${SUPABASE_URL}/_control`])
+    expect((await fetch(address, askAs())).status, address).toBe(403);
 });

@@ -99,7 +99,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     stop: () => running.disposeAsync(),
   };
   const secret = randomBytes(32).toString('hex');
-  const control = createControlServer(secret, operations);
+  const control = createControlServer({ secret, operations, issueBrowserPass: hosted.issueBrowserPass });
   const answer = observeRequests({ log, faults }, async (request, response) => {
     if (!(await hosted.handleRequest(request, response))) await api.handleRequest(request, response);
   });

@@ -30,9 +30,10 @@ test('an account from its first mail to its end', async () => {
   await page.locator('button[type=submit]').click();
   await says('이메일을 확인해 주세요');
   await page.getByRole('link', { name: '보낸 메일 열기' }).click();
-  await vi.waitFor(async () => expect((await program.opened()).at(-1)?.target).toContain('/outbox?to='), {
+  const outbox = await vi.waitFor(async () => (await program.opened()).at(-1)?.target ?? Promise.reject(), {
     timeout: 240_000,
   });
+  expect(await (await fetch(outbox)).text()).toContain(EMAIL);
   await openLink(await followToProgram((await newestMail(program.cloud, EMAIL)).link));
   await says('어떤 일을 하시나요?');
   await button(page, '학생').click();

@@ -28,6 +28,9 @@ export async function startForTest(options: Partial<HostedBackEndOptions> = {}) 
     });
   }
 
+  /** The address of a guarded page, as the program hands it to the browser. */
+  const withPass = (page: string) => `${page}${page.includes('?') ? '&' : '?'}pass=${backEnd.issueBrowserPass()}`;
+
   async function lastMail(to: string) {
     const [mail] = await backEnd.database.sql<{ subject: string; text: string; link: string }>(
       'select * from local_cloud.outbox where to_address = $1 order by id desc limit 1',
@@ -64,7 +67,7 @@ export async function startForTest(options: Partial<HostedBackEndOptions> = {}) 
     if (!keepFolder) await rm(folder, { recursive: true, force: true });
   }
 
-  return { backEnd, folder, address, client, lastMail, follow, signUp, stop };
+  return { backEnd, folder, address, client, withPass, lastMail, follow, signUp, stop };
 }
 
 export type TestBackEnd = Awaited<ReturnType<typeof startForTest>>;

@@ -52,6 +52,8 @@ export interface DesktopOptions {
   pagePatienceMs?: number;
   /** Where new releases come from, and whose signature they must carry. */
   updates?: { feed: string; publicKey: string } | null;
+  /** Answers the address to open in the user's browser in place of the given one. */
+  prepareAddress?: (address: string) => Promise<string>;
   /** Lets a test controller in. Never set in a packaged build. */
   testing?: boolean;
 }
@@ -66,7 +68,7 @@ export interface HostedDesktop extends Desktop {
 }
 
 export function createDesktop(options: DesktopOptions): HostedDesktop {
-  const { env = process.env, headless = false, developmentServer = null, packaged, version } = options;
+  const { env = process.env, headless = false, developmentServer = null, packaged, version, prepareAddress } = options;
   const testing = options.testing === true && !packaged;
   const [launcher = '', ...launchArgs] = [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
   const guard = createRequestGuard();
@@ -110,7 +112,9 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     sessionOf: windows.sessionOf,
     schemes,
   });
-  const scripted = testing ? { dialogs: createScriptedDialogs(), shell: createRecordingShell() } : null;
+  const scripted = testing
+    ? { dialogs: createScriptedDialogs(), shell: createRecordingShell({ prepareAddress }) }
+    : null;
   const control =
     scripted &&
     serveTestControl({
@@ -187,7 +191,8 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     stop,
     sessionOf: windows.sessionOf,
     dialogs: scripted?.dialogs ?? createDialogs({ fallback, hold: windows.hold }),
-    shell: scripted?.shell ?? createShell({ browse: process.getuid?.() === 0 ? openAsOtherUser : null }),
+    shell:
+      scripted?.shell ?? createShell({ browse: process.getuid?.() === 0 ? openAsOtherUser : null, prepareAddress }),
     get updater() {
       updater ??= createUpdater({
         feed: options.updates?.feed ?? null,

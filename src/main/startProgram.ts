@@ -5,6 +5,7 @@ import { SPLASH_PAGE } from '../shared/constants/pageFiles.ts';
 import { OFFICE_DESKTOP_FLAG, resolveOfficeDesktopEnabled } from '../shared/office/officeDesktopSwitch.ts';
 import { configureAppIdentity } from './bootstrap/appIdentity.ts';
 import { assertTeamAssetProtocolV2DesktopConfig, loadDesktopPublicConfig } from './bootstrap/desktopPublicConfig.ts';
+import { withBrowserPass } from './bootstrap/localCloudPages.ts';
 import { readLocalEnvironment } from './bootstrap/localEnvironment.ts';
 import { PROGRAM } from './bootstrap/programFacts.ts';
 import { createStartupFailureHandler } from './bootstrap/startupFailure.ts';
@@ -30,6 +31,7 @@ export async function startProgram(): Promise<void> {
     headless: env.TARVEXBRD_HEADLESS === '1',
     testing: env.TARVEXBRD_TESTING === '1',
     updates: PROGRAM.updates,
+    prepareAddress: withBrowserPass,
   });
   const { application, dialogs } = desktop;
   let closeSplash = (): void => {};

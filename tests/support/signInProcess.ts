@@ -6,6 +6,7 @@ import fs from 'node:fs';
 import { vi } from 'vitest';
 import type { CloudControl } from '../../cloud/contract.ts';
 import type { Application } from '../../src/desktop/contract.ts';
+import { withBrowserPass } from '../../src/main/bootstrap/localCloudPages.ts';
 import type { AuthEvents } from '../../src/shared/channels/auth.ts';
 import type { Calls } from '../../src/shared/channels/index.ts';
 
@@ -98,7 +99,7 @@ export async function newestMail(cloud: CloudControl, to: string): Promise<{ sub
 
 /** Chooses an account on the page that a social sign-in opened, and answers the link that comes back. */
 export async function chooseSocialAccount(address: string, email: string, name: string): Promise<string> {
-  const page = await (await fetch(address)).text();
+  const page = await (await fetch(await withBrowserPass(address))).text();
   const state = /name="state" value="([^"]+)"/.exec(page)?.[1] ?? '';
   return followToProgram(new URL('/auth/v1/callback', address).href, { state, email, name });
 }

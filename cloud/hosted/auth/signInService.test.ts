@@ -57,7 +57,9 @@ test('refusals carry the codes and texts that clients compare', async () => {
     ],
     [
       'unknown provider',
-      fetch(`${cloud.address}/auth/v1/authorize?provider=other`).then(async (r) => ({ error: await r.json() })),
+      fetch(cloud.withPass(`${cloud.address}/auth/v1/authorize?provider=other`)).then(async (r) => ({
+        error: await r.json(),
+      })),
       { code: 'validation_failed' },
     ],
   ];
@@ -126,7 +128,7 @@ test('social sign-in returns tokens, links by address and never opens an account
       provider: 'google',
       options: { ...options, skipBrowserRedirect: true },
     });
-    const page = await (await fetch(data.url!)).text();
+    const page = await (await fetch(cloud.withPass(data.url!))).text();
     const state = /name="state" value="([^"]+)"/.exec(page)![1]!;
     return cloud.follow(`${cloud.address}/auth/v1/callback`, { state, email, name: '김 <b>' });
   };
@@ -170,15 +172,64 @@ test('sign-out, a ban and a deletion end an account’s tokens', async () => {
   expect((await elsewhere.auth.getUser()).error).not.toBeNull();
 });
 
-test('mails stand on a page of this computer alone', async () => {
+test('only the browser that the program has sent sees mails and the social sign-in', async () => {
   await cloud.signUp('reader@example.com');
-  const page = await fetch(`${cloud.address}/outbox?to=reader@example.com`, { headers: { 'accept-language': 'en' } });
-  expect(await page.text()).toContain('/auth/v1/verify?token=');
+  const outbox = `${cloud.address}/outbox?to=reader@example.com`;
+  for (const page of [outbox, `${outbox}&pass=guessed`, `${cloud.address}/auth/v1/authorize?provider=google`])
+    expect((await fetch(page)).status, page).toBe(403);
+
+  const address = cloud.withPass(outbox);
+  const shown = await fetch(address, { headers: { 'accept-language': 'en' } });
+  expect(await shown.text()).toContain('/auth/v1/verify?token=');
+  const cookie = shown.headers.get('set-cookie')?.split(';')[0] ?? '';
+  expect((await fetch(address, { headers: { cookie } })).status, 'the same browser loads it again').toBe(200);
+  expect((await fetch(address)).status, 'somebody else has read the address').toBe(403);
+  clock += 3_600_000;
+  expect((await fetch(address, { headers: { cookie } })).status).toBe(403);
+
   const { request } = await import('node:http');
   const status = await new Promise((resolve) => {
-    request(`${cloud.address}/outbox`, { headers: { host: 'rebound.example' } }, (answer) =>
+    request(cloud.withPass(outbox), { headers: { host: 'rebound.example' } }, (answer) =>
       resolve(answer.statusCode),
     ).end();
   });
-  expect(status).toBe(421);
+  expect(status, 'a web page cannot lead its own name here').toBe(421);
+});
+
+test('after ten wrong guesses a password or a code has to wait, whoever asks', async () => {
+  const { client, email } = await cloud.signUp('guessed@example.com');
+  const signIn = async (address: string, password: string) =>
+    (await cloud.client().auth.signInWithPassword({ email: address, password })).error?.code;
+  for (const address of [email, 'nobody@example.com']) {
+    const codes = await Promise.all(Array.from({ length: 12 }, (_, guess) => signIn(address, `guess ${guess}`)));
+    expect(
+      codes.filter((code) => code === 'invalid_credentials'),
+      address,
+    ).toHaveLength(10);
+    expect(await signIn(address, 'correct horse')).toBe('over_request_rate_limit');
+  }
+  clock += 15 * 60_000;
+  expect(await signIn(email, 'correct horse')).toBeUndefined();
+
+  const { data } = await client.auth.mfa.enroll({ factorType: 'totp' });
+  const factorId = data?.id ?? '';
+  const tryCode = async () => (await client.auth.mfa.challengeAndVerify({ factorId, code: 'wrong' })).error?.code;
+  for (let guess = 0; guess < 10; guess += 1) expect(await tryCode()).toBe('mfa_verification_failed');
+  expect(await tryCode()).toBe('over_request_rate_limit');
+});
+
+test('a password alone adds no second factor beside one that is in use', async () => {
+  const { client, email } = await cloud.signUp('two-factors@example.com');
+  const thief = cloud.client();
+  await thief.auth.signInWithPassword({ email, password: 'correct horse' });
+  const early = await thief.auth.mfa.enroll({ factorType: 'totp', friendlyName: 'Thief' });
+  const own = await client.auth.mfa.enroll({ factorType: 'totp', friendlyName: 'Phone' });
+  const code = (factor: typeof own) => timeCode(factor.data?.type === 'totp' ? factor.data.totp.secret : '', clock);
+  await client.auth.mfa.challengeAndVerify({ factorId: own.data?.id ?? '', code: code(own) });
+
+  await thief.auth.signInWithPassword({ email, password: 'correct horse' });
+  const late = await thief.auth.mfa.enroll({ factorType: 'totp', friendlyName: 'Another' });
+  expect(late.error?.code).toBe('insufficient_aal');
+  const verified = await thief.auth.mfa.challengeAndVerify({ factorId: early.data?.id ?? '', code: code(early) });
+  expect(verified.error?.code).toBe('insufficient_aal');
 });

@@ -14,20 +14,26 @@ export type SystemOpener = (thing: OpenedThing) => Promise<string>;
 
 const OPENED_SCHEMES = ['http:', 'https:', 'mailto:'];
 
-export function createShell({
-  open = systemOpener(process.platform),
-  browse = null,
-}: {
+export interface ShellOptions {
   open?: SystemOpener;
   /** Opens a web address where the system could not. Answers as the system does. */
   browse?: ((address: string) => Promise<string>) | null;
-} = {}): Shell {
+  /** Answers the address to open in place of the given one. */
+  prepareAddress?: ((address: string) => Promise<string>) | undefined;
+}
+
+export function createShell({
+  open = systemOpener(process.platform),
+  browse = null,
+  prepareAddress = async (address) => address,
+}: ShellOptions = {}): Shell {
   return {
     async openExternal(url) {
       const address = URL.parse(url);
       if (!address || !OPENED_SCHEMES.includes(address.protocol)) throw shellError('external_address_refused');
-      let failure = await open({ kind: 'address', target: address.href });
-      if (failure && browse && address.protocol !== 'mailto:') failure = await browse(address.href);
+      const target = await prepareAddress(address.href);
+      let failure = await open({ kind: 'address', target });
+      if (failure && browse && address.protocol !== 'mailto:') failure = await browse(target);
       if (failure) throw shellError('external_open_failed', failure);
     },
     async openPath(path) {
@@ -43,13 +49,15 @@ export function createShell({
 }
 
 /** The shell of test runs: everything is checked as usual, then noted instead of opened. */
-export function createRecordingShell(): Shell & { readonly opened: readonly OpenedThing[] } {
+export function createRecordingShell(
+  options: Pick<ShellOptions, 'prepareAddress'> = {},
+): Shell & { readonly opened: readonly OpenedThing[] } {
   const opened: OpenedThing[] = [];
   const open: SystemOpener = async (thing) => {
     opened.push(thing);
     return '';
   };
-  return { ...createShell({ open }), opened };
+  return { ...createShell({ ...options, open }), opened };
 }
 
 function systemOpener(platform: NodeJS.Platform): SystemOpener {
