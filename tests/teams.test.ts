@@ -1,0 +1,122 @@
+/** A team of two accounts: made by its channels, and worked in as people do it, by mouse and keyboard. */
+import { randomUUID } from 'node:crypto';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ProjectRecord } from '../src/shared/board/records.ts';
+import type { Calls } from '../src/shared/channels/index.ts';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+interface Person {
+  program: Program;
+  page: Page;
+  userId: string;
+  email: string;
+}
+
+/** How long an access may outlive its end. */
+const AT_ONCE = { timeout: 10_000 };
+
+let cloud: LocalCloud;
+let mina: Person;
+let jun: Person;
+
+beforeAll(async () => {
+  cloud = await startLocalCloud();
+  [mina, jun] = await Promise.all([openFor('mina'), openFor('jun')]);
+});
+afterAll(async () => {
+  for (const person of [mina, jun]) await person?.program.kill();
+  await cloud?.stop();
+});
+
+async function openFor(name: string): Promise<Person> {
+  const program = await startProgram({ cloud });
+  const page = await program.page('main');
+  await page.setViewportSize({ width: 1400, height: 900 });
+  const email = `${name}@example.com`;
+  const { userId } = await signUp(program, { email, password: 'correct horse 1' });
+  return { program, page, userId, email };
+}
+
+type Done<Name extends keyof Calls> = Extract<Calls[Name]['answer'], { success: true }>;
+
+async function as<Name extends keyof Calls>({ program, userId }: Person, channel: Name, input: object = {}) {
+  const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
+  const answer = await program.invoke(channel, { requestId: randomUUID(), ...account, ...input });
+  expect(answer, channel).toMatchObject({ success: true });
+  return answer as Done<Name>;
+}
+
+async function teamProjects({ program, userId }: Person): Promise<readonly ProjectRecord[]> {
+  const listed = await program.invoke('project:get-all', {
+    expectedUserId: userId,
+    allowTeam: true,
+    forceRemote: true,
+  });
+  return Array.isArray(listed) ? listed.filter(({ scopeType }) => scopeType === 'team') : [];
+}
+
+function readBoard({ program, userId }: Person, boardId: string) {
+  return program.invoke('project:get-board-detail', {
+    expectedUserId: userId,
+    boardId,
+    allowTeam: true,
+    forceRemote: true,
+  });
+}
+
+/** Who else has the board open. */
+async function peopleBeside(person: Person, boardId: string): Promise<readonly string[]> {
+  const { boards } = await as(person, 'board-share:presence-summary', { boardIds: [boardId] });
+  return boards.flatMap(({ userIds }) => userIds);
+}
+
+const words = (page: Page, text: string) => page.locator('[data-board-canvas]').getByText(text, { exact: true });
+
+async function openBoard({ page }: Person, name: string): Promise<void> {
+  await page.getByRole('link', { name }).first().click();
+  await page.getByRole('link', { name }).last().click();
+  await page.getByRole('button', { name: '텍스트', exact: true }).waitFor();
+}
+
+async function write({ page }: Person, text: string, x: number, y: number): Promise<void> {
+  await page.keyboard.press('t');
+  await page.mouse.click(x, y);
+  await page.keyboard.type(text);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+}
+
+test('a member works on the team’s projects, and keeps nothing of them once removed', async () => {
+  const { organizationId, membership } = await as(mina, 'team-organization:create-organization', { name: '스튜디오' });
+  const projectId = membership.organizations[0]?.projectId;
+  const [general] = await teamProjects(mina);
+  const { receipt } = await as(mina, 'team-organization:create-board', {
+    ...{ organizationId, projectId, folderId: general?.id, name: '로비' },
+  });
+  await as(mina, 'team-organization:invite-member', { organizationId, email: jun.email, role: 'editor' });
+  await as(jun, 'team-organization:accept-invite', { organizationId });
+
+  // Nobody reads a list again by hand: the windows are told.
+  await Promise.all([openBoard(mina, '로비'), openBoard(jun, '로비')]);
+  await write(mina, 'floor', 500, 300);
+  await words(jun.page, 'floor').waitFor();
+  await write(jun, 'wall', 900, 500);
+  await words(mina.page, 'wall').waitFor();
+
+  expect(await peopleBeside(mina, receipt.boardId)).toEqual([jun.userId]);
+
+  const transfer = { organizationId, requestId: randomUUID() };
+  await as(mina, 'team-organization:request-owner-transfer', { ...transfer, targetUserId: jun.userId });
+  await as(jun, 'team-organization:accept-owner-transfer', transfer);
+  const back = { organizationId, requestId: randomUUID() };
+  await as(jun, 'team-organization:request-owner-transfer', { ...back, targetUserId: mina.userId });
+  await as(mina, 'team-organization:accept-owner-transfer', back);
+
+  await as(mina, 'team-organization:revoke-member', { organizationId, targetUserId: jun.userId });
+  await expect.poll(() => peopleBeside(mina, receipt.boardId), AT_ONCE).toEqual([]);
+  expect(await teamProjects(jun)).toEqual([]);
+  expect(await readBoard(jun, receipt.boardId)).toBeNull();
+  await write(mina, 'lamp', 700, 700);
+  await expect.poll(async () => (await teamProjects(mina))[0]?.boards[0]?.nodeCount).toBe(3);
+});
