@@ -18,6 +18,9 @@ function run(tool: string, args: string[], env = process.env): Promise<number> {
 let builtProgram = '';
 const checks = await Promise.all([
   run('tsc', ['-p', '.']),
+  // Without the types of the other platforms: pages have no `node:fs`, and shared code has neither.
+  run('tsc', ['-p', 'src/shared']),
+  run('tsc', ['-p', 'src/renderer']),
   run('biome', ['ci', '--colors=off', '.']),
   buildProgram().then(
     (folder) => {

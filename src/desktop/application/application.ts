@@ -52,7 +52,7 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
       return;
     }
     events.emit('will-quit');
-    parts.stop().finally(() => process.exit());
+    void parts.stop().finally(() => process.exit());
   }
 
   return {

@@ -47,7 +47,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
   const { send: sendFrame } = socket;
   const opened = new Promise<void>((resolve) => socket.addEventListener('open', () => resolve()));
   let isOpen = false;
-  opened.then(() => {
+  void opened.then(() => {
     isOpen = true;
   });
   socket.binaryType = 'arraybuffer';
@@ -77,7 +77,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
     // Encoded now: the caller may change its objects afterwards.
     const frame = codec.encode(message);
     if (isOpen) apply(sendFrame, socket, [frame]);
-    else opened.then(() => apply(sendFrame, socket, [frame]));
+    else void opened.then(() => apply(sendFrame, socket, [frame]));
   }
 
   function call(message: (id: number) => FromPage): Promise<Data> {
@@ -111,7 +111,7 @@ export function openTransport({ path, token }: TransportSettings, codec: Codec):
     event.stopImmediatePropagation();
     event.preventDefault();
     const { target } = event;
-    learnPaths(files).then(() => target?.dispatchEvent(again()));
+    void learnPaths(files).then(() => target?.dispatchEvent(again()));
   }
 
   function onFilesChosen(event: Event) {

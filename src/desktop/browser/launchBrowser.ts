@@ -74,8 +74,8 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
   const endWithUs = () => child.kill('SIGTERM');
   process.once('exit', endWithUs);
   // A pipe that breaks leaves a browser that nobody steers.
-  protocol.closed.then(endWithUs);
-  ended.then(() => process.off('exit', endWithUs));
+  void protocol.closed.then(endWithUs);
+  void ended.then(() => process.off('exit', endWithUs));
 
   return {
     protocol,

@@ -25,7 +25,7 @@ export function createImageWriter(database: DatabaseSync, filePath: string): Ima
   function saveDb(): void {
     if (database.isTransaction) throw new Error('[localDatabase] a save inside a transaction would keep half of it');
     files.writeFileAtomicSync(filePath, database.serialize());
-    if (countSave()) ignoreFailure(() => files.copyFileSync(filePath, copyPath));
+    if (countSave()) void ignoreFailure(() => files.copyFileSync(filePath, copyPath));
   }
 
   function save(): Promise<void> {

@@ -183,7 +183,7 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
     const dialog = new AbortController();
     state.blockedDialog = dialog;
     const { signal } = dialog;
-    parts
+    void parts
       .showBlockedDialog({
         window: state.window,
         code: safeRendererError(code),

@@ -21,7 +21,7 @@ export function UpscalePanel({ node, assetId, onRun }: UpscalePanelProps) {
   useEffect(() => {
     let isCurrent = true;
     if (size) return;
-    assets
+    void assets
       .loadAsset(assetId, 4096)
       .then((address) => measurePicture(address ?? ''))
       .catch(() => 'missing' as const)

@@ -10,7 +10,7 @@ export function useStagePicture(assetId: string): StagePicture {
   const [picture, setPicture] = useState<StagePicture>(null);
   useEffect(() => {
     let isCurrent = true;
-    assets
+    void assets
       .loadAsset(assetId, 4096)
       .then((address) => loadImage(address ?? ''))
       .catch(() => 'missing' as const)

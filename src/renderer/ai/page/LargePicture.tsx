@@ -16,7 +16,7 @@ export function LargePicture({ assets, assetId, children }: LargePictureProps) {
   const [shown, setShown] = useState<{ assetId: string; address: string | null } | null>(null);
   useEffect(() => {
     let isCurrent = true;
-    assets
+    void assets
       .loadAsset(assetId, 2048)
       .catch(() => null)
       .then((address) => isCurrent && setShown({ assetId, address }));

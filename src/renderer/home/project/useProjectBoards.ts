@@ -23,7 +23,7 @@ export function useProjectBoards(boardId: string): ProjectBoards {
   useEffect(() => {
     let isShown = true;
     setFailed(false);
-    openBoards.readCanvases(boardId).then((isRead) => isShown && setFailed(!isRead));
+    void openBoards.readCanvases(boardId).then((isRead) => isShown && setFailed(!isRead));
     projectActions.readBoardPictures(boardId).then((read) => isShown && setPictures(read));
     return () => {
       isShown = false;

@@ -83,7 +83,7 @@ function useSearch(query: string): SearchResult[] | null {
   const [results, setResults] = useState<SearchResult[] | null>(null);
   useEffect(() => {
     const search = new AbortController();
-    searchEverywhere(query, search.signal).then((found) => {
+    void searchEverywhere(query, search.signal).then((found) => {
       if (!search.signal.aborted) setResults(found);
     });
     return () => search.abort();

@@ -35,7 +35,7 @@ test('an answer that a sign-in has overtaken changes nothing', async () => {
   const slow = Promise.withResolvers<SessionAnswer>();
   const { session } = setUp(slow.promise);
   const asked = session.refresh();
-  session.signedIn({ user: USER_A, sessionIncarnation: 2 });
+  void session.signedIn({ user: USER_A, sessionIncarnation: 2 });
   slow.resolve(signedOut);
   await asked;
   expect(session.store.getState()).toMatchObject({ status: 'signed-in', sessionIncarnation: 2 });

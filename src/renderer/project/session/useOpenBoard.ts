@@ -25,7 +25,7 @@ export function useOpenBoard(boardId: string, canvasId: string | null = null): B
   // biome-ignore lint/correctness/useExhaustiveDependencies: a board that has moved is asked for again, and stays shown meanwhile
   useEffect(() => {
     let isShown = true;
-    openBoards
+    void openBoards
       .open(boardId, canvasId)
       .catch((error): OpenAnswer => {
         console.error('[boards] the board could not be opened:', error);

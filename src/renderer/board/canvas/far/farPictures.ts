@@ -34,7 +34,7 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'disca
       const assetId = waiting.pop();
       if (assetId === undefined) return;
       loading += 1;
-      load(assetId)
+      void load(assetId)
         .catch(() => null)
         .then((picture) => {
           pictures.set(assetId, picture);

@@ -135,7 +135,7 @@ function isInTime(closed: Promise<void>): Promise<boolean> {
   return new Promise((resolve) => {
     const timer = setTimeout(resolve, RELEASE_PATIENCE_MS, false);
     timer.unref();
-    closed.then(() => {
+    void closed.then(() => {
       clearTimeout(timer);
       resolve(true);
     });

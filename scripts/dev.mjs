@@ -1,0 +1,4 @@
+import { runTypeScript, setUp } from './setup.mjs';
+
+setUp();
+process.exitCode = runTypeScript('scripts/dev.ts', process.argv.slice(2));
