@@ -1,0 +1,191 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import { createEmptyVrProject } from '../../../../shared/vr/project.ts';
+import { createVrScene } from '../../../../shared/vr/scenes.ts';
+import { runVrAccountOperation } from '../account/vrAccountScope.ts';
+import { vrAssetOriginalWithExtension, vrAssetRoot, vrConfigPath } from '../account/vrPaths.ts';
+import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
+import { createVrLocalAssetGc } from '../assets/vrLocalAssetGcService.ts';
+import { setUpVrAccount, signIn, USERS } from '../testVrAccount.ts';
+import { createVrProjectStore } from './vrProjectStore.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+setUpVrAccount();
+const pinned: string[] = [];
+const gc = createVrLocalAssetGc({ listPinnedAssetIds: async () => pinned });
+const store = createVrProjectStore(gc);
+const run = runVrAccountOperation;
+const collect = () => run(() => enqueueVrProjectMutation(gc.runStartupVrLocalAssetGcExclusive));
+
+beforeEach(() => {
+  pinned.length = 0;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
+});
+
+/** A tour with a scene for each asset, as it lies on the disk. */
+async function tourOf(title: string, ...assetIds: string[]): Promise<VrProject> {
+  const project = createEmptyVrProject(title);
+  for (const assetId of assetIds) {
+    const path = await run(() => vrAssetOriginalWithExtension(assetId, 'jpg'));
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, assetId);
+    const scene = createVrScene({
+      name: assetId,
+      image: { assetId, bytes: assetId.length },
+      typeId: project.activeTypeId,
+    });
+    project.scenes[scene.id ?? ''] = scene;
+  }
+  return (await run(() => store.saveConfig(project))).project;
+}
+
+const assets = async () => readdirSync(await run(vrAssetRoot)).sort();
+const titles = async () => (await run(store.listProjects)).projects.map(({ title }) => title);
+
+describe('tours', () => {
+  it('belong to one account', async () => {
+    const { id } = await tourOf('Loft');
+    signIn(USERS[1]);
+    expect(await titles()).toEqual([]);
+    await expect(run(() => store.loadProject(id))).rejects.toMatchObject({ code: 'vr_project_not_found' });
+  });
+
+  it('are listed newest first, without what a crash left of a first save', async () => {
+    await tourOf('Older');
+    vi.setSystemTime(Date.now() + 1000);
+    await tourOf('Newer', 'vr_asset_a');
+    const staging = `${await run(() => vrConfigPath('vr_project_crashed'))}.save-tmp`;
+    mkdirSync(dirname(staging), { recursive: true });
+    writeFileSync(staging, '{"id": "vr_pro');
+    expect(await titles()).toEqual(['Newer', 'Older']);
+    expect(await collect()).toMatchObject({ failures: [] });
+  });
+
+  it('keep the binding to their cloud copy, whatever a window sends', async () => {
+    const personalSource = { userId: USERS[0], revision: 3, assetIds: {}, assetHashes: {}, savedContentHash: 'a' };
+    const project = await tourOf('Loft');
+    writeFileSync(await run(() => vrConfigPath(project.id)), JSON.stringify({ ...project, personalSource }));
+    const outdated = { ...project, personalSource: { ...personalSource, revision: 1 } };
+    const other = await tourOf('Other');
+    expect((await run(() => store.saveConfig(outdated))).project.personalSource?.revision).toBe(3);
+    const merged = await run(() => store.importProjectAsType({ project: outdated, sourceProjectId: other.id }));
+    expect(merged.project.personalSource?.revision).toBe(3);
+    const copy = await run(() => store.duplicateProject(project.id));
+    expect(copy.project).not.toHaveProperty('personalSource');
+  });
+
+  it('are copied with a title of their own, not published, and share their files', async () => {
+    const project = await tourOf('Loft', 'vr_asset_a');
+    await run(() => store.saveConfig({ ...project, status: 'published', publishUrl: 'https://a.example' }));
+    const { project: copy, assetCount } = await run(() => store.duplicateProject(project.id));
+    expect(copy).toMatchObject({ title: 'Loft (복사본)', status: 'draft', publishUrl: null, scenes: project.scenes });
+    expect(assetCount).toBe(1);
+    expect(await assets()).toEqual(['vr_asset_a']);
+  });
+});
+
+describe('another tour as a type', () => {
+  it('comes with new ids, its links and its start scene', async () => {
+    const source = await tourOf('Type B', 'vr_asset_a', 'vr_asset_b');
+    const [first, second] = Object.keys(source.scenes);
+    Object.assign(source.scenes[first!]!, { linkHotspots: [{ target: second }, { target: 'elsewhere' }] });
+    Object.assign(source.types[0]!, { startSceneId: second });
+    await run(() => store.saveConfig(source));
+    const target = await tourOf('Type A', 'vr_asset_c');
+    const merged = await run(() => store.importProjectAsType({ project: target, sourceProjectId: source.id }));
+
+    const type = merged.project.types[1]!;
+    expect(type).toMatchObject({ id: merged.typeId, name: 'Type B' });
+    const [, b, c] = Object.entries(merged.project.scenes);
+    expect([b![1].name, c![1].name, type.startSceneId]).toEqual(['vr_asset_a', 'vr_asset_b', c![0]]);
+    expect(b![1].linkHotspots.map(({ target }) => target)).toEqual([c![0], null]);
+    expect(Object.keys(source.scenes)).not.toContain(b![0]);
+    expect(merged.project.sceneOrder).toEqual(Object.keys(merged.project.scenes));
+  });
+
+  it('shares the option sets of the same name and reports those without room', async () => {
+    const sets = (...names: string[]) => names.map((name) => ({ id: `set_${name}`, name, role: 'group' as const }));
+    const source = await tourOf('B', 'vr_asset_a');
+    const image = { assetId: 'vr_asset_a' };
+    for (const scene of Object.values(source.scenes)) {
+      Object.assign(scene, { images: { set_day: image, set_evening: image, set_winter: image } });
+    }
+    await run(() => store.saveConfig({ ...source, globalOptionSets: sets('day', 'evening', 'winter') }));
+    const target = { ...(await tourOf('A')), globalOptionSets: sets('base', 'evening', 'empty') };
+    const merged = await run(() => store.importProjectAsType({ project: target, sourceProjectId: source.id }));
+    expect(Object.keys(Object.values(merged.project.scenes)[0]!.images)).toEqual(['set_base', 'set_evening']);
+    expect(merged.skippedSets).toMatchObject([{ name: 'winter', reason: 'max_global_group_sets' }]);
+  });
+
+  it('is refused when a file is missing, and changes nothing', async () => {
+    const source = await tourOf('B', 'vr_asset_a');
+    writeFileSync(await run(() => vrAssetOriginalWithExtension('vr_asset_a', 'jpg')), 'cut');
+    const target = await tourOf('A');
+    const merge = run(() => store.importProjectAsType({ project: target, sourceProjectId: source.id }));
+    await expect(merge).rejects.toMatchObject({ code: 'vr_import_source_asset_size_mismatch:vr_asset_a' });
+    expect((await run(() => store.loadProject(target.id))).project).toEqual(target);
+  });
+});
+
+describe('collection', () => {
+  it('removes an asset a day after the last tour has let go of it', async () => {
+    const { id } = await tourOf('Loft', 'vr_asset_a');
+    const copy = await run(() => store.duplicateProject(id));
+    await run(() => store.deleteProject(id));
+    vi.setSystemTime(Date.now() + 2 * DAY_MS);
+    expect(await collect()).toMatchObject({ deletedCount: 0 });
+    await run(() => store.deleteProject(copy.projectId));
+    vi.setSystemTime(Date.now() + DAY_MS - 1);
+    expect(await collect()).toMatchObject({ deletedCount: 0 });
+    vi.setSystemTime(Date.now() + 1);
+    expect(await collect()).toMatchObject({ deletedCount: 1 });
+    expect(await assets()).toEqual([]);
+  });
+
+  it.each([
+    ['is shown again', async (project: VrProject) => void (await run(() => store.saveConfig(project)))],
+    ['is needed by a publication', async () => void pinned.push('vr_asset_a')],
+    [
+      'was imported anew',
+      async () => writeFileSync(await run(() => vrAssetOriginalWithExtension('vr_asset_a', 'png')), 'new'),
+    ],
+  ])('keeps an asset that %s meanwhile', async (_case, use) => {
+    const project = await tourOf('Loft', 'vr_asset_a');
+    await run(() => store.saveConfig({ ...project, scenes: {} }));
+    await use(project);
+    vi.setSystemTime(Date.now() + DAY_MS);
+    await collect();
+    expect(await assets()).toEqual(['vr_asset_a']);
+  });
+
+  it('removes nothing while one tour can not be read', async () => {
+    const project = await tourOf('Loft', 'vr_asset_a');
+    const damaged = await run(() => vrConfigPath(project.id));
+    await tourOf('Other', 'vr_asset_b').then(({ id }) => run(() => store.deleteProject(id)));
+    vi.setSystemTime(Date.now() + DAY_MS);
+    const whole = readFileSync(damaged, 'utf8');
+    for (const content of [
+      '{',
+      whole.replaceAll('"assetId": "vr_', '"assetId": "../vr_'),
+      whole.replace('"schemaVersion": 1', '"schemaVersion": 2'),
+    ]) {
+      writeFileSync(damaged, content);
+      await expect(collect()).rejects.toThrow('vr_local_asset_gc_project_scan_failed');
+    }
+    expect(await assets()).toEqual(['vr_asset_a', 'vr_asset_b']);
+    writeFileSync(damaged, whole);
+    expect(await collect()).toMatchObject({ deletedCount: 1 });
+  });
+
+  it('finishes what a crash interrupted', async () => {
+    await tourOf('Loft', 'vr_asset_a');
+    const trash = join(await run(vrAssetRoot), '..', 'vr-local-asset-gc', 'trash');
+    const left = join(trash, `vr_asset_b.${'0'.repeat(32)}`);
+    mkdirSync(left, { recursive: true });
+    await collect();
+    expect(existsSync(left)).toBe(false);
+  });
+});
