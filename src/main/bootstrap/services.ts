@@ -17,6 +17,7 @@ import { syncBoardReferencesWithRetry } from '../services/assetLifecycle/boardRe
 import { reportBoardReferenceSyncFailure } from '../services/assetLifecycle/boardReferenceSyncFailureLog.ts';
 import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boardReferenceSyncReplayService.ts';
 import { maintenanceService } from '../services/assetLifecycle/maintenanceService.ts';
+import { createDrawingDocumentService } from '../services/drawing/drawingDocumentService.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { awaitUploadsIn } from '../services/file/assets/upload/assetBackgroundUploads.ts';
@@ -163,6 +164,7 @@ export function createProgramServices({
         libraryService,
         maintenanceService,
         vrBuilderService: createVrBuilderService({ openWindow: openVrBuilderWindow }),
+        drawingDocumentService: createDrawingDocumentService(desktop),
         aiService: createAiService(desktop),
         supportInquiryService: { register: registerSupportInquiryHandlers },
       }),

@@ -1,0 +1,402 @@
+/**
+ * The only way into the drawing documents. It finds the account and space of a request, runs the changes of one document
+ * one after another, tells the server sync about them, and answers every failure as a code.
+ */
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import type {
+  DrawingDocumentAnswer,
+  DrawingDocumentReply,
+  DrawingDocumentSaved,
+} from '../../../shared/channels/drawingDocument.ts';
+import type {
+  DrawingDocumentListEntry,
+  DrawingDocumentSummaryRow,
+  PublicDrawingDocument,
+  ServerOnlyDrawingDocument,
+} from '../../../shared/drawing/drawingDocument.ts';
+import { assertDrawingDocumentId } from '../../../shared/drawing/drawingIds.ts';
+import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, textOf } from '../../../shared/records/looseValues.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { bytesOf } from '../../utils/byteSlices.ts';
+import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
+import {
+  type AccountScopeProvider,
+  drawingAccountRoot,
+  drawingDocumentRoot,
+  isDrawingAccountScopeCurrent,
+  normalizeDrawingAccountScope,
+} from './drawingAccountScope.ts';
+import { writeDrawingDocumentPagePreview } from './drawingPreviews.ts';
+import { createDrawingMultiPageRepository } from './drawingRepository.ts';
+import { createEditClaims } from './editClaims.ts';
+import type { DrawingRepository } from './repositoryContract.ts';
+import type { CreateDrawingServerSync, DrawingServerSync, ScopedDrawingRepository, SyncReply } from './syncContract.ts';
+
+export interface DrawingCoordinatorOptions {
+  accounts?: AccountScopeProvider;
+  /** Holds the folders of all accounts. */
+  rootDir?: string;
+  localFiles?: LocalFileStorage;
+  /** Where a window can load a preview from. */
+  fileAddress?: (file: string) => string;
+  createServerSync?: CreateDrawingServerSync | null;
+  notify?: (status: DrawingServerStatus) => void;
+}
+
+export type DrawingCoordinator = ReturnType<typeof createDrawingDocumentCoordinator>;
+
+/** The window that asks; null if nobody knows. */
+type Holder = number | null;
+type Saved = { document: PublicDrawingDocument } & Omit<DrawingDocumentSaved, keyof DrawingDocumentAnswer>;
+/** The operations that answer the document alone. */
+type DocumentOperation = {
+  [Name in keyof DrawingRepository]: DrawingRepository[Name] extends DrawingRepository['save'] ? Name : never;
+}[keyof DrawingRepository];
+type SaveOperation = (repository: DrawingRepository, payload: LooseRecord) => Promise<Saved>;
+
+const MAX_BOARD_ID_LENGTH = 256;
+
+/** By the `operation` of a save request. */
+const SAVE_OPERATIONS: Readonly<Record<string, SaveOperation>> = {
+  '': documentOf('save'),
+  'save-page': documentOf('savePage'),
+  'save-master': documentOf('saveMaster'),
+  'update-document': documentOf('updateDocument'),
+  'change-document-background': documentOf('changeDocumentBackground'),
+  'change-page-setup': documentOf('changePageSetup'),
+  'create-page': documentOf('createPage'),
+  'duplicate-page': (repository, payload) =>
+    documentOf('createPage')(repository, { ...payload, sourcePageId: payload.pageId }),
+  'reorder-pages': documentOf('reorderPages'),
+  'delete-page': (repository, payload) => repository.deletePage(payload),
+  'restore-page': documentOf('restorePage'),
+  'import-pdf-page': documentOf('importRenderedPage'),
+  'rollback-pdf-import': (repository, payload) => repository.rollbackImportBatch(payload),
+};
+
+export function createDrawingDocumentCoordinator({
+  accounts = authSessionProvider,
+  rootDir = drawingDocumentRoot(),
+  localFiles = localFileStorageService,
+  fileAddress = localFiles.toFileUrl,
+  createServerSync = null,
+  notify = () => {},
+}: DrawingCoordinatorOptions = {}) {
+  /** One for each account and space, shared by all windows. */
+  const repositories = new Map<string, DrawingRepository>();
+  const operations = createKeyedQueue();
+  const sync: DrawingServerSync | null =
+    createServerSync?.({ localFiles, notify, runExclusive: (scoped, id, task) => inQueue(scoped, id, task) }) ?? null;
+  const claims = createEditClaims({
+    onFree: (key) => inBackground(() => sync?.dropLease(key.slice(key.lastIndexOf(':') + 1))),
+  });
+
+  /** Names the account and space anew for every request: a window may still show those of somebody who signed out. */
+  function capture({ documentSpace, expectedAccountUserId }: LooseRecord): ScopedDrawingRepository {
+    const scope = normalizeDrawingAccountScope({ ...accounts.captureAccountScope(), space: documentSpace });
+    const expected = textOf(expectedAccountUserId);
+    if (expected && expected !== scope.userId) throw codedError('drawing_document_account_changed');
+    const key = scope.repositoryKey;
+    const repository =
+      repositories.get(key) ??
+      createDrawingMultiPageRepository({ rootDir: drawingAccountRoot(scope, rootDir), localFiles, fileAddress });
+    const scoped = { repository, scope, operationPrefix: key };
+    assertCurrent(scoped);
+    repositories.set(key, repository);
+    return scoped;
+  }
+
+  function assertCurrent({ scope }: ScopedDrawingRepository): void {
+    if (scope && !isDrawingAccountScopeCurrent(accounts, scope)) throw codedError('drawing_document_account_changed');
+  }
+
+  /** Not re-entrant: a task that waits for its own document never starts. */
+  function inQueue<Result>(scoped: ScopedDrawingRepository, documentId: string, task: () => Promise<Result>) {
+    return operations.run(operationKey(scoped, documentId), task);
+  }
+
+  /** For changes that the server gets afterwards. */
+  async function changeDocument<Result>(
+    payload: LooseRecord,
+    holder: Holder,
+    change: (repository: DrawingRepository) => Promise<Result>,
+  ): Promise<Result> {
+    const scoped = capture(payload);
+    const documentId = assertDrawingDocumentId(payload.id);
+    const result = await inQueue(scoped, documentId, async () => {
+      claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
+      // The server's side never keeps a document from being saved.
+      await sync?.noteLocalWrite(scoped, documentId).catch(logFailure);
+      return change(scoped.repository);
+    });
+    assertCurrent(scoped);
+    inBackground(() => sync?.afterLocalSave(scoped, documentId));
+    return result;
+  }
+
+  async function serverOnlyRows(
+    scoped: ScopedDrawingRepository,
+    local: readonly { id: string }[],
+    { boardId }: LooseRecord,
+  ): Promise<ServerOnlyDrawingDocument[]> {
+    const openBoard = typeof boardId === 'string' && boardId && boardId.length <= MAX_BOARD_ID_LENGTH ? boardId : null;
+    const localIds = new Set(local.map(({ id }) => id));
+    return (await sync?.serverOnlyDocuments(scoped, localIds, { boardId: openBoard }).catch(logFailure)) ?? [];
+  }
+
+  return {
+    createDocument: (payload: LooseRecord) =>
+      answered('drawing_document_create_failed', async () => {
+        const scoped = capture(payload);
+        const { repository, scope } = scoped;
+        // The folder of a team's documents is their board.
+        const input = scope?.space.kind === 'team' ? { ...payload, boardId: null } : payload;
+        const create = async () => {
+          const made = await (payload.cloneDocumentFromId ? repository.cloneDocument(input) : repository.create(input));
+          return inQueue(scoped, made.id, () => attachPreview(repository, made, payload.previewDataUrl, localFiles));
+        };
+        const source = textOf(payload.cloneDocumentFromId) || textOf(payload.cloneOverlayMediaFromDocumentId);
+        const answer = source ? await inQueue(scoped, source, create) : await create();
+        assertCurrent(scoped);
+        const { id, boardId } = answer.document;
+        await sync?.afterLocalCreate(scoped, id, boardId).catch(logFailure);
+        return answer;
+      }),
+
+    saveDocument: (payload: LooseRecord, holder: Holder) =>
+      answered('drawing_document_save_failed', () =>
+        changeDocument(payload, holder, async (repository): Promise<DrawingDocumentSaved> => {
+          const name = payload.operation ?? '';
+          const save = typeof name === 'string' && Object.hasOwn(SAVE_OPERATIONS, name) && SAVE_OPERATIONS[name];
+          if (!save) throw codedError('drawing_document_operation_invalid');
+          const saved = await save(repository, payload);
+          const { pageSummaryError } = saved.document;
+          return {
+            ...saved,
+            ...(await attachPreview(repository, saved.document, previewSourceOf(payload), localFiles)),
+            ...(pageSummaryError && { metadataError: pageSummaryError }),
+          };
+        }),
+      ),
+
+    loadDocument: (payload: LooseRecord) =>
+      answered('drawing_document_load_failed', async () => {
+        const scoped = capture(payload);
+        const documentId = assertDrawingDocumentId(payload.id);
+        await sync?.prepareOpen(scoped, documentId, textOf(payload.pageId) || null);
+        const document = await scoped.repository.load(documentId, { pageId: payload.pageId });
+        assertCurrent(scoped);
+        return { document };
+      }),
+
+    importOverlayMedia: (payload: LooseRecord, bytes: Uint8Array | null, holder: Holder) =>
+      answered('drawing_document_media_import_failed', () =>
+        changeDocument(payload, holder, (repository) => repository.importOverlayMedia(payload, bytes)),
+      ),
+
+    readOverlayMedia: (payload: LooseRecord) =>
+      answered('drawing_document_media_read_failed', async () => {
+        const scoped = capture(payload);
+        const read = () => scoped.repository.readOverlayMedia(payload);
+        const answer = await inQueue(scoped, textOf(payload.id), read);
+        assertCurrent(scoped);
+        return answer;
+      }),
+
+    listDocuments: (payload: LooseRecord) =>
+      answered('drawing_document_list_failed', async () => {
+        const scoped = capture(payload);
+        const local = await scoped.repository.list();
+        const documents = [...local, ...(await serverOnlyRows(scoped, local, payload)).map(listEntryOf)];
+        assertCurrent(scoped);
+        return { documents };
+      }),
+
+    listSummaries: (payload: LooseRecord) =>
+      answered('drawing_document_list_failed', async () => {
+        const scoped = capture(payload);
+        const local = await scoped.repository.summaries();
+        const others = await serverOnlyRows(scoped, local, payload);
+        assertCurrent(scoped);
+        const documents: DrawingDocumentSummaryRow[] = [...local, ...others];
+        if (others.length > 0) documents.sort((first, second) => newestFirst(first.updatedAt, second.updatedAt));
+        return { documents };
+      }),
+
+    deleteDocument: (payload: LooseRecord, holder: Holder) =>
+      answered('drawing_document_delete_failed', async () => {
+        const scoped = capture(payload);
+        const documentId = assertDrawingDocumentId(payload.id);
+        const onlyIfRestorable = payload.trash === true;
+        // A document can only come back as the server knows it.
+        if (onlyIfRestorable) await sync?.prepareTrash(scoped, documentId).catch(logFailure);
+        const answer = await inQueue(scoped, documentId, async () => {
+          claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
+          const trashed = (await sync?.beforeLocalDelete(scoped, documentId, { onlyIfRestorable })) === true;
+          if (onlyIfRestorable && !trashed) throw codedError('drawing_document_not_restorable');
+          try {
+            return { ...(await scoped.repository.remove(documentId)), trashed };
+          } catch (error) {
+            // The document is still there: its server copy must not go to the trash later.
+            if (trashed) await sync?.withdrawLocalDelete(scoped, documentId);
+            throw error;
+          }
+        });
+        assertCurrent(scoped);
+        inBackground(() => sync?.afterLocalDelete(scoped));
+        return answer;
+      }),
+
+    /** For the trash of board items. The document is fetched when somebody opens it. */
+    restoreFromTrash: (payload: LooseRecord) =>
+      answered('item_restore_failed', async () => {
+        const scoped = capture(payload);
+        const server = requireServer();
+        const documentId = textOf(payload.id);
+        const reply = await inQueue(scoped, documentId, () => server.restoreFromTrash(scoped, documentId));
+        assertCurrent(scoped);
+        assertDone(reply, 'item_restore_failed');
+        return {};
+      }),
+
+    /** For copies of board items: the server copies what it has, after it got everything. */
+    copyDocument: (payload: LooseRecord) =>
+      answered('item_copy_failed', async () => {
+        const scoped = capture(payload);
+        const { targetBoardId, title = null } = payload;
+        const reply = await requireServer().copyDocument(scoped, textOf(payload.id), { targetBoardId, title });
+        assertCurrent(scoped);
+        assertDone(reply, 'item_copy_failed');
+        return { item: reply.item };
+      }),
+
+    serverStatus: (payload: LooseRecord) =>
+      answered('drawing_document_server_status_failed', async () => {
+        const scoped = capture(payload);
+        return { status: await statusOf(scoped, textOf(payload.id)) };
+      }),
+
+    linkToServer: (payload: LooseRecord, holder: Holder) =>
+      answered('drawing_document_server_link_failed', async () => {
+        const scoped = capture(payload);
+        const server = requireServer();
+        const documentId = assertDrawingDocumentId(payload.id);
+        claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
+        const reply = await server.linkDocument(scoped, documentId);
+        assertCurrent(scoped);
+        assertDone(reply, 'drawing_document_server_link_failed');
+        return { status: await statusOf(scoped, documentId) };
+      }),
+
+    claimEdit: (payload: LooseRecord, holder: Holder) =>
+      answered('drawing_document_claim_failed', async () => {
+        if (holder === null) throw codedError('drawing_document_holder_required');
+        const documentId = assertDrawingDocumentId(payload.id);
+        const scoped = capture(payload);
+        const claim = { holderId: holder, token: tokenOf(payload) };
+        const options = { keep: payload.keep === true, onlyIfFree: payload.onlyIfFree === true };
+        claims.claim(operationKey(scoped, documentId), claim, options);
+        inBackground(() => sync?.holdLease(scoped, documentId));
+        return {};
+      }),
+
+    /** Without an id no account is needed: a screen must be able to let go after a sign-out. */
+    releaseEdit: (payload: LooseRecord, holder: Holder) =>
+      answered('drawing_document_release_failed', async () => {
+        const key = payload.id ? operationKey(capture(payload), assertDrawingDocumentId(payload.id)) : undefined;
+        if (holder !== null) claims.release({ holderId: holder, token: tokenOf(payload) }, key);
+        return {};
+      }),
+
+    releaseHolder: (holder: number) => claims.releaseHolder(holder),
+
+    /** The window that edits the document, so that it can be brought to the front. */
+    editHolderOf(payload: LooseRecord): Holder {
+      try {
+        return claims.holderOf(operationKey(capture(payload), assertDrawingDocumentId(payload.id)));
+      } catch {
+        return null; // Nobody edits a document that the request cannot name.
+      }
+    },
+  };
+
+  function requireServer(): DrawingServerSync {
+    if (!sync) throw codedError('markup_server_scope_unsupported');
+    return sync;
+  }
+
+  async function statusOf(scoped: ScopedDrawingRepository, documentId: string): Promise<DrawingServerStatus> {
+    return sync ? sync.serverStatus(scoped, documentId) : { documentId, state: 'unsupported' };
+  }
+}
+
+/** Writes the picture that came with a document, and reads the document again, which then has the new addresses. */
+async function attachPreview(
+  repository: DrawingRepository,
+  document: PublicDrawingDocument,
+  source: unknown,
+  localFiles: LocalFileStorage,
+): Promise<DrawingDocumentAnswer> {
+  const picture = typeof source === 'string' ? source : bytesOf(source);
+  if (!picture?.length) return { document, previewError: null };
+  const { id, activePageId } = document;
+  try {
+    await writeDrawingDocumentPagePreview(id, activePageId, picture, { rootDir: repository.rootDir, localFiles });
+    return { document: await repository.load(id, { pageId: activePageId }), previewError: null };
+  } catch (error) {
+    return { document, previewError: messageOf(error) || 'drawing_document_preview_failed' };
+  }
+}
+
+function previewSourceOf({ operation, previewDataUrl, sourceBuffer }: LooseRecord): unknown {
+  if (operation === 'change-document-background') return null;
+  return previewDataUrl || (operation === 'import-pdf-page' ? sourceBuffer : null);
+}
+
+function documentOf(name: DocumentOperation): SaveOperation {
+  return async (repository, payload) => ({ document: await repository[name](payload) });
+}
+
+function listEntryOf(row: ServerOnlyDrawingDocument): DrawingDocumentListEntry {
+  const unknown = { thumbnailUrl: null, recovered: false, unsaved: false, sourceAssetId: null, sourceNodeId: null };
+  return { ...row, kind: 'blank-canvas', ...unknown };
+}
+
+async function answered<Fields extends object>(
+  fallback: string,
+  operation: () => Promise<Fields>,
+): Promise<DrawingDocumentReply<Fields>> {
+  try {
+    return { ok: true, ...(await operation()) };
+  } catch (error) {
+    return { ok: false, error: messageOf(error) || fallback };
+  }
+}
+
+function assertDone<Fields>(reply: SyncReply<Fields>, fallback: string): asserts reply is { ok: true } & Fields {
+  if (!reply.ok) throw codedError(reply.error || fallback);
+}
+
+/** After the reply, which must not wait for the server. */
+function inBackground(hook: () => unknown): void {
+  setImmediate(() => void Promise.try(hook).catch(logFailure));
+}
+
+function logFailure(error: unknown): void {
+  console.warn('[drawing] The server sync failed:', messageOf(error));
+}
+
+function newestFirst(first: string | null, second: string | null): number {
+  if (first === second) return 0;
+  return (first ?? '') < (second ?? '') ? 1 : -1;
+}
+
+function tokenOf({ editToken }: LooseRecord): string {
+  return typeof editToken === 'string' ? editToken : '';
+}
+
+function operationKey({ operationPrefix }: ScopedDrawingRepository, documentId: string): string {
+  return `${operationPrefix}:${documentId}`;
+}

@@ -1,0 +1,52 @@
+/** The program's one coordinator of drawing documents, for the windows' channels and for other services. */
+import type { Desktop } from '../../../desktop/contract.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
+import { sendEvent } from '../../bridge/channels.ts';
+import type { DrawingCoordinator } from './drawingCoordinator.ts';
+
+export type DrawingPlatform = Pick<Desktop, 'windows' | 'schemes'>;
+
+let platform: DrawingPlatform | null = null;
+let opened: Promise<DrawingCoordinator> | null = null;
+
+/** At the start, before the first request. */
+export function bindDrawingPlatform(desktop: DrawingPlatform): void {
+  platform = desktop;
+}
+
+/** Nothing of the documents is loaded before the first call. */
+export function drawingDocuments(): Promise<DrawingCoordinator> {
+  opened ??= open();
+  return opened;
+}
+
+async function open(): Promise<DrawingCoordinator> {
+  if (!platform) throw new Error('[drawing] asked before the platform was bound');
+  const { windows, schemes } = platform;
+  const [{ createDrawingDocumentCoordinator }, { createDrawingServerSync }] = await Promise.all([
+    import('./drawingCoordinator.ts'),
+    import('./sync/index.ts'),
+  ]);
+  return createDrawingDocumentCoordinator({
+    createServerSync: createDrawingServerSync,
+    fileAddress: publishedAddresses(schemes),
+    notify: (status) => broadcastServerStatus(windows, status),
+  });
+}
+
+/** Pages cannot load files by their path. A file keeps its address for as long as the program runs. */
+function publishedAddresses(schemes: Pick<Desktop['schemes'], 'publishFile'>): (file: string) => string {
+  const addresses = new Map<string, string>();
+  return (file) => {
+    const address = addresses.get(file) ?? schemes.publishFile(file);
+    addresses.set(file, address);
+    return address;
+  };
+}
+
+function broadcastServerStatus(windows: Desktop['windows'], status: DrawingServerStatus): void {
+  for (const { page, destroyed } of windows.all()) {
+    if (!destroyed) sendEvent(page, IPC_CHANNELS.DRAWING_DOCUMENT_EVENTS.SERVER_STATUS_CHANGED, status);
+  }
+}

@@ -1,0 +1,110 @@
+/**
+ * The file steps of drawing documents. After a crash at any of them, a file holds its earlier content or the new one, and
+ * a folder is there whole or not at all.
+ */
+import { randomUUID } from 'node:crypto';
+import { createDurableFiles } from '../../utils/durableFiles.ts';
+import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
+
+/** Beside the documents: folders on their way in or out. */
+const WORK_DIR = '.work';
+/** Tells this run's folders from those that a crash left. */
+const RUN_ID = randomUUID();
+const FOLDER_MODE = 0o700;
+
+export type DrawingFiles = ReturnType<typeof createDrawingFiles>;
+
+export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string) {
+  const { writeNew, flushFolder } = createDurableFiles(localFiles);
+  const workDir = localFiles.join(rootDir, WORK_DIR);
+
+  /** Removes what an earlier run left half-made or half-deleted. */
+  async function sweepWork(): Promise<void> {
+    if (!(await localFiles.exists(workDir))) return;
+    for (const name of await localFiles.readDir(workDir)) {
+      if (!name.startsWith(RUN_ID)) await localFiles.removeDir(localFiles.join(workDir, name));
+    }
+  }
+
+  async function makeFolder(folder: string): Promise<void> {
+    if (await localFiles.exists(folder)) return;
+    const parent = localFiles.dirname(folder);
+    await makeFolder(parent);
+    await localFiles.makeDir(folder, { recursive: true, mode: FOLDER_MODE });
+    await flushFolder(parent);
+  }
+
+  /** Gives the task a folder for something that nobody may see before it is whole. `publishFolder` shows it. */
+  async function withWorkFolder<Result>(task: (folder: string) => Promise<Result>): Promise<Result> {
+    const folder = localFiles.join(workDir, `${RUN_ID}_${randomUUID()}`);
+    await makeFolder(folder);
+    try {
+      return await task(folder);
+    } finally {
+      // What cannot be removed now goes with the next run.
+      await localFiles.removeDir(folder).catch(() => {});
+    }
+  }
+
+  async function publishFolder(made: string, folder: string): Promise<void> {
+    await flushFolder(localFiles.dirname(made));
+    await localFiles.rename(made, folder);
+    await flushFolder(localFiles.dirname(folder));
+  }
+
+  /** False: there was no such folder. It leaves its place at once; its content is deleted afterwards. */
+  async function removeFolder(folder: string): Promise<boolean> {
+    if (!(await localFiles.exists(folder))) return false;
+    await withWorkFolder(async (work) => {
+      await localFiles.rename(folder, localFiles.join(work, localFiles.basename(folder)));
+      await flushFolder(localFiles.dirname(folder));
+    });
+    return true;
+  }
+
+  /** Writes and flushes the coming content of a file, and answers where it waits for its rename. */
+  async function stage(file: string, data: string | Uint8Array): Promise<string> {
+    const staging = stagingPath(file);
+    await localFiles.removeFile(staging);
+    await writeNew(staging, data);
+    return staging;
+  }
+
+  async function write(file: string, data: string | Uint8Array): Promise<void> {
+    await makeFolder(localFiles.dirname(file));
+    await localFiles.rename(await stage(file, data), file);
+    await flushFolder(localFiles.dirname(file));
+  }
+
+  /**
+   * Both files share their bytes on disk where the file system can do that: they are only ever replaced, never changed in
+   * place. The caller flushes the folder.
+   */
+  async function copy(from: string, to: string): Promise<void> {
+    const staging = stagingPath(to);
+    await localFiles.removeFile(staging);
+    await localFiles.link(from, staging).catch(async () => {
+      await writeNew(staging, await localFiles.readFile(from));
+    });
+    await localFiles.rename(staging, to);
+    // A rename between two names of one file does nothing and leaves both.
+    await localFiles.removeFile(staging);
+  }
+
+  return {
+    sweepWork,
+    makeFolder,
+    withWorkFolder,
+    publishFolder,
+    removeFolder,
+    stage,
+    write,
+    writeNew,
+    copy,
+    flushFolder,
+  };
+}
+
+function stagingPath(file: string): string {
+  return `${file}.next`;
+}

@@ -1,0 +1,153 @@
+/** The drawing documents of one account in one space, put together from the groups of operations. */
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
+import { assertDrawingDocumentId, assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
+import { pageSummary } from '../../../shared/drawing/drawingManifest.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
+import { createDrawingDocumentCreation } from './documentCreation.ts';
+import { createDrawingDocumentLists } from './documentLists.ts';
+import { createDrawingMultiPageMigration } from './documentMigration.ts';
+import { createDrawingFiles } from './drawingFiles.ts';
+import { drawingDocumentDir } from './drawingPaths.ts';
+import { createDrawingMultiPageStorage } from './drawingStorage.ts';
+import { createDrawingImportJournal } from './importJournal.ts';
+import { createDrawingMultiPageImportOperations } from './importOperations.ts';
+import { createDrawingMultiPageMediaOperations } from './mediaOperations.ts';
+import { createDrawingMultiPagePageOperations } from './pageOperations.ts';
+import { createDrawingMultiPagePageSetupOperations } from './pageSetupOperations.ts';
+import { createDrawingPageSetupTransaction } from './pageSetupTransaction.ts';
+import { createDrawingMultiPageTrash } from './pageTrash.ts';
+import { createPreviewAddresses } from './previewAddresses.ts';
+import type { DrawingRepository } from './repositoryContract.ts';
+import type { OpenDrawingDocument, RepositoryKit } from './repositoryKit.ts';
+import { createDrawingMultiPageSaveOperations } from './saveOperations.ts';
+
+export function createDrawingMultiPageRepository({
+  rootDir,
+  localFiles = localFileStorageService,
+  fileAddress = localFiles.toFileUrl,
+}: {
+  rootDir: string;
+  localFiles?: LocalFileStorage;
+  /** Where a window can load a preview from. */
+  fileAddress?: (file: string) => string;
+}): DrawingRepository {
+  const files = createDrawingFiles(localFiles, rootDir);
+  const storage = createDrawingMultiPageStorage({ rootDir, localFiles, files });
+  const parts = { rootDir, localFiles, files, storage };
+  const transaction = createDrawingPageSetupTransaction(parts);
+  const migration = createDrawingMultiPageMigration(parts);
+  const journal = createDrawingImportJournal(parts);
+  const trash = createDrawingMultiPageTrash(parts);
+  const previews = createPreviewAddresses({ rootDir, localFiles, fileAddress });
+  const locks = createKeyedQueue();
+  const importCopiesMadeHere = new Set<string>();
+
+  const kit: RepositoryKit = { ...parts, withDocumentLock, open, publicDocument };
+  const creation = createDrawingDocumentCreation(kit);
+  const media = createDrawingMultiPageMediaOperations(kit);
+  const lists = createDrawingDocumentLists(kit, {
+    previews,
+    isImportCopyOfThisRun: (documentId) => importCopiesMadeHere.has(documentId),
+  });
+
+  return {
+    rootDir,
+    async create(input) {
+      const document = await creation.create(input);
+      if (document.fileImportPending) importCopiesMadeHere.add(document.id);
+      return document;
+    },
+    cloneDocument: creation.cloneDocument,
+    load: (documentId, { pageId } = {}) =>
+      withDocumentLock(documentId, async (id) => publicDocument(await open(id, pageId))),
+    list: lists.list,
+    summaries: lists.summaries,
+    remove: (documentId) =>
+      withDocumentLock(documentId, async (id) => ({
+        id,
+        deleted: await files.removeFolder(drawingDocumentDir(id, rootDir)),
+      })),
+
+    ...createDrawingMultiPageSaveOperations(kit),
+    ...createDrawingMultiPagePageOperations(kit, trash),
+    ...createDrawingMultiPagePageSetupOperations(kit, transaction),
+    ...createDrawingMultiPageImportOperations(kit, { journal, media, trash }),
+    importOverlayMedia: media.importOverlayMedia,
+    readOverlayMedia: media.readOverlayMedia,
+
+    async hasLocalCopy(documentId) {
+      const candidates = await storage.readManifestCandidates(documentId);
+      return candidates.length > 0 || migration.hasOldDocument(documentId);
+    },
+    withDocument: (documentId, task) =>
+      withDocumentLock(documentId, async (id) => {
+        await transaction.reconcile(id);
+        try {
+          return await task({ storage, cloneDocument: (input) => creation.cloneLockedDocument(id, input) });
+        } finally {
+          // The task may have written a head that lists other pages.
+          journal.recheck(id);
+          trash.recheck(id);
+        }
+      }),
+  };
+
+  function withDocumentLock<Result>(documentId: unknown, task: (documentId: string) => Promise<Result>) {
+    return Promise.try(assertDrawingDocumentId, documentId).then((id) => locks.run(id, () => task(id)));
+  }
+
+  async function open(documentId: string, wanted: unknown): Promise<OpenDrawingDocument> {
+    const { manifest, masterPage, recovered } = await settledState(documentId);
+    const isNamed = wanted !== undefined && wanted !== null && wanted !== '';
+    const pageId = isNamed ? assertDrawingPageId(wanted) : manifest.pages[0]?.id;
+    const position = manifest.pages.findIndex(({ id }) => id === pageId);
+    const read = pageId && position >= 0 ? await storage.readPage(documentId, pageId, manifest.pageSetup) : null;
+    if (!read?.page) throw codedError('drawing_document_page_not_found');
+    // A crash after the write of a page leaves its entry in the head behind.
+    const pages = manifest.pages.with(position, pageSummary(read.page, position));
+    const opened = { manifest: { ...manifest, pages }, masterPage, page: read.page };
+    return { ...opened, recovered: recovered || read.recovered };
+  }
+
+  /** The newest head with its master page, after everything that a crash cut short is finished or taken back. */
+  async function settledState(documentId: string) {
+    await transaction.reconcile(documentId);
+    let state = await storage.readDocumentState(documentId);
+    if (!state.manifest) {
+      const { manifest } = await storage.readManifest(documentId);
+      if (manifest) throw codedError('drawing_document_master_revision_mismatch');
+      await migration.migrateLegacy(documentId);
+      state = await storage.readDocumentState(documentId);
+    }
+    if (!state.manifest) throw codedError('drawing_document_not_found');
+    await journal.reconcile(state.manifest);
+    await trash.reconcileManifest(state.manifest);
+    return state;
+  }
+
+  function publicDocument({ manifest, masterPage, page, recovered }: OpenDrawingDocument): PublicDrawingDocument {
+    const { masterPage: masterPageSummary, pages, ...head } = manifest;
+    const previewUrl = previews.ofPageOrDocument(manifest.id, page.id);
+    return {
+      ...head,
+      masterPage,
+      masterPageSummary,
+      pages: pages.map((summary) => ({ ...summary, thumbnailUrl: previews.ofPage(manifest.id, summary.id) })),
+      activePageId: page.id,
+      page,
+      pageRevision: page.revision,
+      canvasWidth: manifest.pageSetup.width,
+      canvasHeight: manifest.pageSetup.height,
+      canvasBackground: page.canvasBackground,
+      overlayJson: page.overlayJson,
+      kind: 'blank-canvas',
+      sourceFile: null,
+      sourceUrl: null,
+      previewUrl,
+      thumbnailUrl: previewUrl,
+      recovered,
+    };
+  }
+}

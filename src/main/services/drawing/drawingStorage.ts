@@ -1,0 +1,249 @@
+/**
+ * Reads and writes the records of drawing documents in three generations. A write goes to the next file, moves the
+ * current one to the backup, and takes its place; whatever a crash leaves, the newest whole generation is read.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { checkOverlayInSlices } from '../../../shared/drawing/drawingDocumentRepository.ts';
+import { type DrawingManifest, normalizeManifest } from '../../../shared/drawing/drawingManifest.ts';
+import {
+  type DrawingMasterPage,
+  type DrawingPage,
+  normalizeMasterPage,
+  normalizePage,
+} from '../../../shared/drawing/drawingPages.ts';
+import type { DrawingPageSetup } from '../../../shared/drawing/pageSetup.ts';
+import type { RecordVersion } from '../../../shared/drawing/recordVersion.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
+import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
+import { createDrawingFiles, type DrawingFiles } from './drawingFiles.ts';
+import * as paths from './drawingPaths.ts';
+import type { DrawingGenerationCandidate, DrawingStorage, GenerationSource } from './drawingStorageContract.ts';
+import { createParsedRecords } from './parsedRecords.ts';
+import { prettyJsonBytes } from './prettyJson.ts';
+
+export const MAX_MANIFEST_JSON_BYTES = 4 * 1024 * 1024;
+export const MAX_PAGE_JSON_BYTES = 8 * 1024 * 1024;
+
+/** Of two equal generations the first is read. */
+const SOURCES: readonly GenerationSource[] = ['current', 'next', 'backup'];
+/** The file may be whole: reading an older generation instead would lose what was saved. */
+const BUSY_FILE = ['EMFILE', 'ENFILE', 'EBUSY', 'EAGAIN', 'ENOMEM'];
+
+interface RecordKind<Stored extends RecordVersion> {
+  files: Readonly<Record<GenerationSource, string>>;
+  maxBytes: number;
+  tooLarge: string;
+  /** Fails unless the value is a sound record of the wanted document. */
+  read(value: unknown): Stored;
+  /** What the reading depends on besides the file. */
+  variant: string;
+}
+
+const FROM_FILE = { requireSchemaVersion: true };
+
+export function createDrawingMultiPageStorage({
+  rootDir,
+  localFiles = localFileStorageService,
+  files = createDrawingFiles(localFiles, rootDir),
+}: {
+  rootDir: string;
+  localFiles?: LocalFileStorage;
+  files?: DrawingFiles;
+}): DrawingStorage {
+  const parsed = createParsedRecords();
+
+  function manifestKind(documentId: string): RecordKind<DrawingManifest> {
+    return {
+      files: {
+        current: paths.drawingDocumentConfigPath(documentId, rootDir),
+        next: paths.drawingDocumentNextPath(documentId, rootDir),
+        backup: paths.drawingDocumentBackupPath(documentId, rootDir),
+      },
+      maxBytes: MAX_MANIFEST_JSON_BYTES,
+      tooLarge: 'drawing_document_manifest_too_large',
+      variant: '',
+      read: (value) => ofDocument(normalizeManifest(value, FROM_FILE), 'id', documentId),
+    };
+  }
+
+  function pageKind(documentId: string, pageId: string, pageSetup: DrawingPageSetup): RecordKind<DrawingPage> {
+    return {
+      files: {
+        current: paths.drawingDocumentPagePath(documentId, pageId, rootDir),
+        next: paths.drawingDocumentPageNextPath(documentId, pageId, rootDir),
+        backup: paths.drawingDocumentPageBackupPath(documentId, pageId, rootDir),
+      },
+      maxBytes: MAX_PAGE_JSON_BYTES,
+      tooLarge: 'drawing_document_page_too_large',
+      variant: sizeOf(pageSetup),
+      read(value) {
+        const page = ofDocument(normalizePage(value, { ...FROM_FILE, pageSetup }), 'documentId', documentId);
+        return ofDocument(page, 'id', pageId);
+      },
+    };
+  }
+
+  function masterKind(documentId: string, pageSetup: DrawingPageSetup): RecordKind<DrawingMasterPage> {
+    return {
+      files: {
+        current: paths.drawingDocumentMasterPath(documentId, rootDir),
+        next: paths.drawingDocumentMasterNextPath(documentId, rootDir),
+        backup: paths.drawingDocumentMasterBackupPath(documentId, rootDir),
+      },
+      maxBytes: MAX_PAGE_JSON_BYTES,
+      tooLarge: 'drawing_document_master_too_large',
+      variant: sizeOf(pageSetup),
+      read: (value) => ofDocument(normalizeMasterPage(value, { ...FROM_FILE, pageSetup }), 'documentId', documentId),
+    };
+  }
+
+  async function readCandidates<Stored extends RecordVersion>(kind: RecordKind<Stored>) {
+    const generations = await Promise.all(
+      SOURCES.map(async (source) => {
+        const filePath = kind.files[source];
+        const value = await readRecord(kind, filePath);
+        return value && { source, value, filePath };
+      }),
+    );
+    return generations.filter((candidate) => candidate !== null).sort(newestFirst);
+  }
+
+  /** Null for a file that is missing, damaged, of another format or of another document. */
+  async function readRecord<Stored extends RecordVersion>(kind: RecordKind<Stored>, file: string) {
+    const bytes = await readBytes(file);
+    if (!bytes) return null;
+    const key = `${kind.files.current}:${kind.variant}`;
+    const known = parsed.get(key, bytes);
+    if (known) return known as Stored;
+    try {
+      const value: unknown = JSON.parse(bytes.toString());
+      await checkOverlayInSlices(recordOf(value).overlayJson, nextTurn);
+      const record = kind.read(value);
+      parsed.add(key, bytes, record);
+      return record;
+    } catch {
+      return null; // Another generation stands in for it.
+    }
+  }
+
+  async function readBytes(file: string): Promise<Buffer | null> {
+    return localFiles.readFile(file).catch((error) => {
+      if (BUSY_FILE.includes(codeOf(error) ?? '')) throw error;
+      return null;
+    });
+  }
+
+  async function writeRecord<Stored extends RecordVersion>(kind: RecordKind<Stored>, record: Stored): Promise<Stored> {
+    const bytes = await prettyJsonBytes(record);
+    if (bytes.length > kind.maxBytes) throw codedError(kind.tooLarge);
+    const { current, next, backup } = kind.files;
+    const folder = localFiles.dirname(current);
+    await files.makeFolder(folder);
+    // Not written to the next file in place: after a write that failed late, that file is the newest generation.
+    await stageVerified(kind, next, bytes, record);
+    if (await readRecord(kind, current)) await files.copy(current, backup);
+    await localFiles.rename(next, current);
+    await files.flushFolder(folder);
+    if (!(await readBytes(current))?.equals(bytes)) throw codedError('drawing_document_commit_verify_failed');
+    return record;
+  }
+
+  async function stageVerified<Stored extends RecordVersion>(
+    kind: RecordKind<Stored>,
+    file: string,
+    bytes: Buffer,
+    { revision }: RecordVersion,
+  ): Promise<void> {
+    const staging = await files.stage(file, bytes);
+    const staged = await readRecord(kind, staging);
+    if (staged?.revision !== revision) {
+      await localFiles.removeFile(staging);
+      throw codedError('drawing_document_write_verify_failed');
+    }
+    await localFiles.rename(staging, file);
+  }
+
+  async function readMaster(documentId: string, pageSetup: DrawingPageSetup, expectedRevision?: number) {
+    const candidates = await readCandidates(masterKind(documentId, pageSetup));
+    const { value, ...from } = newestOf(
+      candidates.filter(({ value }) => expectedRevision === undefined || value.revision === expectedRevision),
+    );
+    return { masterPage: value, ...from };
+  }
+
+  const storage: DrawingStorage = {
+    rootDir,
+    readManifestCandidates: (documentId) => readCandidates(manifestKind(documentId)),
+    async readManifest(documentId) {
+      const { value, ...from } = newestOf(await readCandidates(manifestKind(documentId)));
+      return { manifest: value, ...from };
+    },
+    async readPage(documentId, pageId, pageSetup) {
+      const { value, ...from } = newestOf(await readCandidates(pageKind(documentId, pageId, pageSetup)));
+      return { page: value, ...from };
+    },
+    readMaster,
+    async readDocumentState(documentId) {
+      for (const { value: manifest, source } of await readCandidates(manifestKind(documentId))) {
+        const master = await readMaster(documentId, manifest.pageSetup, manifest.masterPage.revision);
+        if (!master.masterPage || !master.source) continue;
+        const recovered = source !== 'current' || master.recovered;
+        const sources = { manifestSource: source, masterSource: master.source };
+        return { manifest, masterPage: master.masterPage, recovered, ...sources };
+      }
+      return { manifest: null, masterPage: null, recovered: false, manifestSource: null, masterSource: null };
+    },
+
+    writeManifest: (manifest) => writeRecord(manifestKind(manifest.id), manifest),
+    writePage: (page, pageSetup) => writeRecord(pageKind(page.documentId, page.id, pageSetup), page),
+    async writeMaster(masterPage, pageSetup) {
+      // The head names one version of the master page. After a crash that version may be in the backup alone, which this
+      // write is about to replace: without it the document could not be opened any more.
+      const { documentId } = masterPage;
+      const state = await storage.readDocumentState(documentId);
+      if (state.manifest && state.masterSource !== 'current') {
+        await writeRecord(masterKind(documentId, state.manifest.pageSetup), state.masterPage);
+      }
+      return writeRecord(masterKind(documentId, pageSetup), masterPage);
+    },
+
+    async alignManifestBackup(manifest) {
+      const kind = manifestKind(manifest.id);
+      const bytes = await prettyJsonBytes(manifest);
+      if (bytes.length > kind.maxBytes) throw codedError(kind.tooLarge);
+      await stageVerified(kind, kind.files.backup, bytes, manifest);
+      await files.flushFolder(localFiles.dirname(kind.files.backup));
+    },
+    async discardManifestNext(documentId, revision) {
+      const kind = manifestKind(documentId);
+      if ((await readRecord(kind, kind.files.next))?.revision !== revision) return false;
+      return localFiles.removeFile(kind.files.next);
+    },
+  };
+  return storage;
+}
+
+function newestOf<Stored>(candidates: readonly DrawingGenerationCandidate<Stored>[]) {
+  const [newest] = candidates;
+  if (!newest) return { value: null, recovered: false, source: null };
+  return { value: newest.value, recovered: newest.source !== 'current', source: newest.source };
+}
+
+function newestFirst<Stored extends RecordVersion>(
+  { value: first, source: firstSource }: DrawingGenerationCandidate<Stored>,
+  { value: second, source: secondSource }: DrawingGenerationCandidate<Stored>,
+): number {
+  if (first.revision !== second.revision) return second.revision - first.revision;
+  if (first.updatedAt !== second.updatedAt) return first.updatedAt < second.updatedAt ? 1 : -1;
+  return SOURCES.indexOf(firstSource) - SOURCES.indexOf(secondSource);
+}
+
+function ofDocument<Stored, Key extends keyof Stored>(record: Stored, key: Key, expected: Stored[Key]): Stored {
+  if (record[key] !== expected) throw codedError('drawing_document_record_foreign');
+  return record;
+}
+
+function sizeOf({ width, height }: DrawingPageSetup): string {
+  return `${width}x${height}`;
+}

@@ -1,0 +1,57 @@
+/** Which window, and which screen in it, edits a document. All of it ends with the program. */
+import { codedError } from '../../../shared/errors/codedError.ts';
+
+interface EditClaim {
+  /** The window's page. */
+  holderId: number;
+  /** The screen in it; empty if the screen has no name. */
+  token: string;
+}
+
+export type EditClaims = ReturnType<typeof createEditClaims>;
+
+/** `onFree`: nobody on this computer edits the document any more. */
+export function createEditClaims({ onFree }: { onFree: (key: string) => void }) {
+  const editHolders = new Map<string, EditClaim>();
+
+  function drop(isDropped: (claim: EditClaim, key: string) => boolean): void {
+    for (const [key, claim] of [...editHolders]) {
+      if (!isDropped(claim, key)) continue;
+      editHolders.delete(key);
+      onFree(key);
+    }
+  }
+
+  function heldElsewhere(key: string, holderId: number | null): boolean {
+    const claim = editHolders.get(key);
+    return claim !== undefined && claim.holderId !== holderId;
+  }
+
+  return {
+    /** Without `keep` the screen gives back the document that it had before. */
+    claim(key: string, claim: EditClaim, { keep, onlyIfFree }: { keep: boolean; onlyIfFree: boolean }): void {
+      if (heldElsewhere(key, claim.holderId) || (onlyIfFree && editHolders.has(key))) throw openElsewhere();
+      if (!keep) drop((held, heldKey) => heldKey !== key && isSameScreen(held, claim));
+      editHolders.set(key, claim);
+    },
+    /** One document, or all that the screen holds. What others hold stays theirs. */
+    release(claim: EditClaim, key?: string): void {
+      drop((held, heldKey) => isSameScreen(held, claim) && (key === undefined || heldKey === key));
+    },
+    releaseHolder(holderId: number): void {
+      drop((held) => held.holderId === holderId);
+    },
+    holderOf: (key: string): number | null => editHolders.get(key)?.holderId ?? null,
+    assertNotHeldElsewhere(key: string, holderId: number | null): void {
+      if (heldElsewhere(key, holderId)) throw openElsewhere();
+    },
+  };
+}
+
+function isSameScreen(first: EditClaim, second: EditClaim): boolean {
+  return first.holderId === second.holderId && first.token === second.token;
+}
+
+function openElsewhere(): Error {
+  return codedError('drawing_document_open_elsewhere');
+}

@@ -1,0 +1,123 @@
+/** Notes for every imported page which files it writes, so that the next load can remove what a crash left half-done. */
+
+import {
+  assertDrawingDocumentId,
+  assertDrawingImportBatchId,
+  assertDrawingPageId,
+} from '../../../shared/drawing/drawingIds.ts';
+import type { DrawingManifest } from '../../../shared/drawing/drawingManifest.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
+import type { DrawingFiles } from './drawingFiles.ts';
+import * as paths from './drawingPaths.ts';
+import { prettyJsonBytes } from './prettyJson.ts';
+
+const SCHEMA_VERSION = 1;
+/** The system puts such files into any folder that somebody looks at. */
+const SYSTEM_FILE = /^(?:\..*|Thumbs\.db|desktop\.ini)$/i;
+
+export interface DrawingImportJournalEntry {
+  documentId: string;
+  importBatchId: string;
+  pageId: string;
+  /** `newMedia`: the picture came with this page. */
+  media: { id: string; fileName: string; newMedia: boolean };
+}
+
+export type DrawingImportJournal = ReturnType<typeof createDrawingImportJournal>;
+
+export function createDrawingImportJournal({
+  rootDir,
+  localFiles,
+  files,
+}: {
+  rootDir: string;
+  localFiles: LocalFileStorage;
+  files: DrawingFiles;
+}) {
+  /** Documents without open entries, as far as this process knows. */
+  const settled = new Set<string>();
+
+  async function write(entry: DrawingImportJournalEntry): Promise<void> {
+    const { documentId, importBatchId, pageId, media } = normalizeEntry(entry);
+    settled.delete(documentId);
+    const createdAt = new Date().toISOString();
+    const stored = { schemaVersion: SCHEMA_VERSION, documentId, importBatchId, pageId, media, createdAt };
+    const file = paths.drawingDocumentImportJournalPath(documentId, importBatchId, pageId, rootDir);
+    await files.write(file, await prettyJsonBytes(stored));
+  }
+
+  /** After the page is in the head, or gone again. */
+  async function remove({ documentId, importBatchId, pageId }: DrawingImportJournalEntry): Promise<void> {
+    await localFiles.removeFile(paths.drawingDocumentImportJournalPath(documentId, importBatchId, pageId, rootDir));
+  }
+
+  async function reconcile(manifest: DrawingManifest): Promise<void> {
+    if (settled.has(manifest.id)) return;
+    const folder = paths.drawingDocumentImportJournalDir(manifest.id, rootDir);
+    if (await localFiles.exists(folder)) {
+      for (const item of await localFiles.readDir(folder, { withFileTypes: true })) {
+        if (item.isFile()) await reconcileFile(manifest, localFiles.join(folder, item.name));
+      }
+    }
+    settled.add(manifest.id);
+  }
+
+  async function reconcileFile(manifest: DrawingManifest, file: string): Promise<void> {
+    const name = localFiles.basename(file);
+    if (name.endsWith('.next')) {
+      await localFiles.removeFile(file);
+      return;
+    }
+    if (SYSTEM_FILE.test(name)) return;
+    const entry = name.endsWith('.json') ? normalizeEntry(await localFiles.readJson(file)) : null;
+    if (entry?.documentId !== manifest.id) throw codedError('drawing_document_import_journal_invalid');
+    const page = manifest.pages.find(({ id }) => id === entry.pageId);
+    if (page && page.importBatchId !== entry.importBatchId)
+      throw codedError('drawing_document_import_journal_conflict');
+    if (!page) await removeImportedFiles(manifest, entry);
+    await localFiles.removeFile(file);
+  }
+
+  async function removeImportedFiles(
+    { id, overlayMedia }: DrawingManifest,
+    { pageId, media }: DrawingImportJournalEntry,
+  ): Promise<void> {
+    const pageFiles = [
+      paths.drawingDocumentPagePath,
+      paths.drawingDocumentPageBackupPath,
+      paths.drawingDocumentPageNextPath,
+      paths.drawingDocumentPagePreviewPath,
+    ];
+    for (const pathOf of pageFiles) await localFiles.removeFile(pathOf(id, pageId, rootDir));
+    if (media.newMedia && !overlayMedia.some((entry) => entry.id === media.id)) {
+      await localFiles.removeFile(paths.drawingDocumentAssetPath(id, media.fileName, rootDir));
+    }
+  }
+
+  return {
+    write,
+    remove,
+    reconcile,
+    /** Somebody else changed the head. */
+    recheck: (documentId: string) => void settled.delete(documentId),
+  };
+}
+
+function normalizeEntry(value: unknown): DrawingImportJournalEntry {
+  const { documentId, importBatchId, pageId, media } = recordOf(value);
+  const { id, fileName, newMedia } = recordOf(media);
+  const [mediaId, name] = [textOf(id), textOf(fileName)];
+  const entry = {
+    documentId: assertDrawingDocumentId(documentId),
+    importBatchId: assertDrawingImportBatchId(importBatchId),
+    pageId: assertDrawingPageId(pageId),
+    media: { id: mediaId, fileName: name, newMedia: newMedia === true },
+  };
+  // The file is deleted by this name.
+  if (!mediaId || !name.toLowerCase().startsWith(`${mediaId.toLowerCase()}.`)) {
+    throw codedError('drawing_document_import_journal_invalid');
+  }
+  return entry;
+}

@@ -1,0 +1,206 @@
+/** Pages of an imported file, one picture at a time, and the way back for all of them together. */
+import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';
+import { createPageId, normalizeImportBatchId } from '../../../shared/drawing/drawingIds.ts';
+import { createSourceImageDescriptor } from '../../../shared/drawing/drawingImageObject.ts';
+import {
+  type DrawingManifest,
+  type DrawingPageSummary,
+  MAX_PAGE_COUNT,
+  pageSummary,
+} from '../../../shared/drawing/drawingManifest.ts';
+import { type DrawingPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
+import type { DrawingOverlayMediaEntry } from '../../../shared/drawing/overlayMedia.ts';
+import { createPageCoordinateFrame } from '../../../shared/drawing/pageSetup.ts';
+import { normalizeDrawingTextLayer } from '../../../shared/drawing/textLayer.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf } from '../../../shared/records/looseValues.ts';
+import { bytesOf } from '../../utils/byteSlices.ts';
+import { normalizeDrawingImageBuffer } from './drawingImages.ts';
+import type { DrawingImportJournal } from './importJournal.ts';
+import { assertRoomForMedia, keepMediaFile, type MediaOperations } from './mediaOperations.ts';
+import type { DrawingPageTrash } from './pageTrash.ts';
+import type { DrawingRepository } from './repositoryContract.ts';
+import { assertRevisions, nextManifest, type RepositoryKit } from './repositoryKit.ts';
+
+const MAX_UPLOADED_MEDIA_IDS = 1000;
+
+export function createDrawingMultiPageImportOperations(
+  kit: RepositoryKit,
+  { journal, media, trash }: { journal: DrawingImportJournal; media: MediaOperations; trash: DrawingPageTrash },
+): Pick<DrawingRepository, 'importRenderedPage' | 'rollbackImportBatch'> {
+  const { open, publicDocument, storage, withDocumentLock } = kit;
+
+  return {
+    importRenderedPage: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const opened = await open(documentId, input.activePageId);
+        const { manifest } = opened;
+        assertRevisions(['document', input.expectedRevision, manifest.revision]);
+        const picture = await normalizeDrawingImageBuffer(bytesOf(input.sourceBuffer));
+        const importBatchId = requiredBatchId(input.importBatchId);
+        const newMedia = !manifest.overlayMedia.some(({ id }) => id === picture.media.id);
+        if (manifest.pages.length >= MAX_PAGE_COUNT) throw codedError('drawing_document_page_limit_exceeded');
+        if (newMedia) assertRoomForMedia(manifest.overlayMedia);
+        const overlayMedia = newMedia ? [...manifest.overlayMedia, picture.media] : manifest.overlayMedia;
+        const page = importedPage(manifest, picture.media, { ...input, importBatchId });
+        assertOverlayMediaReferences(page.overlayJson, overlayMedia);
+        const pages = [...manifest.pages, pageSummary(page, manifest.pages.length)];
+        const next = nextManifest(manifest, { pages, overlayMedia });
+
+        const { id, fileName } = picture.media;
+        const entry = { documentId, importBatchId, pageId: page.id, media: { id, fileName, newMedia } };
+        await journal.write(entry);
+        let recovered = false;
+        try {
+          await keepMediaFile(kit, documentId, picture);
+          await storage.writePage(page, manifest.pageSetup);
+          await storage.writeManifest(next);
+        } catch (error) {
+          if (!(await isInForce(next, page))) throw error;
+          recovered = true;
+        }
+        // The next load removes an entry that stays.
+        await journal.remove(entry).catch(() => {});
+        return publicDocument({ ...opened, manifest: next, page, recovered });
+      }),
+
+    async rollbackImportBatch(input) {
+      const importBatchId = requiredBatchId(input.importBatchId);
+      return withDocumentLock(input.id, async (documentId) => {
+        const opened = await open(documentId, input.activePageId);
+        const { manifest } = opened;
+        assertRevisions(['document', input.expectedRevision, manifest.revision]);
+        const leaving = manifest.pages.filter((page) => page.importBatchId === importBatchId);
+        const remaining = manifest.pages.filter((page) => page.importBatchId !== importBatchId);
+        if (leaving.length === 0)
+          return { document: publicDocument(opened), rolledBackPageIds: [], cleanupError: null };
+        if (remaining.length === 0) throw codedError('drawing_document_last_page_required');
+
+        const removed = await unusedMedia(manifest, { leaving, remaining, uploadedMediaIds: input.uploadedMediaIds });
+        const active = remaining.find(({ id }) => id === opened.page.id) ?? remaining[0];
+        const { page } = await open(documentId, active?.id);
+        const next = nextManifest(manifest, {
+          pages: remaining.map((summary, order) => ({ ...summary, order })),
+          overlayMedia: manifest.overlayMedia.filter((entry) => !removed.includes(entry)),
+        });
+        await moveToTrash(documentId, leaving, { importBatchId, media: removed });
+        await commitRollback(manifest, next, leaving);
+        // The pages are gone for the user. What fails from here on, the next load finishes.
+        const cleanupError = await trash.reconcileManifest(next).then(
+          () => null,
+          (error) => messageOf(error) || 'drawing_document_pdf_rollback_cleanup_failed',
+        );
+        const document = publicDocument({ ...opened, manifest: next, page, recovered: false });
+        return { document, rolledBackPageIds: leaving.map(({ id }) => id), cleanupError };
+      });
+    },
+  };
+
+  /** Otherwise removes what the failed import has written. */
+  async function isInForce({ id, revision }: DrawingManifest, page: DrawingPage): Promise<boolean> {
+    const { manifest } = await storage.readManifest(id).catch(() => ({ manifest: null }));
+    // Without a head nobody can tell. The journal keeps its entry, and the next load decides.
+    if (!manifest) return false;
+    const isListed = manifest.revision === revision && manifest.pages.some((listed) => listed.id === page.id);
+    if (isListed && (await storage.readPage(id, page.id, manifest.pageSetup)).page) return true;
+    await journal.reconcile(manifest);
+    return false;
+  }
+
+  /** Pictures that only the leaving pages need. Every stored version of every other page counts. */
+  async function unusedMedia(
+    { id: documentId, overlayMedia }: DrawingManifest,
+    pages: { leaving: DrawingPageSummary[]; remaining: DrawingPageSummary[]; uploadedMediaIds: unknown },
+  ): Promise<DrawingOverlayMediaEntry[]> {
+    const [leavingIds, remainingIds] = [pages.leaving, pages.remaining].map((list) => list.map(({ id }) => id));
+    const uploaded = listOf(pages.uploadedMediaIds).slice(0, MAX_UPLOADED_MEDIA_IDS);
+    const candidates = new Set<unknown>([
+      ...(await media.pageGenerationMediaIds(documentId, leavingIds ?? [])),
+      ...uploaded,
+    ]);
+    const retained = new Set([
+      ...(await trash.referencedMediaIds(documentId, { excludePageIds: leavingIds ?? [] })),
+      ...(await media.pageGenerationMediaIds(documentId, remainingIds ?? [])),
+      ...(await media.masterGenerationMediaIds(documentId)),
+    ]);
+    return overlayMedia.filter(({ id }) => candidates.has(id) && !retained.has(id));
+  }
+
+  async function moveToTrash(
+    documentId: string,
+    pages: readonly DrawingPageSummary[],
+    { importBatchId, media: removed }: { importBatchId: string; media: readonly DrawingOverlayMediaEntry[] },
+  ): Promise<void> {
+    const moved: DrawingPageSummary[] = [];
+    try {
+      for (const summary of pages) {
+        await trash.movePageToTrash(documentId, summary.id, {
+          ...{ documentId, pageId: summary.id, summary, hardDelete: true, importBatchId },
+          media: removed.map(({ id, fileName }) => ({ id, fileName })),
+          deletedAt: new Date().toISOString(),
+        });
+        moved.push(summary);
+      }
+    } catch (error) {
+      await bringBack(documentId, moved);
+      throw error;
+    }
+  }
+
+  async function bringBack(documentId: string, pages: readonly DrawingPageSummary[]): Promise<void> {
+    for (const { id } of pages.toReversed()) {
+      await trash.restorePageFromTrash(documentId, id);
+      await trash.finalizeRestore(documentId, id);
+    }
+  }
+
+  async function commitRollback(
+    previous: DrawingManifest,
+    next: DrawingManifest,
+    leaving: readonly DrawingPageSummary[],
+  ): Promise<void> {
+    try {
+      await storage.writeManifest(next);
+    } catch (error) {
+      const { manifest, source } = await storage.readManifest(next.id);
+      if (manifest?.revision === next.revision && manifest.updatedAt === next.updatedAt) return;
+      if (manifest?.revision !== previous.revision || source !== 'current') {
+        // The pages stay in the trash, and the next load settles them by whichever head it reads.
+        throw codedError('drawing_document_commit_state_uncertain');
+      }
+      await storage.discardManifestNext(next.id, next.revision);
+      await bringBack(next.id, leaving);
+      throw error;
+    }
+  }
+}
+
+function requiredBatchId(value: unknown): string {
+  const id = normalizeImportBatchId(value);
+  if (!id) throw codedError('drawing_document_import_batch_id_required');
+  return id;
+}
+
+/** The picture as large as the page allows, with its text for selecting. */
+function importedPage(
+  { id: documentId, pageSetup, pages }: DrawingManifest,
+  media: DrawingOverlayMediaEntry,
+  { title, textLayer, importBatchId }: LooseRecord,
+): DrawingPage {
+  const sornTextLayer = normalizeDrawingTextLayer(textLayer);
+  const image = createSourceImageDescriptor(media.id, pageSetup.width, pageSetup.height, media);
+  return normalizePage(
+    {
+      id: createPageId(),
+      documentId,
+      title: title || `Page ${pages.length + 1}`,
+      overlayJson: {
+        schemaVersion: 1,
+        objects: [{ ...image, ...(sornTextLayer && { sornTextLayer }) }],
+        background: createPageCoordinateFrame(pageSetup),
+      },
+      importBatchId,
+    },
+    { pageSetup },
+  );
+}

@@ -1,0 +1,114 @@
+/** Pictures on the pages of a document. The document lists them, and their objects name them by id. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { collectNestedOverlayMediaIds } from '../../../shared/drawing/drawingDocumentRepository.ts';
+import { DRAWING_MASTER_PAGE_ID } from '../../../shared/drawing/drawingPages.ts';
+import { type DrawingOverlayMediaEntry, MAX_MULTI_PAGE_MEDIA_ITEMS } from '../../../shared/drawing/overlayMedia.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
+import type { DrawingFiles } from './drawingFiles.ts';
+import { normalizeDrawingImageBuffer, type StoredPicture } from './drawingImages.ts';
+import * as paths from './drawingPaths.ts';
+import { mediaIdsOfGenerations } from './mediaReferences.ts';
+import type { DrawingRepository } from './repositoryContract.ts';
+import { assertRevisions, commitManifest, nextManifest, type RepositoryKit } from './repositoryKit.ts';
+
+export type MediaOperations = ReturnType<typeof createDrawingMultiPageMediaOperations>;
+
+export function createDrawingMultiPageMediaOperations(kit: RepositoryKit) {
+  const { localFiles, open, publicDocument, rootDir, storage, withDocumentLock } = kit;
+
+  const operations: Pick<DrawingRepository, 'importOverlayMedia' | 'readOverlayMedia'> = {
+    importOverlayMedia: (input, bytes) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const opened = await open(documentId, input.pageId);
+        const { manifest } = opened;
+        assertRevisions(['document', input.expectedRevision, manifest.revision]);
+        const picture = await normalizeDrawingImageBuffer(bytes);
+        const listed = manifest.overlayMedia.find(({ id }) => id === picture.media.id);
+        if (!listed) assertRoomForMedia(manifest.overlayMedia);
+        await keepMediaFile(kit, documentId, picture);
+        if (listed) return { document: publicDocument(opened), media: listed, buffer: picture.buffer };
+        const next = nextManifest(manifest, { overlayMedia: [...manifest.overlayMedia, picture.media] });
+        const recovered = await commitManifest(storage, next);
+        return { document: publicDocument({ ...opened, manifest: next, recovered }), ...picture };
+      }),
+
+    readOverlayMedia: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const { manifest } = await open(documentId, input.pageId);
+        const media = manifest.overlayMedia.find(({ id }) => id === input.mediaId);
+        if (!media) throw codedError('drawing_document_media_not_found');
+        const file = paths.drawingDocumentAssetPath(documentId, media.fileName, rootDir);
+        return { media, buffer: await localFiles.readFile(file) };
+      }),
+  };
+
+  return {
+    ...operations,
+
+    /** Of all stored versions of the pages. */
+    async pageGenerationMediaIds(documentId: string, pageIds: readonly string[]): Promise<Set<string>> {
+      const ids = new Set<string>();
+      for (const pageId of pageIds) {
+        const generations = [
+          paths.drawingDocumentPagePath(documentId, pageId, rootDir),
+          paths.drawingDocumentPageBackupPath(documentId, pageId, rootDir),
+          paths.drawingDocumentPageNextPath(documentId, pageId, rootDir),
+        ];
+        for (const id of await mediaIdsOfGenerations(localFiles, generations, { id: pageId, documentId })) ids.add(id);
+        await nextTurn();
+      }
+      return ids;
+    },
+
+    async masterGenerationMediaIds(documentId: string): Promise<Set<string>> {
+      const generations = [
+        paths.drawingDocumentMasterPath(documentId, rootDir),
+        paths.drawingDocumentMasterBackupPath(documentId, rootDir),
+        paths.drawingDocumentMasterNextPath(documentId, rootDir),
+      ];
+      return mediaIdsOfGenerations(localFiles, generations, { id: DRAWING_MASTER_PAGE_ID, documentId });
+    },
+  };
+}
+
+export function assertRoomForMedia(overlayMedia: readonly DrawingOverlayMediaEntry[]): void {
+  if (overlayMedia.length >= MAX_MULTI_PAGE_MEDIA_ITEMS) throw codedError('drawing_document_media_limit_exceeded');
+}
+
+/** Writes the picture's file unless it is there and whole. */
+export async function keepMediaFile(
+  { files, localFiles, rootDir }: { files: DrawingFiles; localFiles: LocalFileStorage; rootDir: string },
+  documentId: string,
+  { media, buffer }: StoredPicture,
+): Promise<void> {
+  const file = paths.drawingDocumentAssetPath(documentId, media.fileName, rootDir);
+  const stored = await localFiles.readFile(file).catch(() => null);
+  if (!stored?.equals(buffer)) await files.write(file, buffer);
+}
+
+/** The listed pictures that any of the overlays names, those inside groups included. */
+export function namedMedia(
+  overlays: readonly unknown[],
+  overlayMedia: readonly DrawingOverlayMediaEntry[],
+): DrawingOverlayMediaEntry[] {
+  const ids = new Set(overlays.flatMap((overlay) => [...collectNestedOverlayMediaIds(overlay)]));
+  return overlayMedia.filter(({ id }) => ids.has(id));
+}
+
+export async function copyMediaFiles(
+  { files, localFiles }: { files: DrawingFiles; localFiles: LocalFileStorage },
+  from: { documentId: string; rootDir: string },
+  to: { documentId: string; rootDir: string },
+  { media, skipMissing = false }: { media: readonly DrawingOverlayMediaEntry[]; skipMissing?: boolean },
+): Promise<void> {
+  if (media.length === 0) return;
+  const folder = paths.drawingDocumentAssetsDir(to.documentId, to.rootDir);
+  await files.makeFolder(folder);
+  for (const { fileName } of media) {
+    const source = paths.drawingDocumentAssetPath(from.documentId, fileName, from.rootDir);
+    if (skipMissing && !(await localFiles.exists(source))) continue;
+    await files.copy(source, paths.drawingDocumentAssetPath(to.documentId, fileName, to.rootDir));
+  }
+  await files.flushFolder(folder);
+}

@@ -1,0 +1,179 @@
+/** Changes of a document's head and of its set of pages. The head is written last: it decides what a crash left. */
+import { normalizeBackground } from '../../../shared/drawing/drawingDocumentRepository.ts';
+import { assertDrawingPageId, createPageId } from '../../../shared/drawing/drawingIds.ts';
+import { type DrawingManifest, type DrawingPageSummary, pageSummary } from '../../../shared/drawing/drawingManifest.ts';
+import { type DrawingPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf, textOf } from '../../../shared/records/looseValues.ts';
+import { clampNumber } from '../../../shared/records/numbers.ts';
+import * as paths from './drawingPaths.ts';
+import type { DrawingPageTrash } from './pageTrash.ts';
+import type { DrawingRepository } from './repositoryContract.ts';
+import {
+  assertRevisions,
+  commitManifest,
+  commitOrDiscardManifest,
+  nextManifest,
+  type OpenDrawingDocument,
+  type RepositoryKit,
+} from './repositoryKit.ts';
+
+type PageOperations = Pick<
+  DrawingRepository,
+  'updateDocument' | 'changeDocumentBackground' | 'createPage' | 'reorderPages' | 'deletePage' | 'restorePage'
+>;
+
+export function createDrawingMultiPagePageOperations(
+  { localFiles, open, publicDocument, rootDir, storage, withDocumentLock }: RepositoryKit,
+  trash: DrawingPageTrash,
+): PageOperations {
+  /** Opens the document for a change by a caller that knows its latest version. */
+  async function openChecked(documentId: string, pageId: unknown, { expectedRevision }: LooseRecord) {
+    const opened = await open(documentId, pageId);
+    assertRevisions(['document', expectedRevision, opened.manifest.revision]);
+    return opened;
+  }
+
+  async function changeHead(opened: OpenDrawingDocument, changes: LooseRecord, now?: string) {
+    const manifest = nextManifest(opened.manifest, changes, now);
+    return publicDocument({ ...opened, manifest, recovered: await commitManifest(storage, manifest) });
+  }
+
+  return {
+    updateDocument: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const opened = await openChecked(documentId, input.pageId, input);
+        const { title, pageChrome, editorState } = input;
+        const now = new Date().toISOString();
+        // A request can end the state of a document that was never saved, and cannot bring it back.
+        const unsaved = input.unsaved === false ? false : undefined;
+        return changeHead(opened, { title, pageChrome, editorState, unsaved, lastOpenedAt: now }, now);
+      }),
+
+    changeDocumentBackground: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const opened = await openChecked(documentId, input.activePageId, input);
+        const documentBackground = normalizeBackground(input.documentBackground);
+        const isSame = JSON.stringify(documentBackground) === JSON.stringify(opened.manifest.documentBackground);
+        return isSame ? publicDocument(opened) : changeHead(opened, { documentBackground });
+      }),
+
+    createPage: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const opened = await openChecked(documentId, input.activePageId, input);
+        const { manifest } = opened;
+        const source = isGiven(input.sourcePageId) ? (await open(documentId, input.sourcePageId)).page : null;
+        const page = newPage(manifest, source, input);
+        // Built first: a document that is full must refuse the page before anything is written.
+        const next = nextManifest(manifest, { pages: [...manifest.pages, pageSummary(page, manifest.pages.length)] });
+        await storage.writePage(page, manifest.pageSetup);
+        try {
+          const recovered = await commitOrDiscardManifest(storage, next);
+          return publicDocument({ ...opened, manifest: next, page, recovered });
+        } catch (error) {
+          // No head lists the page, so nobody misses it.
+          await localFiles.removeFile(paths.drawingDocumentPagePath(documentId, page.id, rootDir)).catch(() => {});
+          throw error;
+        }
+      }),
+
+    reorderPages: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const opened = await openChecked(documentId, input.activePageId, input);
+        const { pages } = opened.manifest;
+        const pageIds = listOf(input.pageIds).map(assertDrawingPageId);
+        const ordered = pageIds.flatMap((wanted) => pages.find(({ id }) => id === wanted) ?? []);
+        if (
+          ordered.length !== pages.length ||
+          new Set(pageIds).size !== pages.length ||
+          pageIds.length !== pages.length
+        )
+          throw codedError('drawing_document_page_order_invalid');
+        return changeHead(opened, { pages: inOrder(ordered) });
+      }),
+
+    async deletePage(input) {
+      const pageId = assertDrawingPageId(input.pageId);
+      return withDocumentLock(input.id, async (documentId) => {
+        const opened = await openChecked(documentId, isGiven(input.activePageId) ? input.activePageId : pageId, input);
+        const { manifest } = opened;
+        if (manifest.pages.length <= 1) throw codedError('drawing_document_last_page_required');
+        const order = manifest.pages.findIndex(({ id }) => id === pageId);
+        const summary = manifest.pages[order];
+        if (!summary) throw codedError('drawing_document_page_not_found');
+        const pages = inOrder(manifest.pages.toSpliced(order, 1));
+        const fallback = opened.page.id === pageId ? pages[Math.min(order, pages.length - 1)]?.id : opened.page.id;
+        const { page } = await open(documentId, fallback);
+        const next = nextManifest(manifest, { pages });
+        await trash.movePageToTrash(documentId, pageId, {
+          ...{ documentId, pageId, summary, order },
+          deletedAt: new Date().toISOString(),
+        });
+        let recovered = false;
+        try {
+          recovered = await commitOrDiscardManifest(storage, next);
+        } catch (error) {
+          await trash.restorePageFromTrash(documentId, pageId);
+          await trash.finalizeRestore(documentId, pageId);
+          throw error;
+        }
+        const document = publicDocument({ ...opened, manifest: next, page, recovered });
+        return { document, deletedPageId: pageId };
+      });
+    },
+
+    async restorePage(input) {
+      const pageId = assertDrawingPageId(input.pageId);
+      return withDocumentLock(input.id, async (documentId) => {
+        const opened = await openChecked(documentId, input.activePageId, input);
+        const { manifest } = opened;
+        if (manifest.pages.some(({ id }) => id === pageId)) throw codedError('drawing_document_page_restore_conflict');
+        const { order = 0 } = await trash.restorePageFromTrash(documentId, pageId);
+        try {
+          const { page } = await storage.readPage(documentId, pageId, manifest.pageSetup);
+          if (!page) throw codedError('drawing_document_page_not_found');
+          const position = clampNumber(order, 0, manifest.pages.length);
+          const pages = inOrder(manifest.pages.toSpliced(position, 0, pageSummary(page, position)));
+          const next = nextManifest(manifest, { pages });
+          const recovered = await commitOrDiscardManifest(storage, next);
+          // The next load removes the folder if this fails.
+          await trash.finalizeRestore(documentId, pageId).catch(() => {});
+          return publicDocument({ ...opened, manifest: next, page, recovered });
+        } catch (error) {
+          await trash.rollbackRestore(documentId, pageId);
+          throw error;
+        }
+      });
+    },
+  };
+}
+
+function newPage(
+  { id: documentId, pages, pageSetup }: DrawingManifest,
+  source: DrawingPage | null,
+  input: LooseRecord,
+) {
+  const title = textOf(input.title);
+  const content = source
+    ? {
+        title: title || `${source.title} Copy`,
+        canvasBackground: source.canvasBackground,
+        overlayJson: source.overlayJson,
+        chromeOverrides: source.chromeOverrides,
+        measure: source.measure,
+      }
+    : {
+        title: title || `Page ${pages.length + 1}`,
+        canvasBackground: input.canvasBackground,
+        importBatchId: input.importBatchId,
+      };
+  return normalizePage({ ...content, id: createPageId(), documentId, revision: 1 }, { pageSetup });
+}
+
+function inOrder(pages: readonly DrawingPageSummary[]): DrawingPageSummary[] {
+  return pages.map((page, order) => ({ ...page, order }));
+}
+
+function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null && value !== '';
+}

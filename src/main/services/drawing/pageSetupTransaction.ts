@@ -1,0 +1,295 @@
+/**
+ * Changes the size of all pages of a document at once or not at all. The document before and after the change lies in a
+ * folder of its own until the change is through, so that the next load can finish it or take it back.
+ */
+
+import { assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
+import type { DrawingManifest } from '../../../shared/drawing/drawingManifest.ts';
+import type { DrawingMasterPage, DrawingPage } from '../../../shared/drawing/drawingPages.ts';
+import type { DrawingPageSetup } from '../../../shared/drawing/pageSetup.ts';
+import { samePageSetup } from '../../../shared/drawing/pageSetupTransform.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
+import { slicesOf } from '../../../shared/records/slices.ts';
+import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
+import type { DrawingFiles } from './drawingFiles.ts';
+import * as paths from './drawingPaths.ts';
+import { MAX_PAGE_JSON_BYTES } from './drawingStorage.ts';
+import type { DrawingStorage } from './drawingStorageContract.ts';
+import { prettyJsonBytes } from './prettyJson.ts';
+
+const PAGE_SETUP_TRANSACTION_SCHEMA_VERSION = 1;
+/** Flushing takes most of the time of a write, and several flushes take hardly longer than one. */
+const PAGES_AT_ONCE = 8;
+
+export interface WholeDocument {
+  manifest: DrawingManifest;
+  masterPage: DrawingMasterPage;
+  pages: readonly DrawingPage[];
+}
+
+interface PageSetupTransactionJournal {
+  schemaVersion: typeof PAGE_SETUP_TRANSACTION_SCHEMA_VERSION;
+  documentId: string;
+  originalRevision: number;
+  targetRevision: number;
+  originalMasterRevision: number;
+  targetMasterRevision: number;
+  fromSetup: DrawingPageSetup;
+  toSetup: DrawingPageSetup;
+  pages: { id: string; originalRevision: number; targetRevision: number }[];
+  createdAt: string;
+}
+
+/** "none": no change was open. */
+export type PageSetupOutcome = 'none' | 'committed' | 'rolled-back';
+export type PageSetupTransaction = ReturnType<typeof createDrawingPageSetupTransaction>;
+
+export function createDrawingPageSetupTransaction({
+  rootDir,
+  localFiles,
+  files,
+  storage,
+}: {
+  rootDir: string;
+  localFiles: LocalFileStorage;
+  files: DrawingFiles;
+  storage: DrawingStorage;
+}) {
+  /** Documents without an open change, as far as this process knows. */
+  const settled = new Set<string>();
+
+  /** The change is open as soon as the journal exists. */
+  async function prepare(before: WholeDocument, after: WholeDocument): Promise<void> {
+    const { id: documentId } = before.manifest;
+    settled.delete(documentId);
+    const copies = copiesOf(documentId);
+    if (await localFiles.exists(copies.journal)) {
+      throw codedError('drawing_document_page_setup_transaction_in_progress');
+    }
+    await files.removeFolder(copies.folder);
+    await writeCopies(before, copies.before);
+    await writeCopies(after, copies.after);
+    await files.write(copies.journal, await prettyJsonBytes(journalOf(before, after)));
+  }
+
+  /** Puts the document after the change in place. The head comes last: it tells whether the change took effect. */
+  async function apply(documentId: string, pageIds: readonly string[]): Promise<void> {
+    const { before, after } = copiesOf(documentId);
+    await install(documentId, pageIds, { current: after, backup: before });
+  }
+
+  /** Finishes an open change that took effect, and takes any other back. */
+  async function reconcile(documentId: string): Promise<PageSetupOutcome> {
+    if (settled.has(documentId)) return 'none';
+    const copies = copiesOf(documentId);
+    const outcome = (await localFiles.exists(copies.journal)) ? await settle(documentId, copies) : 'none';
+    // Renamed away whole: a journal without its copies could never be settled.
+    await files.removeFolder(copies.folder);
+    settled.add(documentId);
+    return outcome;
+  }
+
+  async function settle(documentId: string, copies: TransactionCopies): Promise<PageSetupOutcome> {
+    const journal = await readJournal(documentId, copies.journal);
+    const isCommitMarked = await localFiles.exists(copies.commitMarker);
+    const isRollbackMarked = await localFiles.exists(copies.rollbackMarker);
+    if (isCommitMarked && isRollbackMarked) throw codedError('drawing_document_page_setup_transaction_invalid');
+    await assertCopies(journal, copies);
+    const pageIds = journal.pages.map(({ id }) => id);
+    if (isCommitMarked || (!isRollbackMarked && (await holds(documentId, targetOf(journal))))) {
+      // From now on the decision stands, however often the work below is interrupted.
+      await files.write(copies.commitMarker, 'commit');
+      await install(documentId, pageIds, { current: copies.after, backup: copies.before });
+      await assertHolds(documentId, targetOf(journal));
+      await removePreviews(documentId, pageIds);
+      return 'committed';
+    }
+    await files.write(copies.rollbackMarker, 'rollback');
+    await install(documentId, pageIds, { current: copies.before, backup: copies.before });
+    await assertHolds(documentId, originalOf(journal));
+    return 'rolled-back';
+  }
+
+  async function writeCopies({ manifest, masterPage, pages }: WholeDocument, to: DocumentCopy): Promise<void> {
+    const folder = localFiles.dirname(to.page('page_'));
+    await files.makeFolder(folder);
+    await files.writeNew(to.manifest, await prettyJsonBytes(manifest));
+    await files.writeNew(to.masterPage, await prettyJsonBytes(masterPage));
+    for (const slice of slicesOf(pages, PAGES_AT_ONCE)) {
+      await Promise.all(slice.map((page) => writePageCopy(to.page(page.id), page)));
+    }
+    await files.flushFolder(folder);
+    await files.flushFolder(localFiles.dirname(folder));
+  }
+
+  async function writePageCopy(file: string, page: DrawingPage): Promise<void> {
+    const bytes = await prettyJsonBytes(page);
+    // Moved objects have longer numbers.
+    if (bytes.length > MAX_PAGE_JSON_BYTES) throw codedError('drawing_document_page_too_large');
+    await files.writeNew(file, bytes);
+  }
+
+  async function install(
+    documentId: string,
+    pageIds: readonly string[],
+    { current, backup }: { current: DocumentCopy; backup: DocumentCopy },
+  ): Promise<void> {
+    for (const pageId of pageIds) {
+      await files.copy(backup.page(pageId), paths.drawingDocumentPageBackupPath(documentId, pageId, rootDir));
+      await files.copy(current.page(pageId), paths.drawingDocumentPagePath(documentId, pageId, rootDir));
+      await localFiles.removeFile(paths.drawingDocumentPageNextPath(documentId, pageId, rootDir));
+    }
+    await files.flushFolder(paths.drawingDocumentPagesDir(documentId, rootDir));
+    await files.copy(backup.masterPage, paths.drawingDocumentMasterBackupPath(documentId, rootDir));
+    await files.copy(current.masterPage, paths.drawingDocumentMasterPath(documentId, rootDir));
+    await localFiles.removeFile(paths.drawingDocumentMasterNextPath(documentId, rootDir));
+    await files.flushFolder(paths.drawingDocumentMasterDir(documentId, rootDir));
+    await files.copy(backup.manifest, paths.drawingDocumentBackupPath(documentId, rootDir));
+    await files.copy(current.manifest, paths.drawingDocumentConfigPath(documentId, rootDir));
+    await localFiles.removeFile(paths.drawingDocumentNextPath(documentId, rootDir));
+    await files.flushFolder(paths.drawingDocumentDir(documentId, rootDir));
+  }
+
+  /** Whether the newest version of every file is the wanted one. */
+  async function holds(documentId: string, { revision, masterRevision, setup, pages }: DocumentVersion) {
+    const { manifest, masterPage } = await storage.readDocumentState(documentId);
+    if (manifest?.revision !== revision || masterPage?.revision !== masterRevision) return false;
+    if (!samePageSetup(manifest.pageSetup, setup)) return false;
+    for (const { id, revision: pageRevision } of pages) {
+      if ((await storage.readPage(documentId, id, setup)).page?.revision !== pageRevision) return false;
+    }
+    return true;
+  }
+
+  async function assertHolds(documentId: string, version: DocumentVersion): Promise<void> {
+    if (!(await holds(documentId, version))) throw codedError('drawing_document_page_setup_recovery_failed');
+  }
+
+  /** They show the old paper. */
+  async function removePreviews(documentId: string, pageIds: readonly string[]): Promise<void> {
+    const previews = [
+      paths.drawingDocumentPreviewPath(documentId, rootDir),
+      paths.drawingDocumentMasterPreviewPath(documentId, rootDir),
+      ...pageIds.map((id) => paths.drawingDocumentPagePreviewPath(documentId, id, rootDir)),
+    ];
+    // An old preview is no reason to keep the document closed.
+    await Promise.all(previews.map((file) => localFiles.removeFile(file).catch(() => {})));
+  }
+
+  async function readJournal(documentId: string, file: string): Promise<PageSetupTransactionJournal> {
+    const journal = recordOf(await localFiles.readJson(file));
+    const pages = listOf(journal.pages).map(recordOf);
+    const isValid =
+      Number(journal.schemaVersion) === PAGE_SETUP_TRANSACTION_SCHEMA_VERSION &&
+      journal.documentId === documentId &&
+      [journal.targetRevision, journal.targetMasterRevision].every(Number.isInteger) &&
+      pages.length > 0 &&
+      pages.every(({ id, originalRevision, targetRevision }) => {
+        return typeof id === 'string' && id && [originalRevision, targetRevision].every(Number.isInteger);
+      });
+    if (!isValid) throw codedError('drawing_document_page_setup_transaction_invalid');
+    return journal as unknown as PageSetupTransactionJournal;
+  }
+
+  /** Before anything of the document is replaced: both versions must be there, and be those that the journal means. */
+  async function assertCopies(journal: PageSetupTransactionJournal, copies: TransactionCopies): Promise<void> {
+    const { documentId } = journal;
+    for (const [copy, version] of [
+      [copies.before, originalOf(journal)],
+      [copies.after, targetOf(journal)],
+    ] as const) {
+      const expected: [file: string, fields: LooseRecord][] = [
+        [copy.manifest, { id: documentId, revision: version.revision }],
+        [copy.masterPage, { documentId, revision: version.masterRevision }],
+        ...version.pages.map(({ id, revision }): [string, LooseRecord] => [
+          copy.page(id),
+          { id, documentId, revision },
+        ]),
+      ];
+      for (const [file, fields] of expected) {
+        const record = recordOf(await localFiles.readJson(file));
+        const isSame = Object.entries(fields).every(([key, value]) => record[key] === value);
+        if (!isSame) throw codedError('drawing_document_page_setup_transaction_backup_invalid');
+      }
+    }
+  }
+
+  function copiesOf(documentId: string): TransactionCopies {
+    const folder = paths.drawingPageSetupTransactionDir(documentId, rootDir);
+    const copyIn = (...names: string[]): DocumentCopy => ({
+      manifest: localFiles.join(folder, ...names, 'document.json'),
+      masterPage: localFiles.join(folder, ...names, 'master.json'),
+      page: (pageId) => localFiles.join(folder, ...names, 'pages', `${assertDrawingPageId(pageId)}.json`),
+    });
+    return {
+      folder,
+      journal: localFiles.join(folder, 'active.json'),
+      commitMarker: localFiles.join(folder, 'commit.marker'),
+      rollbackMarker: localFiles.join(folder, 'rollback.marker'),
+      before: copyIn(),
+      after: copyIn('target'),
+    };
+  }
+
+  return { prepare, apply, reconcile };
+}
+
+interface DocumentCopy {
+  manifest: string;
+  masterPage: string;
+  page(pageId: string): string;
+}
+
+interface TransactionCopies {
+  folder: string;
+  journal: string;
+  commitMarker: string;
+  rollbackMarker: string;
+  before: DocumentCopy;
+  after: DocumentCopy;
+}
+
+interface DocumentVersion {
+  revision: number;
+  masterRevision: number;
+  setup: DrawingPageSetup;
+  pages: { id: string; revision: number }[];
+}
+
+function journalOf(before: WholeDocument, after: WholeDocument): PageSetupTransactionJournal {
+  return {
+    schemaVersion: PAGE_SETUP_TRANSACTION_SCHEMA_VERSION,
+    documentId: before.manifest.id,
+    originalRevision: before.manifest.revision,
+    targetRevision: after.manifest.revision,
+    originalMasterRevision: before.masterPage.revision,
+    targetMasterRevision: after.masterPage.revision,
+    fromSetup: before.manifest.pageSetup,
+    toSetup: after.manifest.pageSetup,
+    pages: before.pages.map(({ id, revision }, position) => ({
+      id,
+      originalRevision: revision,
+      targetRevision: after.pages[position]?.revision ?? revision + 1,
+    })),
+    createdAt: new Date().toISOString(),
+  };
+}
+
+function originalOf(journal: PageSetupTransactionJournal): DocumentVersion {
+  return {
+    revision: journal.originalRevision,
+    masterRevision: journal.originalMasterRevision,
+    setup: journal.fromSetup,
+    pages: journal.pages.map(({ id, originalRevision }) => ({ id, revision: originalRevision })),
+  };
+}
+
+function targetOf(journal: PageSetupTransactionJournal): DocumentVersion {
+  return {
+    revision: journal.targetRevision,
+    masterRevision: journal.targetMasterRevision,
+    setup: journal.toSetup,
+    pages: journal.pages.map(({ id, targetRevision }) => ({ id, revision: targetRevision })),
+  };
+}

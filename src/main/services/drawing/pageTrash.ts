@@ -1,0 +1,235 @@
+/**
+ * Pages taken out of a document, kept whole in its folder. The head decides where a page belongs: after a crash in the
+ * middle of a move, the next load brings the files into line with it.
+ */
+
+import { assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
+import type { DrawingManifest, DrawingPageSummary } from '../../../shared/drawing/drawingManifest.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { finiteNumberOf, isRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
+import type { DrawingFiles } from './drawingFiles.ts';
+import * as paths from './drawingPaths.ts';
+import type { DrawingStorage } from './drawingStorageContract.ts';
+import { mediaIdsOfGenerations } from './mediaReferences.ts';
+import { prettyJsonBytes } from './prettyJson.ts';
+
+export interface DrawingPageTrashInfo {
+  documentId: string;
+  pageId: string;
+  /** Where the page was. */
+  order?: number;
+  /** The page leaves for good, and with it these pictures. */
+  hardDelete?: boolean;
+  media?: { id: string; fileName: string }[];
+}
+
+/** What is written. The other fields are never read back. */
+export interface NewPageTrashInfo extends DrawingPageTrashInfo {
+  summary: DrawingPageSummary;
+  deletedAt: string;
+  importBatchId?: string;
+}
+
+export type DrawingPageTrash = ReturnType<typeof createDrawingMultiPageTrash>;
+
+const GENERATIONS = ['page.json', 'page.bak.json', 'page.next.json'];
+
+export function createDrawingMultiPageTrash({
+  rootDir,
+  localFiles,
+  files,
+  storage,
+}: {
+  rootDir: string;
+  localFiles: LocalFileStorage;
+  files: DrawingFiles;
+  storage: DrawingStorage;
+}) {
+  /** Documents whose pages lie where the head wants them, as far as this process knows. */
+  const settled = new Set<string>();
+
+  async function movePageToTrash(documentId: string, pageId: string, info: NewPageTrashInfo): Promise<void> {
+    settled.delete(documentId);
+    const folder = paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir);
+    if (await localFiles.exists(folder)) throw codedError('drawing_document_page_trash_exists');
+    const moved: Move[] = [];
+    try {
+      await files.write(
+        paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir),
+        await prettyJsonBytes(info),
+      );
+      for (const move of movesOf(documentId, pageId)) {
+        if (!(await localFiles.exists(move.live))) continue;
+        await localFiles.rename(move.live, move.trashed);
+        moved.push(move);
+      }
+      if (!moved.some(({ isCurrent }) => isCurrent)) throw codedError('drawing_document_page_not_found');
+      await flush(documentId, folder);
+    } catch (error) {
+      for (const { live, trashed } of moved.reverse()) await localFiles.rename(trashed, live);
+      await files.removeFolder(folder);
+      throw error;
+    }
+  }
+
+  /** The record stays until `finalizeRestore`, so that a crash before the head is written undoes the restore. */
+  async function restorePageFromTrash(documentId: string, pageId: string): Promise<DrawingPageTrashInfo> {
+    settled.delete(documentId);
+    const info = await readTrashInfo(documentId, pageId);
+    if (!info) throw codedError('drawing_document_page_trash_invalid');
+    const moved: Move[] = [];
+    try {
+      for (const move of movesOf(documentId, pageId)) {
+        if (!(await localFiles.exists(move.trashed))) continue;
+        if (await localFiles.exists(move.live)) throw codedError('drawing_document_page_restore_conflict');
+        await localFiles.rename(move.trashed, move.live);
+        moved.push(move);
+      }
+      if (!moved.some(({ isCurrent }) => isCurrent)) throw codedError('drawing_document_page_not_found');
+      await flush(documentId, paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir));
+      return info;
+    } catch (error) {
+      for (const { live, trashed } of moved.reverse()) await localFiles.rename(live, trashed);
+      throw error;
+    }
+  }
+
+  /** For a restore whose head could not be written. */
+  async function rollbackRestore(documentId: string, pageId: string): Promise<void> {
+    for (const { live, trashed } of movesOf(documentId, pageId)) {
+      if (!(await localFiles.exists(live))) continue;
+      if (await localFiles.exists(trashed)) throw codedError('drawing_document_page_trash_conflict');
+      await localFiles.rename(live, trashed);
+    }
+  }
+
+  async function finalizeRestore(documentId: string, pageId: string): Promise<void> {
+    await files.removeFolder(paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir));
+  }
+
+  /** Pictures that a trashed page would miss after its restore. */
+  async function referencedMediaIds(
+    documentId: string,
+    { excludePageIds = [] }: { excludePageIds?: readonly string[] } = {},
+  ): Promise<Set<string>> {
+    const ids = new Set<string>();
+    for (const pageId of await trashedPageIds(documentId)) {
+      if (excludePageIds.includes(pageId)) continue;
+      const folder = paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir);
+      if (!(await readTrashInfo(documentId, pageId))) throw codedError('drawing_document_media_reference_scan_failed');
+      const generations = GENERATIONS.map((name) => localFiles.join(folder, name));
+      for (const id of await mediaIdsOfGenerations(localFiles, generations, { id: pageId, documentId })) ids.add(id);
+    }
+    return ids;
+  }
+
+  async function reconcileManifest(manifest: DrawingManifest): Promise<void> {
+    if (settled.has(manifest.id)) return;
+    const leaving: DrawingPageTrashInfo[] = [];
+    for (const pageId of await trashedPageIds(manifest.id)) {
+      const info = await reconcilePage(manifest, pageId);
+      if (info) leaving.push(info);
+    }
+    if (leaving.length > 0) await removeForGood(manifest, leaving);
+    settled.add(manifest.id);
+  }
+
+  /** Answers the record of a page that leaves for good. */
+  async function reconcilePage({ id: documentId, pages }: DrawingManifest, pageId: string) {
+    const folder = paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir);
+    if (!(await localFiles.exists(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir)))) {
+      if (await localFiles.exists(localFiles.join(folder, 'page.json'))) {
+        throw codedError('drawing_document_page_trash_invalid');
+      }
+      await files.removeFolder(folder);
+      return null;
+    }
+    const info = await readTrashInfo(documentId, pageId);
+    if (!info) throw codedError('drawing_document_page_trash_invalid');
+    const isListed = pages.some(({ id }) => id === pageId);
+    if (info.hardDelete && !isListed) return info;
+    for (const { live, trashed } of movesOf(documentId, pageId)) {
+      const [from, to] = isListed ? [trashed, live] : [live, trashed];
+      if (!(await localFiles.exists(from))) continue;
+      if (await localFiles.exists(to)) await localFiles.removeFile(from);
+      else await localFiles.rename(from, to);
+    }
+    await flush(documentId, folder);
+    if (isListed) await files.removeFolder(folder);
+    return null;
+  }
+
+  /** First no head may list the pages any more, not even a backup. */
+  async function removeForGood(manifest: DrawingManifest, pages: readonly DrawingPageTrashInfo[]): Promise<void> {
+    await storage.writeManifest(manifest);
+    await storage.alignManifestBackup(manifest);
+    for (const { pageId, media = [] } of pages) {
+      for (const { fileName } of media.filter(({ id }) => !manifest.overlayMedia.some((entry) => entry.id === id))) {
+        await localFiles.removeFile(paths.drawingDocumentAssetPath(manifest.id, fileName, rootDir));
+      }
+      for (const { live } of movesOf(manifest.id, pageId)) await localFiles.removeFile(live);
+      await finalizeRestore(manifest.id, pageId);
+    }
+  }
+
+  async function trashedPageIds(documentId: string): Promise<string[]> {
+    const folder = paths.drawingDocumentTrashPagesDir(documentId, rootDir);
+    if (!(await localFiles.exists(folder))) return [];
+    const entries = await localFiles.readDir(folder, { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => assertDrawingPageId(name));
+  }
+
+  /** Null for a record that is damaged or of another page. */
+  async function readTrashInfo(documentId: string, pageId: string): Promise<DrawingPageTrashInfo | null> {
+    const info = await localFiles.readJson(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir));
+    if (!isRecord(info) || info.documentId !== documentId || info.pageId !== pageId) return null;
+    const { order, hardDelete, media } = info;
+    return {
+      documentId,
+      pageId,
+      order: finiteNumberOf(order) ?? 0,
+      hardDelete: hardDelete === true,
+      media: listOf(media)
+        .map(recordOf)
+        .map(({ id, fileName }) => ({ id: textOf(id), fileName: textOf(fileName) }))
+        .filter(({ id, fileName }) => id && fileName),
+    };
+  }
+
+  function movesOf(documentId: string, pageId: string): Move[] {
+    const folder = paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir);
+    return [
+      [paths.drawingDocumentPagePath, 'page.json'] as const,
+      [paths.drawingDocumentPageBackupPath, 'page.bak.json'] as const,
+      [paths.drawingDocumentPageNextPath, 'page.next.json'] as const,
+      [paths.drawingDocumentPagePreviewPath, 'preview.webp'] as const,
+    ].map(([livePath, name]) => ({
+      live: livePath(documentId, pageId, rootDir),
+      trashed: localFiles.join(folder, name),
+      isCurrent: name === 'page.json',
+    }));
+  }
+
+  async function flush(documentId: string, trashFolder: string): Promise<void> {
+    await files.flushFolder(trashFolder);
+    await files.flushFolder(paths.drawingDocumentPagesDir(documentId, rootDir));
+  }
+
+  return {
+    movePageToTrash,
+    restorePageFromTrash,
+    rollbackRestore,
+    finalizeRestore,
+    referencedMediaIds,
+    reconcileManifest,
+    /** Somebody else changed the head. */
+    recheck: (documentId: string) => void settled.delete(documentId),
+  };
+}
+
+interface Move {
+  live: string;
+  trashed: string;
+  isCurrent: boolean;
+}

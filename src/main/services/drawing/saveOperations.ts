@@ -1,0 +1,124 @@
+/** Saves of the markup workspace: a page with its document, a page alone, or the master page. */
+
+import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';
+import { assertDrawingPageId } from '../../../shared/drawing/drawingIds.ts';
+import {
+  type DrawingManifest,
+  masterSummary,
+  normalizeManifest,
+  pageSummary,
+} from '../../../shared/drawing/drawingManifest.ts';
+import { type DrawingPage, normalizeMasterPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../shared/records/looseValues.ts';
+import type { DrawingRepository } from './repositoryContract.ts';
+import {
+  assertRevisions,
+  checkDrawnContent,
+  commitManifest,
+  commitPage,
+  nextManifest,
+  type OpenDrawingDocument,
+  type RepositoryKit,
+} from './repositoryKit.ts';
+
+export function createDrawingMultiPageSaveOperations({
+  open,
+  publicDocument,
+  storage,
+  withDocumentLock,
+}: RepositoryKit): Pick<DrawingRepository, 'save' | 'savePage' | 'saveMaster'> {
+  return {
+    save: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const opened = await open(documentId, input.pageId);
+        const { manifest } = opened;
+        assertRevisions(
+          ['document', input.expectedRevision, manifest.revision],
+          ['page', input.expectedPageRevision, opened.page.revision],
+        );
+        const now = new Date().toISOString();
+        const page = await nextPage(opened, input, now);
+        // Built before the page is written: a title that is refused must leave the page as it was.
+        const head = { ...headFields(input), pages: pagesWith(manifest, page), lastOpenedAt: now };
+        const next = nextManifest(manifest, head, now);
+        const isPageRecovered = await commitPage(storage, page, manifest);
+        const isHeadRecovered = await commitManifest(storage, next);
+        return publicDocument({ ...opened, manifest: next, page, recovered: isPageRecovered || isHeadRecovered });
+      }),
+
+    /** The document keeps its revision, so that windows can save several pages side by side. */
+    savePage: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const pageId = assertDrawingPageId(input.pageId);
+        const opened = await open(documentId, pageId);
+        const { manifest } = opened;
+        assertRevisions(['page', input.expectedPageRevision, opened.page.revision]);
+        const page = await nextPage(opened, input, new Date().toISOString());
+        const recovered = await commitPage(storage, page, manifest);
+        const summarized = normalizeManifest({ ...manifest, pages: pagesWith(manifest, page) }, { previous: manifest });
+        try {
+          await storage.writeManifest(summarized);
+          return publicDocument({ ...opened, manifest: summarized, page, recovered });
+        } catch (error) {
+          // The page itself is safe, and its next save brings the list of pages up to date.
+          const pageSummaryError = messageOf(error) || 'drawing_document_page_summary_save_failed';
+          return { ...publicDocument({ ...opened, page, recovered: true }), pageSummaryError };
+        }
+      }),
+
+    saveMaster: (input) =>
+      withDocumentLock(input.id, async (documentId) => {
+        const opened = await open(documentId, input.activePageId);
+        const { manifest, masterPage: previous } = opened;
+        assertRevisions(
+          ['document', input.expectedRevision, manifest.revision],
+          ['master', input.expectedMasterRevision, previous.revision],
+        );
+        const now = new Date().toISOString();
+        await checkDrawnContent(input);
+        const { canvasBackground, overlayJson } = input;
+        const masterPage = normalizeMasterPage(
+          { canvasBackground, overlayJson },
+          { previous, incrementRevision: true, pageSetup: manifest.pageSetup, now },
+        );
+        assertOverlayMediaReferences(masterPage.overlayJson, manifest.overlayMedia);
+        const next = nextManifest(manifest, { ...headFields(input), masterPage: masterSummary(masterPage) }, now);
+        // The head comes last: until then, the old one goes with the old master page, which is kept as a backup.
+        await storage.writeMaster(masterPage, manifest.pageSetup);
+        const recovered = await commitMasterHead(opened, next);
+        return publicDocument({ ...opened, manifest: next, masterPage, recovered });
+      }),
+  };
+
+  async function commitMasterHead({ manifest, masterPage }: OpenDrawingDocument, next: DrawingManifest) {
+    try {
+      return await commitManifest(storage, next);
+    } catch (error) {
+      const state = await storage.readDocumentState(next.id).catch(() => null);
+      if (state?.manifest?.revision !== manifest.revision) throw codedError('drawing_document_commit_state_uncertain');
+      // The old head is in force. The next write of the master page does this as well, should it fail here.
+      await storage.writeMaster(masterPage, manifest.pageSetup).catch(() => {});
+      throw error;
+    }
+  }
+}
+
+async function nextPage({ manifest, page }: OpenDrawingDocument, input: LooseRecord, now: string) {
+  await checkDrawnContent(input);
+  const { pageTitle, canvasBackground, overlayJson, chromeOverrides, viewport, measure } = input;
+  const next = normalizePage(
+    { title: pageTitle, canvasBackground, overlayJson, chromeOverrides, viewport, measure },
+    { previous: page, incrementRevision: true, pageSetup: manifest.pageSetup, now },
+  );
+  assertOverlayMediaReferences(next.overlayJson, manifest.overlayMedia);
+  return next;
+}
+
+function pagesWith({ pages }: DrawingManifest, page: DrawingPage) {
+  return pages.map((summary, position) => (summary.id === page.id ? pageSummary(page, position) : summary));
+}
+
+function headFields({ title, pageChrome, editorState }: LooseRecord): LooseRecord {
+  return { title, pageChrome, editorState };
+}
