@@ -8,7 +8,7 @@ import type {
   TeamAssetAbandonReason,
   TeamAssetUploadV2Terminal,
 } from '../../../../shared/teamAssets/uploadV2Messages.ts';
-import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
+import { dyingAt } from '../testDisk.ts';
 import type { RecordChanges } from './operationRecord.ts';
 import {
   createTeamAssetUploadV2OperationStore as createStore,
@@ -165,35 +165,6 @@ describe('a retry', () => {
     await expect(open().retry(retryAs(SECOND))).rejects.toThrow('store_retry_invalid');
   });
 });
-
-/** A disk whose process dies at the given change. A file that was just being written stays behind, cut off. */
-function dyingAt(step: number) {
-  let left = step;
-  const change =
-    <Arguments extends unknown[], Result>(
-      run: (...given: Arguments) => Promise<Result>,
-      cutOff = async (..._given: Arguments) => {},
-    ) =>
-    async (...given: Arguments) => {
-      left -= 1;
-      if (left === 0) await cutOff(...given);
-      if (left <= 0) throw new Error('died');
-      return run(...given);
-    };
-  const real = localFileStorageService;
-  const storage: LocalFileStorage = {
-    ...real,
-    makeDir: change(real.makeDir),
-    rename: change(real.rename),
-    removeFile: change(real.removeFile),
-    removeDir: change(real.removeDir),
-    async open(file, flags, mode) {
-      if (flags !== 'wx') return real.open(file, flags, mode);
-      return change(real.open, async () => fs.writeFileSync(file, '{'))(file, flags, mode);
-    },
-  };
-  return { storage, hasDied: () => left <= 0 };
-}
 
 describe('after a crash at any step', () => {
   it.each<[string, (store: Store) => Promise<unknown>, (store: Store) => Promise<unknown>, string[]]>([

@@ -1,0 +1,154 @@
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { dyingAt } from '../testDisk.ts';
+import {
+  createTeamPendingImageReplayJournal as createJournal,
+  type PendingImageJournalOptions,
+  type TeamPendingImageInput,
+} from './teamPendingImageReplayJournal.ts';
+
+const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+const [USER, FIRST, SECOND, UPLOAD] = [uuid(1), uuid(11), uuid(12), uuid(50)];
+const PNG = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.from('a picture')]);
+const ASSET = createHash('sha256').update(PNG).digest('hex');
+
+let userDataDir: string;
+let file: string;
+beforeEach(() => {
+  userDataDir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-pending-')));
+  file = path.join(userDataDir, 'assets', 'images', `${ASSET}.png`);
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  fs.writeFileSync(file, PNG);
+});
+afterEach(() => fs.rmSync(userDataDir, { recursive: true, force: true }));
+
+const open = (options: Partial<PendingImageJournalOptions> = {}) => createJournal({ userDataDir, ...options });
+const account = (...names: string[]) => path.join(userDataDir, 'team-pending-image-replay', USER, ...names);
+const prepared = (operationId: string) => account(`${operationId}.00000001.prepared.json`);
+const verified = (operationId: string) => account(`${operationId}.00000002.verified.json`);
+
+const image = (operationId = FIRST, change: Partial<TeamPendingImageInput> = {}): TeamPendingImageInput => ({
+  ...{ userId: USER, boardId: 'board', nodeId: 'node', operationId, transferId: `image_transfer_${operationId}` },
+  ...{ finalizeRequestId: operationId, uploadId: null, assetId: null, sourceAssetId: ASSET, localPath: file },
+  ...{
+    mimeType: 'image/png',
+    fileExt: 'png',
+    sizeBytes: PNG.length,
+    geometry: { width: 100, height: 100, x: 0, y: 0 },
+  },
+  ...change,
+});
+const DONE = { uploadId: UPLOAD, assetId: ASSET };
+const identityOf = ({
+  userId,
+  boardId,
+  nodeId,
+  transferId,
+  operationId,
+  finalizeRequestId,
+  uploadId,
+  assetId,
+}: TeamPendingImageInput) => ({
+  ...{ userId, boardId, nodeId, transferId, operationId, finalizeRequestId, uploadId, assetId },
+});
+const pendingIds = async () => (await open().list(USER, 'board')).map(({ record }) => record.operationId);
+
+describe('a pending image', () => {
+  it('is found again with its bytes until it is removed', async () => {
+    const journal = open();
+    expect(await journal.list(USER, 'board')).toEqual([]);
+    const first = await journal.checkpoint(image());
+    const moved = { geometry: { x: 5, y: 5, width: 100, height: 100 } };
+    expect(await journal.checkpoint(image(FIRST, moved)), 'a repeat changes nothing').toEqual(first);
+    await expect(journal.remove(identityOf(image()), 'finalized')).rejects.toThrow('journal_conflict');
+    const second = await journal.checkpoint(image(FIRST, { ...DONE, ...moved }));
+    expect(second).toMatchObject({ state: 'verified', previousDigest: first.recordDigest, ...moved });
+    expect(await journal.list(USER, 'board')).toEqual([{ record: second, bytes: PNG }]);
+    expect(await journal.namesAsset(ASSET)).toBe(true);
+
+    const identity = identityOf(image(FIRST, DONE));
+    expect(await journal.remove(identity, 'finalized')).toEqual({ ok: true, duplicate: false, terminal: 'finalized' });
+    expect(await journal.remove(identity, 'finalized')).toEqual({ ok: true, duplicate: true });
+    expect([fs.readdirSync(account()), await journal.namesAsset(ASSET)]).toEqual([[], false]);
+  });
+
+  it.each([
+    ['begins as a verified one', FIRST, DONE, 'invalid'],
+    ['moves to another node', SECOND, { nodeId: 'other' }, 'conflict'],
+    ['has another upload', SECOND, { ...DONE, uploadId: uuid(51) }, 'invalid'],
+    ['is verified as another asset', SECOND, { ...DONE, assetId: 'a'.repeat(64) }, 'invalid'],
+    ['is too small', FIRST, { geometry: { x: 0, y: 0, width: 47.5, height: 48 } }, 'invalid'],
+    ['lies outside the asset folder', FIRST, { localPath: '/etc/passwd' }, 'source_unsafe'],
+  ])('is refused when it %s', async (_case, operationId, change, code) => {
+    const journal = open();
+    await journal.checkpoint(image(SECOND));
+    if ('uploadId' in change && change.uploadId !== UPLOAD) await journal.checkpoint(image(SECOND, DONE));
+    await expect(journal.checkpoint(image(operationId, change))).rejects.toThrow(`team_pending_image_journal_${code}`);
+    expect(await pendingIds()).toEqual([SECOND]);
+  });
+
+  it('waits for room on its board', async () => {
+    const journal = open({ maxEntries: 1 });
+    await journal.checkpoint(image());
+    await expect(journal.checkpoint(image(SECOND))).rejects.toThrow('journal_budget_exceeded');
+    await journal.checkpoint(image(SECOND, { boardId: 'other' }));
+    await journal.checkpoint(image(FIRST, DONE));
+  });
+
+  it('is not written when its template makes the record too large to read', async () => {
+    const data = { assetId: ASSET, mimeType: 'image/png', note: 'x'.repeat(40_000) };
+    const copyTemplate = { type: 'referenceNode', id: 'node', data } as const;
+    await expect(open().checkpoint(image(FIRST, { copyTemplate }))).rejects.toThrow('journal_file_unsafe');
+    expect(await pendingIds()).toEqual([]);
+  });
+});
+
+describe('damage', () => {
+  it.each<[string, () => void, string]>([
+    ['a foreign file', () => fs.writeFileSync(account('.DS_Store'), ''), 'journal_corrupt'],
+    ['a lost newest record', () => fs.rmSync(verified(FIRST)), 'journal_rollback_detected'],
+    ['a lost first record', () => fs.rmSync(prepared(FIRST)), 'journal_chain_invalid'],
+    [
+      'an edited record',
+      () => fs.writeFileSync(verified(FIRST), fs.readFileSync(verified(FIRST), 'utf8').replace('"x": 0', '"x": 1')),
+      'journal_digest_invalid',
+    ],
+    ['a changed image', () => fs.writeFileSync(file, Buffer.alloc(PNG.length)), 'journal_source_mismatch'],
+    ['a lost image', () => fs.rmSync(file), 'journal_source_unavailable'],
+  ])('%s is never served', async (_case, damage, code) => {
+    const journal = open();
+    for (const change of [{}, DONE]) await journal.checkpoint(image(FIRST, change));
+    damage();
+    await expect(journal.list(USER, 'board')).rejects.toThrow(`team_pending_image_${code}`);
+  });
+
+  it('of one image does not keep another from being removed', async () => {
+    const journal = open();
+    for (const id of [FIRST, SECOND]) await journal.checkpoint(image(id));
+    fs.writeFileSync(prepared(FIRST), 'nothing');
+    await expect(journal.list(USER, 'board')).rejects.toThrow('journal_corrupt');
+    expect(await journal.remove(identityOf(image(SECOND)), 'abandoned')).toMatchObject({ duplicate: false });
+  });
+});
+
+it.each<[string, () => Promise<unknown>, (journal: ReturnType<typeof open>) => Promise<unknown>, string[]]>([
+  ['the first record', async () => {}, (journal) => journal.checkpoint(image()), [FIRST]],
+  ['the second record', () => open().checkpoint(image()), (journal) => journal.checkpoint(image(FIRST, DONE)), [FIRST]],
+  ['the removal', () => open().checkpoint(image()), (journal) => journal.remove(identityOf(image()), 'abandoned'), []],
+])('finishes %s after a crash at any step', async (_case, before, action, pending) => {
+  let steps = 0;
+  for (let hasDied = true; hasDied; steps += 1) {
+    fs.rmSync(account(), { recursive: true, force: true });
+    await before();
+    const disk = dyingAt(steps + 1);
+    await action(open({ storage: disk.storage })).catch(() => {});
+    hasDied = disk.hasDied();
+    await action(open());
+    expect(await pendingIds(), `died at change ${steps + 1}`).toEqual(pending);
+    expect(fs.readdirSync(account()).filter((name) => name.endsWith('.tmp'))).toEqual([]);
+  }
+  expect(steps).toBeGreaterThan(2);
+});

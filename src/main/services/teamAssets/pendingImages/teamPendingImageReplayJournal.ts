@@ -1,0 +1,216 @@
+/**
+ * Team images whose upload is not finished. The page finds them again after a crash or a restart, and goes on with the
+ * same upload instead of starting a second one.
+ */
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isUuid } from '../../../../shared/records/shapes.ts';
+import { sha256Of } from '../../../utils/contentHash.ts';
+import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
+import { createPendingImageFiles, type OperationFiles, type PendingImageFolder } from './pendingImageFiles.ts';
+import {
+  exactIdentity,
+  GENESIS_DIGEST,
+  headForRecord,
+  invalid,
+  isPendingAccount,
+  isSameImage,
+  isSameLineage,
+  JOURNAL_VERSION,
+  sealedRecord,
+  type TeamPendingImageIdentity,
+  type TeamPendingImageInput,
+  type TeamPendingImageRecord,
+  type TeamPendingImageTerminal,
+  terminalIdentityDigest,
+} from './pendingImageRecord.ts';
+
+export type { TeamPendingImageInput };
+export type TeamPendingImageReplayJournal = ReturnType<typeof createTeamPendingImageReplayJournal>;
+
+export interface PendingImageJournalOptions {
+  userDataDir: string;
+  storage?: LocalFileStorage;
+  now?: () => Date;
+  /** Of one board. */
+  maxEntries?: number;
+  maxTotalBytes?: number;
+  maxAccountEntries?: number;
+}
+
+const JOURNAL_DIR_NAME = 'team-pending-image-replay';
+
+/** By folder. One for the whole process, since reading an image may move its head on. */
+const accountQueue = createKeyedQueue();
+
+export function createTeamPendingImageReplayJournal({
+  userDataDir,
+  storage = localFileStorageService,
+  now = () => new Date(),
+  maxEntries = 32,
+  maxTotalBytes = 256 * 1024 * 1024,
+  maxAccountEntries = 512,
+}: PendingImageJournalOptions) {
+  const baseDir = storage.join(userDataDir, JOURNAL_DIR_NAME);
+  const assetRoot = storage.join(userDataDir, 'assets', 'images');
+  const folderOf = createPendingImageFiles(storage, baseDir, assetRoot);
+
+  function withAccount<Result>(userId: string, task: (folder: PendingImageFolder) => Promise<Result>): Promise<Result> {
+    const folder = folderOf(userId);
+    return accountQueue.run(storage.join(baseDir, userId), () => task(folder));
+  }
+
+  /** Everything that is pending in the account. What crashes left over of ended images goes. */
+  async function scan(folder: PendingImageFolder): Promise<Map<string, OperationFiles>> {
+    const { operations, count, hasForeign } = await folder.list();
+    if (count > 3 * maxAccountEntries) throw backpressure();
+    if (hasForeign) throw codedError('team_pending_image_journal_corrupt');
+    for (const own of operations.values()) {
+      // Left by a crash. Of an image whose very first write was cut off it is all there is.
+      await folder.removeTemporary(own);
+      if (own.records.length > 0) continue;
+      if (own.hasHead && (await folder.readHead(own.operationId)).state !== 'terminal') continue;
+      if (own.hasHead) await folder.removeEnded(own);
+      operations.delete(own.operationId);
+    }
+    if (operations.size > maxAccountEntries) throw backpressure();
+    return operations;
+  }
+
+  async function readBoard(
+    folder: PendingImageFolder,
+    operations: Map<string, OperationFiles>,
+    boardId: string,
+  ): Promise<TeamPendingImageRecord[]> {
+    const stored = [];
+    for (const own of operations.values()) stored.push(await folder.read(own));
+    return stored.flatMap((operation) => (operation?.record?.boardId === boardId ? [operation.record] : []));
+  }
+
+  function requireBudget(records: readonly { sizeBytes: number }[]): void {
+    const bytes = records.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
+    if (records.length > maxEntries || bytes > maxTotalBytes) {
+      throw codedError('team_pending_image_journal_budget_exceeded');
+    }
+  }
+
+  /** The bytes of the image, if they are still those that the record names. */
+  async function readImage({ localPath, sizeBytes, sourceAssetId }: TeamPendingImageRecord): Promise<Uint8Array> {
+    const unavailable = () => codedError('team_pending_image_journal_source_unavailable');
+    const root = await storage.lstat(assetRoot).catch(() => null);
+    if (!root?.isDirectory()) throw codedError('team_pending_image_journal_asset_root_unsafe');
+    const paths = await Promise.all([storage.realpath(assetRoot), storage.realpath(localPath)]).catch(() => null);
+    if (!paths) throw unavailable();
+    const [realRoot, realPath] = paths;
+    if (!realPath.startsWith(realRoot + storage.sep)) throw codedError('team_pending_image_journal_source_unsafe');
+    const status = await storage.lstat(localPath).catch(() => null);
+    if (!status?.isFile() || status.size !== sizeBytes) throw unavailable();
+    const bytes = await storage.readFile(localPath);
+    const isSame = bytes.length === sizeBytes && (await sha256Of(bytes)) === sourceAssetId;
+    if (!isSame) throw codedError('team_pending_image_journal_source_mismatch');
+    return bytes;
+  }
+
+  return Object.freeze({
+    /** Before the upload without an upload id, and once more when the server has verified the bytes. */
+    async checkpoint(input: TeamPendingImageInput): Promise<TeamPendingImageRecord> {
+      if (!isUuid(input.userId) || !isUuid(input.operationId)) throw invalid();
+      return withAccount(input.userId, async (folder) => {
+        await folder.open({ create: true });
+        const operations = await scan(folder);
+        const own = operations.get(input.operationId);
+        if (!own && operations.size >= maxAccountEntries) throw backpressure();
+        const stored = own ? await folder.read(own) : null;
+        if (stored?.isEnded) throw codedError('team_pending_image_journal_terminal');
+        const current = stored?.record ?? null;
+        const record = nextRecord(input, current, now());
+        if (current && !isSameLineage(current, record)) throw conflict();
+        if (current?.state === record.state) return current;
+        if (!current) requireBudget([...(await readBoard(folder, operations, record.boardId)), record]);
+        await readImage(record);
+        return folder.publishRecord(record);
+      });
+    },
+
+    /** The unfinished images of a board with their bytes, oldest first. */
+    async list(
+      userId: string,
+      boardId: string,
+    ): Promise<readonly { record: TeamPendingImageRecord; bytes: Uint8Array }[]> {
+      if (!isPendingAccount(userId, boardId)) throw codedError('team_pending_image_journal_scope_invalid');
+      return withAccount(userId, async (folder) => {
+        const records = await readBoard(folder, await scan(folder), boardId);
+        requireBudget(records);
+        const images = [];
+        for (const record of records) images.push({ record, bytes: await readImage(record) });
+        return images.sort((one, other) => (one.record.createdAt < other.record.createdAt ? -1 : 1));
+      });
+    },
+
+    async remove(
+      input: TeamPendingImageIdentity,
+      terminal: TeamPendingImageTerminal,
+    ): Promise<{ ok: true; duplicate: boolean; terminal?: TeamPendingImageTerminal }> {
+      const image = exactIdentity(input, terminal);
+      return withAccount(image.userId, async (folder) => {
+        // Only its own files count: a damaged image must not keep others from being removed.
+        const own = (await folder.list()).operations.get(image.operationId);
+        const stored = own ? await folder.read(own) : null;
+        if (!own || !stored) return { ok: true, duplicate: true };
+        const identityDigest = terminalIdentityDigest(image, terminal);
+        if (stored.isEnded) {
+          if (stored.head.terminal !== terminal || stored.head.terminalIdentityDigest !== identityDigest)
+            throw conflict();
+        } else {
+          const isVerified = stored.record.state === 'verified';
+          if (!isSameImage(image, stored.record) || (terminal === 'finalized' && !isVerified)) throw conflict();
+          await folder.publishHead({
+            ...{ ...headForRecord(stored.record), state: 'terminal' },
+            ...{ terminal, terminalIdentityDigest: identityDigest },
+          });
+        }
+        await folder.removeEnded(own);
+        return { ok: true, duplicate: stored.isEnded, terminal };
+      });
+    },
+
+    /** Whether the file of an asset is still needed here, by any account. */
+    async namesAsset(assetId: string): Promise<boolean> {
+      const names = await storage.readDir(baseDir).catch(() => []);
+      for (const userId of names.filter(isUuid)) {
+        if (await withAccount(userId, (folder) => folder.mentions(assetId))) return true;
+      }
+      return false;
+    },
+  });
+}
+
+/** The record that the page asks for. A repeated request asks for the one that exists, wherever its card has moved since. */
+function nextRecord(
+  input: TeamPendingImageInput,
+  current: TeamPendingImageRecord | null,
+  now: Date,
+): TeamPendingImageRecord {
+  const { uploadId, assetId } = input;
+  const state = uploadId === null && assetId === null ? 'prepared' : 'verified';
+  const isRepeat = current?.state === state && current.uploadId === uploadId && current.assetId === assetId;
+  if (isRepeat) {
+    const { version, revision, createdAt, updatedAt, previousDigest, geometry } = current;
+    return sealedRecord({ ...input, version, revision, state, createdAt, updatedAt, previousDigest, geometry });
+  }
+  // The clock may have been set back since the first record.
+  const time = new Date(Math.max(now.getTime(), Date.parse(current?.createdAt ?? '') || 0)).toISOString();
+  return sealedRecord({
+    ...{ ...input, version: JOURNAL_VERSION, revision: (current?.revision ?? 0) + 1, state },
+    ...{ createdAt: current?.createdAt ?? time, updatedAt: time },
+    previousDigest: current?.recordDigest ?? GENESIS_DIGEST,
+  });
+}
+
+function conflict(): Error {
+  return codedError('team_pending_image_journal_conflict');
+}
+
+function backpressure(): Error {
+  return codedError('team_pending_image_journal_backpressure');
+}
