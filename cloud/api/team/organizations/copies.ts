@@ -30,12 +30,17 @@ export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, comma
     allow: (database) => requireMember(database, sourceBoardId, userId),
     async run(database) {
       const copyId = `teamboard_${requestId}`;
-      const [copy] = await database.sql<{ receipt: object }>(
-        `select internal.copy_answer(copy, false) as receipt
-         from boards source, internal.copy_board(source, $2, $3) as copy where source.id = $1`,
-        [sourceBoardId, copyId, name],
-      );
+      await database.sql('select internal.copy_board(source, $2, $3) from boards source where source.id = $1', [
+        sourceBoardId,
+        copyId,
+        name,
+      ]);
       await seedDocuments(database, copyId);
+      // A statement sees the boards of the copy only once the one before has made them.
+      const [copy] = await database.sql<{ receipt: object }>(
+        'select internal.copy_answer(copy, false) as receipt from boards copy where id = $1',
+        [copyId],
+      );
       return { ...copy?.receipt };
     },
   });

@@ -176,7 +176,12 @@ test('copies keep what is on the boards, and stay in their team', async () => {
   const requestId = randomUUID();
   const copy = { action: 'copy-project', requestId, sourceBoardId: boardId, name: 'Second' };
   const { receipt } = await folders(team.owner, copy);
-  expect(receipt).toMatchObject({ boardId: `teamboard_${requestId}`, title: 'Second', replay: false });
+  expect(receipt).toMatchObject({
+    boardId: `teamboard_${requestId}`,
+    title: 'Second',
+    canvases: [{ name: 'Lobby' }],
+    replay: false,
+  });
   expect((await folders(team.owner, copy)).receipt).toMatchObject({ replay: true });
 
   const newCanvasId = 'cv_copied0001';
