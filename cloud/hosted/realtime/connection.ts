@@ -5,7 +5,7 @@ import type { ReadCaller } from '../callers.ts';
 import type { HostedDatabase } from '../database/postgres.ts';
 import { type Incoming, type Message, readFrame, writeMessage } from './frames.ts';
 import { type Member, type RowFilter, tell } from './member.ts';
-import { EVERY_RIGHT, readTopicRights } from './rights.ts';
+import { EVERY_RIGHT, readTopicRights, type TopicRights } from './rights.ts';
 import { type Rooms, roomOf } from './rooms.ts';
 import { readRowFilter } from './rowChanges.ts';
 
@@ -85,6 +85,7 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
       presence: { key: String(presence.key || randomUUID()), enabled: presence.enabled === true, shown: null },
       rowFilters,
       transmit: (frame) => client.send(frame),
+      changeRights: (changed) => changeRights(member, changed),
     };
     members.set(message.topic, member);
     endWithToken(member);
@@ -111,9 +112,13 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     if ('refusal' in reading) return end(member, `the token is ${reading.refusal}`);
     member.caller = reading.caller;
     // One connection may pass from account to account; a private topic is not handed on with it.
-    if (member.isPrivate) member.rights = await readTopicRights(database, reading.caller, topicOf(member));
-    if (!member.rights.listen.length) return end(member, 'the account may not read from this topic');
-    endWithToken(member);
+    if (member.isPrivate) changeRights(member, await readTopicRights(database, reading.caller, topicOf(member)));
+    if (members.get(member.topic) === member) endWithToken(member);
+  }
+
+  function changeRights(member: Member, rights: TopicRights) {
+    member.rights = rights;
+    if (!rights.listen.length) end(member, 'the account may not read from this topic');
   }
 
   function endWithToken(member: Member) {

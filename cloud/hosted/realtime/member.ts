@@ -16,6 +16,8 @@ export interface Member {
   presence: { key: string; enabled: boolean; shown: PresenceEntry | null };
   rowFilters: RowFilter[];
   transmit(frame: string | Buffer): void;
+  /** Without the right to listen, the place ends. */
+  changeRights(rights: TopicRights): void;
 }
 
 export interface PresenceEntry extends Record<string, unknown> {

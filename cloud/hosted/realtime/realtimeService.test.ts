@@ -130,6 +130,31 @@ test('a private channel is not handed on to the next account of the connection',
   await client.removeAllChannels();
 });
 
+test('a member who is removed neither hears nor sends on a connection from before', async () => {
+  const { sql } = cloud.backEnd.database;
+  await sql('create table seats (owner uuid)');
+  await sql('insert into seats values ($1), ($2)', [mina.userId, other.userId]);
+  for (const command of ['select to authenticated using', 'insert to authenticated with check'])
+    await sql(`create policy "seats ${command}" on realtime.messages for ${command}
+      (realtime.topic() = 'seats' and exists (select from seats where owner = auth.uid()))`);
+  const heard = { mina: vi.fn(), other: vi.fn() };
+  const seats = {
+    mina: mina.client.channel('seats', privately).on('broadcast', { event: 'word' }, heard.mina),
+    other: other.client.channel('seats', privately).on('broadcast', { event: 'word' }, heard.other),
+  };
+  for (const name of ['mina', 'other'] as const) await join({ mina, other }[name].client, seats[name]);
+  const say = (who: 'mina' | 'other', text: string) =>
+    seats[who].send({ type: 'broadcast', event: 'word', payload: { text } });
+  expect(await say('other', 'hello')).toBe('ok');
+
+  await sql('delete from seats where owner = $1', [other.userId]);
+  await vi.waitFor(() => expect(seats.other.state).toBe('closed'), { timeout: 60_000 });
+  await say('other', 'still there');
+  expect(await say('mina', 'alone')).toBe('ok');
+  expect(heard.mina.mock.calls.map(([{ payload }]) => payload.text)).toEqual(['hello']);
+  expect(heard.other).not.toHaveBeenCalled();
+});
+
 test('a channel ends with its token', async () => {
   const brief = await startForTest({ accessTokenSeconds: 8 });
   const guest = await brief.signUp('guest@example.com');

@@ -4,8 +4,13 @@ import { WebSocketServer } from 'ws';
 import type { Cloud } from '../../contract.ts';
 import { type ConnectionOptions, serveClient, TOPIC_PREFIX } from './connection.ts';
 import { jsonBroadcast } from './frames.ts';
+import type { Member } from './member.ts';
+import { readEveryRight, readVersion } from './rights.ts';
 import { createRooms, roomOf } from './rooms.ts';
 import { announceRowChange, type RowChange } from './rowChanges.ts';
+
+/** Rights change in the database. Most changes are also announced, and then checked at once. */
+const CHECK_INTERVAL_MS = 2_000;
 
 export interface RealtimeService {
   accept(request: IncomingMessage, socket: Duplex, head: Buffer): void;
@@ -29,11 +34,28 @@ export async function createRealtimeService(
   const broadcast: Cloud['broadcast'] = (topic, event, payload) =>
     rooms.broadcast(roomOf(topic, true), jsonBroadcast(TOPIC_PREFIX + topic, event, payload), null);
 
+  let checked: { version?: string | undefined; members: Member[] } = { members: [] };
+
+  /** Whoever was removed from a board must not go on hearing it over a connection from before. */
+  async function checkRights() {
+    const members = rooms.members().filter(({ isPrivate }) => isPrivate);
+    const isKnown = members.every((member) => checked.members.includes(member));
+    if (isKnown && (!members.length || (await readVersion(database)) === checked.version)) return;
+    const asking = members.map((member) => ({ caller: member.caller, topic: member.topic.slice(TOPIC_PREFIX.length) }));
+    const { rights, version } = await readEveryRight(database, asking);
+    checked = { version, members };
+    members.forEach((member, index) => {
+      // It may have passed to another account meanwhile, whose rights were read then.
+      if (member.caller === asking[index]?.caller) member.changeRights(rights[index] ?? { listen: [], send: [] });
+    });
+  }
+
   /** What transactions left to be told, in their order. One pass at a time keeps it. */
   async function tellOutgoing() {
     const outgoing = await database.sql<{ kind: string; body: Record<string, unknown> }>(
       'with taken as (delete from realtime.outgoing returning *) select kind, body from taken order by id',
     );
+    if (outgoing.some(({ kind }) => kind === 'message')) await checkRights();
     for (const { kind, body } of outgoing) {
       if (kind === 'change') await announceRowChange(database, rooms.members(), body as unknown as RowChange);
       else {
@@ -43,18 +65,21 @@ export async function createRealtimeService(
       }
     }
   }
-  let telling = Promise.resolve();
-  await database.listen('realtime_outgoing', () => {
-    telling = telling.then(tellOutgoing).catch((error) => console.error('[cloud] realtime notices:', error));
-  });
+  let working = Promise.resolve();
+  const afterOthers = (work: () => Promise<void>) => {
+    working = working.then(work).catch((error) => console.error('[cloud] realtime:', error));
+  };
+  await database.listen('realtime_outgoing', () => afterOthers(tellOutgoing));
+  const checks = setInterval(() => afterOthers(checkRights), CHECK_INTERVAL_MS).unref();
 
   return {
     accept,
     broadcast,
     async close() {
+      clearInterval(checks);
       for (const client of server.clients) client.terminate();
       server.close();
-      await telling;
+      await working;
     },
   };
 }

@@ -10,29 +10,52 @@ export interface TopicRights {
 
 export const EVERY_RIGHT: TopicRights = { listen: [...EXTENSIONS], send: [...EXTENSIONS] };
 
+interface Asking {
+  caller: Caller;
+  topic: string;
+}
+
+export async function readTopicRights(database: HostedDatabase, caller: Caller, topic: string): Promise<TopicRights> {
+  return database.transaction((open) => ask(open, { caller, topic }));
+}
+
+/** All at one moment of the database, which `version` names. */
+export function readEveryRight(database: HostedDatabase, asking: readonly Asking[]) {
+  return database.transaction(async (open) => {
+    const rights: TopicRights[] = [];
+    for (const question of asking) rights.push(await ask(open, question));
+    return { rights, version: await readVersion(open) };
+  });
+}
+
+/** Another one after every transaction that has written something. */
+export async function readVersion(database: Queries): Promise<string | undefined> {
+  const [row] = await database.sql<{ version: string }>(
+    'select pg_snapshot_xmax(pg_current_snapshot())::text as version',
+  );
+  return row?.version;
+}
+
 /**
  * Asks the policies on `realtime.messages` what a caller may do on a private topic: who sees a row of the topic may
  * listen, who may add one may send. The rows exist for the question alone.
  */
-export function readTopicRights(database: HostedDatabase, caller: Caller, topic: string): Promise<TopicRights> {
-  return database.transaction(async (open) => {
-    await open.sql('savepoint question');
-    await open.sql('insert into realtime.messages (topic, extension) select $1, unnest($2::text[])', [
-      topic,
-      EXTENSIONS,
-    ]);
-    await open.sql(
-      `select set_config('request.jwt.claims', $1, true), set_config('realtime.topic', $2, true), set_config('role', $3, true)`,
-      [JSON.stringify(caller.claims), topic, caller.role],
-    );
-    const seen = await open.sql<{ extension: Extension }>('select extension from realtime.messages where topic = $1', [
-      topic,
-    ]);
-    const send: Extension[] = [];
-    for (const extension of EXTENSIONS) if (await mayAdd(open, topic, extension)) send.push(extension);
-    await open.sql('rollback to savepoint question');
-    return { listen: EXTENSIONS.filter((wanted) => seen.some(({ extension }) => extension === wanted)), send };
-  });
+async function ask(open: Queries, { caller, topic }: Asking): Promise<TopicRights> {
+  // Nothing is kept, so nobody need wait for the disk.
+  await open.sql('set local synchronous_commit to off');
+  await open.sql('savepoint question');
+  await open.sql('insert into realtime.messages (topic, extension) select $1, unnest($2::text[])', [topic, EXTENSIONS]);
+  await open.sql(
+    `select set_config('request.jwt.claims', $1, true), set_config('realtime.topic', $2, true), set_config('role', $3, true)`,
+    [JSON.stringify(caller.claims), topic, caller.role],
+  );
+  const seen = await open.sql<{ extension: Extension }>('select extension from realtime.messages where topic = $1', [
+    topic,
+  ]);
+  const send: Extension[] = [];
+  for (const extension of EXTENSIONS) if (await mayAdd(open, topic, extension)) send.push(extension);
+  await open.sql('rollback to savepoint question');
+  return { listen: EXTENSIONS.filter((wanted) => seen.some(({ extension }) => extension === wanted)), send };
 }
 
 async function mayAdd(open: Queries, topic: string, extension: Extension): Promise<boolean> {
