@@ -4,12 +4,13 @@ import { createDesktop } from '../desktop/index.ts';
 import { SPLASH_PAGE } from '../shared/constants/pageFiles.ts';
 import { OFFICE_DESKTOP_FLAG, resolveOfficeDesktopEnabled } from '../shared/office/officeDesktopSwitch.ts';
 import { configureAppIdentity } from './bootstrap/appIdentity.ts';
+import { copyConsoleToFile } from './bootstrap/consoleLogFile.ts';
 import { assertTeamAssetProtocolV2DesktopConfig, loadDesktopPublicConfig } from './bootstrap/desktopPublicConfig.ts';
 import { withBrowserPass } from './bootstrap/localCloudPages.ts';
 import { readLocalEnvironment } from './bootstrap/localEnvironment.ts';
 import { PROGRAM } from './bootstrap/programFacts.ts';
 import { createStartupFailureHandler } from './bootstrap/startupFailure.ts';
-import { PROJECT_ROOT } from './utils/appPaths.ts';
+import { PATHS, PROJECT_ROOT } from './utils/appPaths.ts';
 
 const DEFAULT_DEVELOPMENT_PORT = 5173;
 /** Pages may reach the hosted back end and the local cloud, and show pictures of the object store. */
@@ -44,6 +45,7 @@ export async function startProgram(): Promise<void> {
   try {
     const { devUserDataSuffix: devProfileSuffix } = configureAppIdentity(application);
     if (!(await application.takeInstanceLock())) return application.exit(0);
+    copyConsoleToFile({ getDirectory: PATHS.LOG_DIR });
     applyConfiguration(env);
     const started = application.start();
     // Loading the services keeps this process busy, so the browser goes first.
