@@ -77,6 +77,8 @@ function buildMain(outDir: string) {
       ssr: true,
       target: 'node24',
       minify: false,
+      // No file refers to its map: releases leave the maps out, and developers keep them to read reported stacks.
+      sourcemap: 'hidden',
       rolldownOptions: {
         input: ENTRIES,
         output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js', keepNames: true },

@@ -50,7 +50,8 @@ export async function packageProgram(
   await Promise.all([
     cp(join(built, 'pages'), join(folder, 'dist', 'pages'), { recursive: true }),
     copyFile(join(built, 'THIRD_PARTY_NOTICES.txt'), join(folder, 'dist', 'THIRD_PARTY_NOTICES.txt')),
-    cp(join(built, 'main'), join(folder, 'dist', 'main'), { recursive: true }),
+    cp(join(built, 'main'), join(folder, 'dist', 'main'), { recursive: true, filter: (path) => !isSourceMap(path) }),
+    keepSourceMaps(join(built, 'main'), `${folder}-source-maps`),
     cp(join(root, 'public'), join(folder, 'public'), { recursive: true, filter: (path) => !path.endsWith('sketchup') }),
     ...(await withDependencies(NATIVE_PACKAGES)).map((path) =>
       cp(join(root, path), join(folder, path), { recursive: true }),
@@ -61,6 +62,16 @@ export async function packageProgram(
     writeLauncher(folder),
   ]);
   return { folder, archive: signingKey ? await writeRelease({ folder, target, name, version, signingKey }) : null };
+}
+
+const isSourceMap = (path: string) => path.endsWith('.map');
+
+/** They stay with the release's maker, to read the stacks that users send. */
+async function keepSourceMaps(from: string, folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
+  const maps = (await listFiles(from)).filter(isSourceMap);
+  await Promise.all(maps.map((path) => copyFile(join(from, path), join(folder, basename(path)))));
 }
 
 async function writeLauncher(folder: string): Promise<void> {
