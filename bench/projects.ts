@@ -2,8 +2,8 @@
 import { register } from '../src/main/services/project/projectService.ts';
 import { createFakeChannels } from '../src/main/services/window/fakeWindow.ts';
 import { getUserScopedDataContext } from '../src/main/supabase/userDataClient.ts';
-import type { BoardDataClient } from '../src/shared/board/boardDataClient.ts';
-import { saveBoardRowWithCas } from '../src/shared/board/boardSaveCas.ts';
+import type { BoardDataClient } from '../src/shared/board/saving/boardDataClient.ts';
+import { saveBoardRowWithCas } from '../src/shared/board/saving/boardSaveCas.ts';
 import { openAccount } from './account.ts';
 import { type Measured, median, timed } from './table.ts';
 

@@ -14,9 +14,9 @@ import { createBoardCreation } from '../../src/main/services/project/writes/boar
 import { authRepository } from '../../src/main/supabase/auth/authRepository.ts';
 import { authSessionProvider } from '../../src/main/supabase/auth/authSessionProvider.ts';
 import { bindAppPaths } from '../../src/main/utils/appPaths.ts';
-import { boardToSupabaseRow } from '../../src/shared/board/boardRemoteRow.ts';
-import { saveBoardRowWithCas } from '../../src/shared/board/boardSaveCas.ts';
 import type { BoardRecord } from '../../src/shared/board/records.ts';
+import { boardToSupabaseRow } from '../../src/shared/board/rows/boardRemoteRow.ts';
+import { saveBoardRowWithCas } from '../../src/shared/board/saving/boardSaveCas.ts';
 import { codeOf } from '../../src/shared/errors/codedError.ts';
 import { type Change, FOLDERS, type Work } from './boardChanges.ts';
 import { pickFrom, seededRandom } from './seededRandom.ts';

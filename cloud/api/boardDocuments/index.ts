@@ -6,8 +6,9 @@ import {
   documentKindOf,
   hasDocumentSignature,
   MAX_BOARD_DOCUMENT_BYTES,
-} from '../../../src/shared/board/boardDocuments.ts';
+} from '../../../src/shared/board/assets/boardDocuments.ts';
 import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
+import { findOnBoard } from '../assets/boards.ts';
 import { assetId, boardId, findStoredAsset, keepAsset } from '../assets/objects.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { requireWriteLease } from '../writeLease/leases.ts';
@@ -56,7 +57,9 @@ const routes: RouteFamily['routes'] = {
       return { body: { success: true, durable, target: null } };
     }
     const existing = await findStoredAsset(cloud, storageOwnerUserId, request.assetId);
-    if (existing) {
+    // Somebody who only knows the id of one of the owner's files must send the file, or they could read it on the board.
+    const hasFile = user.id === storageOwnerUserId || (await findOnBoard(cloud, user, request.boardId, request.assetId));
+    if (existing && hasFile) {
       await settle(cloud.database, upload, { assetObjectId: existing.id, created: false });
       const durable = { ...session, assetObjectId: existing.id, state: 'finalized', reused: true };
       return { body: { success: true, durable, target: null } };
@@ -161,9 +164,10 @@ async function requireAlone(database: Pick<Database, 'sql'>, upload: UploadRow):
 
 async function settle(
   database: Pick<Database, 'sql'>,
-  { id }: UploadRow,
+  { id, board_id, owner_user_id, asset_id }: UploadRow,
   { assetObjectId, created }: { assetObjectId: string; created: boolean },
 ): Promise<void> {
+  await database.sql('select internal.put_pictures_on_board($1, $2, $3)', [board_id, owner_user_id, [asset_id]]);
   await database.sql(
     `update api.board_document_uploads set state = 'finalized', asset_object_id = $2, created_asset = $3 where id = $1`,
     [id, assetObjectId, created],

@@ -1,6 +1,6 @@
 /** Where boards are edited together, who is there, and how a board comes there. */
 import { z } from 'zod';
-import { toBoardContent } from '../../../src/shared/board/storedForm.ts';
+import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
 import type { ApiAnswer, AroundProcedure, Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { openRooms, type Rooms } from './rooms.ts';
@@ -162,6 +162,7 @@ async function openForCollaboration(cloud: Cloud, user: CloudUser, opening: Open
       [id, mode],
     );
     await seedDocuments(database, id, opening.newest);
+    if (!wasOpen) await database.sql('select internal.put_own_pictures_on_board($1)', [id]);
     const { revision: boardRevision } = await readOwnRow(database, user, id);
     return { wasOpen, sharingStateVersion: written?.version ?? 0, boardRevision };
   });

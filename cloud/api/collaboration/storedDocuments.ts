@@ -4,8 +4,8 @@ import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { readBoardDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
 import { createBoardCollaborationDocument } from '../../../src/shared/board/collaboration/documentWriting.ts';
+import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../src/shared/board/model.ts';
-import { toBoardContent } from '../../../src/shared/board/storedForm.ts';
 import type { Database } from '../../contract.ts';
 import { type Place, placeName } from './places.ts';
 
@@ -36,8 +36,23 @@ export async function readDocument(database: Queries, place: Place): Promise<Y.D
   return document;
 }
 
-export async function logUpdate(database: Queries, place: Place, update: Uint8Array): Promise<void> {
-  await database.sql('insert into api.collaboration_updates (name, bytes) values ($1, $2)', [placeName(place), update]);
+/** The board shows the update's new pictures from its author's store, and from no other. */
+export async function logUpdate(
+  database: Queries,
+  place: Place,
+  { update, userId, newPictures }: { update: Uint8Array; userId: string; newPictures: readonly string[] },
+): Promise<void> {
+  await database.sql(
+    `with logged as (insert into api.collaboration_updates (name, bytes) values ($1, $2))
+     select internal.put_pictures_on_board($3, $4, $5)`,
+    [placeName(place), update, place.boardId, userId, newPictures],
+  );
+}
+
+/** The pictures that a document or an update names. Ids stand in their bytes as plain text. */
+export function picturesIn(bytes: Uint8Array): Set<string> {
+  const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1');
+  return new Set(text.match(/(?<![0-9a-f])[0-9a-f]{64}/g));
 }
 
 /** The names of a row's documents whose stored body lacks logged edits. */

@@ -4,7 +4,7 @@
  */
 import type { ComponentType } from 'react';
 import type { BoardNode } from '../../shared/board/model.ts';
-import { type BoardNodeType, isBoardNodeType } from '../../shared/board/nodeKinds.ts';
+import { type BoardNodeType, isBoardNodeType } from '../../shared/board/nodes/nodeKinds.ts';
 import type { BoardAction } from './actions/boardAction.ts';
 import type { BoardCanvasCore } from './canvas/canvas.ts';
 import type { SceneItem } from './canvas/scene.ts';

@@ -2,7 +2,7 @@ import { Folder, FolderPlus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { isProjectReadOnly } from '../../shared/board/boardAccessMode.ts';
+import { isProjectReadOnly } from '../../shared/board/access/boardAccessMode.ts';
 import { moveProject, moveProjectToNewFolder } from '../project/commands/projectCommands.ts';
 import { folderNameOf } from '../project/folderNames.ts';
 import { projects } from '../project/index.ts';

@@ -1,7 +1,7 @@
 import { Clock, Folder, FolderPlus, LayoutGrid, Plus, Star, Trash2, Users, UsersRound } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
+import { isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { pageLink } from '../platform/pages/navigation.ts';
 import { folderNameOf } from '../project/folderNames.ts';

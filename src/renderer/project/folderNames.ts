@@ -1,4 +1,4 @@
-import { SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
+import { SHARED_PROJECT_ID } from '../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { i18n } from '../locales/index.ts';
 import { DEFAULT_FOLDER_NAME } from './actions/folders.ts';

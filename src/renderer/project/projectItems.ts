@@ -1,5 +1,5 @@
 /** Which projects a list shows, and in which order. */
-import { isBoardReadOnly, isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
+import { isBoardReadOnly, isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../shared/board/records.ts';
 
 export interface ProjectItem {

@@ -1,5 +1,5 @@
 /** Open boards as tabs of the top bar. Closing one saves its board first. */
-import { resolveBoardAuthority } from '../../shared/board/boardAuthority.ts';
+import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, type Place, placeOf } from '../platform/pages/navigation.ts';

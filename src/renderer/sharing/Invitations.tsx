@@ -2,7 +2,7 @@ import { Bell } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { SHARED_PROJECT_ID } from '../../shared/board/boardAccessMode.ts';
+import { SHARED_PROJECT_ID } from '../../shared/board/access/boardAccessMode.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { openPage } from '../platform/pages/navigation.ts';
 import type { Invitation } from '../project/access/invitations.ts';

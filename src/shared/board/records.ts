@@ -1,7 +1,7 @@
 /** Board and folder records as the program holds them. Readers of foreign input take `LooseRecord` instead. */
 
-import type { BoardShareMetadata } from './boardShareMetadata.ts';
-import type { BoardSharingMode } from './boardSharingMode.ts';
+import type { BoardShareMetadata } from './access/boardShareMetadata.ts';
+import type { BoardSharingMode } from './access/boardSharingMode.ts';
 import type { BoardContent } from './model.ts';
 
 /** A canvas of a board row; users see it as one board of the project. */

@@ -1,7 +1,7 @@
 /** Boards and edits for tests: small, sound and made from a few ids, so that edits meet. */
 import * as fc from 'fast-check';
+import { toBoardContent } from './content/storedForm.ts';
 import type { BoardCommand, BoardContent, BoardEdge, BoardNode, PlainRecord } from './model.ts';
-import { toBoardContent } from './storedForm.ts';
 
 export const BOARD_ID = 'board_1';
 

@@ -1,5 +1,5 @@
 /** Letting other people into a board: who may come in, how they are asked, and how a board becomes one for several. */
-import type { BoardSharingMode } from '../board/boardSharingMode.ts';
+import type { BoardSharingMode } from '../board/access/boardSharingMode.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
 import type { TeamExternalEditorCalls } from './teamExternalEditors.ts';

@@ -3,7 +3,7 @@ import type {
   BoardDocumentCompletionAnswer,
   BoardDocumentImportRequest,
   BoardDocumentUpload,
-} from '../board/boardDocuments.ts';
+} from '../board/assets/boardDocuments.ts';
 import type { Call } from './form.ts';
 
 /** A file that the user chose. */

@@ -4,7 +4,7 @@
  * the very same value.
  */
 
-import { isSameValue } from '../board/plainValues.ts';
+import { isSameValue } from '../board/content/plainValues.ts';
 import { isRecord, type LooseRecord, parsedJson, recordOf } from '../records/looseValues.ts';
 import { PAGE_INLINE_IMAGE_TYPE, type PageBlock, parsePageAssetUrl, toPageAssetUrl } from './pageBlocks.ts';
 import { normalizePageCalloutTone } from './pageCalloutContract.ts';

@@ -1,7 +1,7 @@
 /** The assets that rows of the local database still name, of every account and of deleted boards as well. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { listFrom, recordFrom } from '../../../shared/assets/assetFields.ts';
-import { collectAssetIdsDeep, collectBoardAssetIds } from '../../../shared/board/boardAssetIdCollector.ts';
+import { collectAssetIdsDeep, collectBoardAssetIds } from '../../../shared/board/assets/boardAssetIdCollector.ts';
 import type { LocalProtectionCounts, ProtectionCount } from '../../../shared/channels/orphan.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase, type SqlRow } from '../../db/index.ts';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { collectAssetIdsDeep, collectBoardAssetIds } from '../../../shared/board/boardAssetIdCollector.ts';
+import { collectAssetIdsDeep, collectBoardAssetIds } from '../../../shared/board/assets/boardAssetIdCollector.ts';
 import { collectHistoryAssetReferences, collectLocalLibraryAssetReferences } from './assetReferenceCollectors.ts';
 import { buildClaimRequirementFence } from './boardAssetReferenceClaimFence.ts';
 import { referenceClaimsForBoard, stampAssetReferenceClaimRequirement } from './boardAssetReferenceClaims.ts';

@@ -6,7 +6,7 @@ import {
   CONFIRMED_STATUS,
   NOT_FOUND_STATUS,
   readOwnedBoardShareMetadata,
-} from '../../../shared/board/boardShareMetadata.ts';
+} from '../../../shared/board/access/boardShareMetadata.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { tellMainWindow } from '../../supabase/auth/authPlatform.ts';

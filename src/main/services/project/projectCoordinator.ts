@@ -1,7 +1,7 @@
 /** Between the channels and the work: nearly every operation first has the session renewed when that is due. */
 import type { AppWindow } from '../../../desktop/contract.ts';
-import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
-import { idOrNull } from '../../../shared/board/boardScopeIds.ts';
+import { idOrNull } from '../../../shared/board/rows/boardScopeIds.ts';
+import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
 import type { ProjectCalls } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';

@@ -1,7 +1,7 @@
 /** Where on a board a result will stand. */
 import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
-import { findFreeNodePosition } from '../../../shared/board/placement.ts';
+import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { frameFor } from '../../board/gestures/frameMembers.ts';

@@ -1,6 +1,6 @@
 /** What can be done with a generation of the past. */
 import type { Size } from '../../../shared/board/model.ts';
-import { fittedSize } from '../../../shared/board/placement.ts';
+import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { changeSettings, generateDock } from '../board/generateDock.ts';

@@ -1,5 +1,5 @@
-import { isModel3dAsset } from '../../../shared/board/mediaKinds.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { openStage } from '../board/stage.ts';

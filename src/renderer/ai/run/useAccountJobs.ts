@@ -1,6 +1,6 @@
 /** Follows the account's AI jobs for as long as this window belongs to it, and brings their results to its boards. */
 import { useEffect } from 'react';
-import { isModel3dAsset } from '../../../shared/board/mediaKinds.ts';
+import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage, placeOf } from '../../platform/pages/navigation.ts';

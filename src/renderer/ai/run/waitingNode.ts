@@ -1,9 +1,9 @@
 /** What stands on a board while a job runs, and the picture that takes its place. */
 
+import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, PlainRecord, Size } from '../../../shared/board/model.ts';
-import { fitAspectSize } from '../../../shared/board/placement.ts';
-import { cloneBoardRecord } from '../../../shared/board/plainValues.ts';
+import { fitAspectSize } from '../../../shared/board/nodes/placement.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 

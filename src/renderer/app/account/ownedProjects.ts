@@ -1,5 +1,9 @@
-import { isBoardReadOnly, isTeamProjectAccess, SHARED_PROJECT_ID } from '../../../shared/board/boardAccessMode.ts';
-import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+import {
+  isBoardReadOnly,
+  isTeamProjectAccess,
+  SHARED_PROJECT_ID,
+} from '../../../shared/board/access/boardAccessMode.ts';
+import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 
 export interface OwnedProject {

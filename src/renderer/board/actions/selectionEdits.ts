@@ -1,6 +1,5 @@
 /** What can be done with a selection, each as one step of undo. */
 
-import type { FramePreset } from '../../../shared/board/framePresets.ts';
 import {
   type AlignEdge,
   alignNodeToBounds,
@@ -12,8 +11,9 @@ import {
 import { changeLayerOrder, type LayerMove } from '../../../shared/board/geometry/layerOrder.ts';
 import { measureSelectionBounds } from '../../../shared/board/geometry/measures.ts';
 import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
-import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
-import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/stickers.ts';
+import type { FramePreset } from '../../../shared/board/nodes/framePresets.ts';
+import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
+import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/nodes/stickers.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { LiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { createTableNode } from '../../../shared/board/nodeFactories.ts';
+import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { beginMove } from '../gestures/moveGesture.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';

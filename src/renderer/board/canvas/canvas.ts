@@ -1,5 +1,6 @@
 /** One canvas on one open board: what is selected, edited and moved right now, and what is drawn how. */
 import { createStore } from 'zustand/vanilla';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import {
   type DraggingParticipant,
   type LiveDragState,
@@ -8,7 +9,6 @@ import {
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
 import type { BoardContent, BoardEnvelope, CommitResult, FlowStroke, Point } from '../../../shared/board/model.ts';
-import { isSameValue } from '../../../shared/board/plainValues.ts';
 import { normalizeTableSelection, type TableSelection } from '../../../shared/board/table/tableModel.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';

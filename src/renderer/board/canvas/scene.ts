@@ -2,7 +2,7 @@
 
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
-import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 
 export interface SceneItem extends Rect {
   id: string;

@@ -1,4 +1,4 @@
-import { findFreeNodePosition } from '../../../shared/board/placement.ts';
+import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { PICTURE_SIDE } from '../nodes/picture/newPicture.ts';
 import { addPictures } from './pictures.ts';

@@ -1,6 +1,6 @@
 /** Whose pictures a board shows, and when copied nodes may go on naming the same ones. */
 
-import { assetIdKeys, assetIdListKeys } from '../../../shared/board/boardAssetReferenceKeys.ts';
+import { assetIdKeys, assetIdListKeys } from '../../../shared/board/assets/boardAssetReferenceKeys.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../bridge/index.ts';

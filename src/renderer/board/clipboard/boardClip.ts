@@ -1,10 +1,10 @@
 /** A piece of a board on its way to another place: nodes with what lies in them, the edges between them, and strokes. */
 
-import { escapeHtml } from '../../../shared/board/html.ts';
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
-import { toBoardContent } from '../../../shared/board/storedForm.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
+import { escapeHtml } from '../../../shared/board/text/html.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { withContent } from '../canvas/selection.ts';

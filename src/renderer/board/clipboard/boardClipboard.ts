@@ -1,6 +1,6 @@
 /** Copying from the board and pasting onto it, with the clipboard that all programs share. */
 import type { Point } from '../../../shared/board/model.ts';
-import { createTableNode } from '../../../shared/board/nodeFactories.ts';
+import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { naturalTableSize, type TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
 import { removeSelection } from '../actions/selectionEdits.ts';

@@ -1,7 +1,7 @@
 /** Files that are chosen or dropped: each goes to the board as what it is. */
-import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
+import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';

@@ -1,8 +1,9 @@
 /** A group of new nodes that tools put on the board together, with the edges between them. */
+
+import { normalizeBoardNode } from '../../../shared/board/content/storedForm.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode, Point, Size } from '../../../shared/board/model.ts';
-import { findFreeNodePosition } from '../../../shared/board/placement.ts';
-import { normalizeBoardNode } from '../../../shared/board/storedForm.ts';
+import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
 import { sizeOf } from '../canvas/scene.ts';
 
 export interface InsertedNodes {

@@ -1,6 +1,6 @@
 /** Pasted nodes that take the size of their picture. */
 import type { BoardNode, PlainRecord, Size } from '../../../shared/board/model.ts';
-import { fittedSize, type LoadNaturalSize } from '../../../shared/board/placement.ts';
+import { fittedSize, type LoadNaturalSize } from '../../../shared/board/nodes/placement.ts';
 
 const DEFAULT_PASTED_SIZE: Size = { width: 320, height: 320 };
 const LONGEST_SIDE = 360;

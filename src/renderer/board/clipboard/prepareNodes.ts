@@ -1,8 +1,8 @@
 /** What changes about a node when it is copied, and when it comes to live on another board. */
 
+import { cloneBoardValue } from '../../../shared/board/content/plainValues.ts';
+import { stripNodeCanvasState } from '../../../shared/board/content/storedForm.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
-import { cloneBoardValue } from '../../../shared/board/plainValues.ts';
-import { stripNodeCanvasState } from '../../../shared/board/storedForm.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 

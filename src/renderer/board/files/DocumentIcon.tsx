@@ -1,5 +1,5 @@
 import { DraftingCompass, FileText, type LucideIcon, Presentation } from 'lucide-react';
-import type { BoardDocumentKind } from '../../../shared/board/boardDocuments.ts';
+import type { BoardDocumentKind } from '../../../shared/board/assets/boardDocuments.ts';
 import styles from './DocumentCard.module.css';
 
 const ICONS: Readonly<Record<BoardDocumentKind, LucideIcon>> = {

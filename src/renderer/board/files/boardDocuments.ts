@@ -1,6 +1,6 @@
 /** The one way in which documents reach a board: they are stored first, and then stand on it as nodes. */
 import type { StoreApi } from 'zustand/vanilla';
-import type { BoardDocumentKind } from '../../../shared/board/boardDocuments.ts';
+import type { BoardDocumentKind } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 

@@ -3,9 +3,9 @@ import {
   type BoardDocumentKind,
   type BoardDocumentUpload,
   documentKindOf,
-} from '../../../shared/board/boardDocuments.ts';
+} from '../../../shared/board/assets/boardDocuments.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
-import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { TextKey } from '../../locales/index.ts';

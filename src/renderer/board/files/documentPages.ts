@@ -1,5 +1,5 @@
 /** The pages of stored documents, as pictures. */
-import type { BoardDocumentKind } from '../../../shared/board/boardDocuments.ts';
+import type { BoardDocumentKind } from '../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { createPromiseCache } from '../../bridge/index.ts';
 import type { DocumentFacts } from './documentNode.ts';

@@ -1,8 +1,8 @@
 /** Which frame a node belongs to. A node follows its middle; a frame lies in a larger one, and only as a whole. */
-import { applyRecordPatch } from '../../../shared/board/commands.ts';
+import { applyRecordPatch } from '../../../shared/board/editing/commands.ts';
 import { contains, holds, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke, RecordPatch } from '../../../shared/board/model.ts';
-import { reparentPatches } from '../../../shared/board/nodeTree.ts';
+import { reparentPatches } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../canvas/scene.ts';
 import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/selection.ts';

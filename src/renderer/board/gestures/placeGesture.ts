@@ -1,7 +1,7 @@
 /** Putting a new node on the board: a press places it in its own size, a drag draws up its area. */
 import { type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
-import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';

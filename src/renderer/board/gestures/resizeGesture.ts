@@ -3,7 +3,7 @@ import { resizeScaleLimits } from '../../../shared/board/geometry/groupResize.ts
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { beginReflowLayout, computeReflowPositions } from '../../../shared/board/geometry/reflow.ts';
 import type { PlainRecord, Point, RecordPatch, Size } from '../../../shared/board/model.ts';
-import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';

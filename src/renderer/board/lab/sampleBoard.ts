@@ -1,7 +1,7 @@
 /** A board as a designer would leave it: every kind of node is on it once at least. */
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
-import { createShapeNode, createTableNode } from '../../../shared/board/nodeFactories.ts';
-import { stickerData } from '../../../shared/board/stickers.ts';
+import { createShapeNode, createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
+import { stickerData } from '../../../shared/board/nodes/stickers.ts';
 import { applyTableCommand } from '../../../shared/board/table/tableCommands.ts';
 import type { MemoryAssets } from '../assets/memoryAssets.ts';
 

@@ -1,5 +1,5 @@
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
-import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 
 /** As much as there is to show. */
 export const BARE = { width: 320, height: 72 };

@@ -1,8 +1,8 @@
 /** What a node is called in lists, on cards and in file names. */
 
-import { isMotionOrModelNode } from '../../../shared/board/mediaKinds.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
+import { isMotionOrModelNode } from '../../../shared/board/nodes/mediaKinds.ts';
+import type { BoardNodeType } from '../../../shared/board/nodes/nodeKinds.ts';
 
 /** Labels that tools give to everything they make, and that therefore name nothing. */
 const GENERIC_LABELS: ReadonlySet<string> = new Set([

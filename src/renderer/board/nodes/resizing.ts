@@ -1,7 +1,8 @@
 /** How the handles of a node work. */
-import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
+
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+import { FRAME_PRESETS } from '../../../shared/board/nodes/framePresets.ts';
+import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 
 export interface Resizing {
   /** `corners`: the sides change one measure alone. Shift does the opposite at a corner. */

@@ -2,10 +2,11 @@
  * A board that is edited in this window's memory. What keeps it for good is handed in as `keep`: the private row puts
  * its saving there, tests and the lab leave it out.
  */
-import { applyBoardCommands } from '../../../shared/board/commands.ts';
-import { createBoardHistory, type HistoryMove } from '../../../shared/board/history.ts';
+
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import { applyBoardCommands } from '../../../shared/board/editing/commands.ts';
+import { createBoardHistory, type HistoryMove } from '../../../shared/board/editing/history.ts';
 import type { BoardBackEnd, BoardContent, CommitReceipt, CommitResult } from '../../../shared/board/model.ts';
-import { toBoardContent } from '../../../shared/board/storedForm.ts';
 
 export interface MemoryBackEndOptions {
   boardId: string;

@@ -1,6 +1,6 @@
 /** Texts are as high as their words; notes and shapes grow when theirs need more room. */
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { nodeKindOf } from '../../../shared/board/nodeKinds.ts';
+import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { drawnElement, onceDrawn } from '../nodes/drawnElement.ts';

@@ -1,6 +1,6 @@
 /** Words on a board come from other people and from the clipboard: only plain markup reaches the page. */
 import DOMPurify from 'dompurify';
-import { sanitizeRichTextNode } from '../../../shared/board/richText.ts';
+import { sanitizeRichTextNode } from '../../../shared/board/text/richText.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
 /** Not even the harmless attributes: the canvas finds its own parts by "data-" names. */

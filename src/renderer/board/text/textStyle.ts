@@ -1,8 +1,8 @@
 /** How the words of a node look. */
 import type { CSSProperties } from 'react';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodeFactories.ts';
-import { normalizeStickerShape } from '../../../shared/board/stickers.ts';
+import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodes/nodeFactories.ts';
+import { normalizeStickerShape } from '../../../shared/board/nodes/stickers.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { DARK_INK, inkOn } from '../nodes/colours.ts';
 import { noteColourOf } from '../nodes/sticker/noteColours.ts';

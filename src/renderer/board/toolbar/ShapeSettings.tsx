@@ -1,7 +1,7 @@
 import { SquareDashed } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { SHAPE_DEFAULTS } from '../../../shared/board/nodeFactories.ts';
+import { SHAPE_DEFAULTS } from '../../../shared/board/nodes/nodeFactories.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { IconButton } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';

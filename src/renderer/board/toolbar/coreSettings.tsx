@@ -2,16 +2,16 @@
 import { Ratio } from 'lucide-react';
 import type { ComponentType } from 'react';
 import { useTranslation } from 'react-i18next';
-import { FREE_FRAME, framePresetIdFromLegacyLabel } from '../../../shared/board/framePresets.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import type { BoardNodeType } from '../../../shared/board/nodeKinds.ts';
+import { FREE_FRAME, framePresetIdFromLegacyLabel } from '../../../shared/board/nodes/framePresets.ts';
+import type { BoardNodeType } from '../../../shared/board/nodes/nodeKinds.ts';
 import {
   CALLOUT_TONES,
   type CalloutTone,
   normalizeCalloutTone,
   normalizeStickerShape,
   PAPER_STICKERS,
-} from '../../../shared/board/stickers.ts';
+} from '../../../shared/board/nodes/stickers.ts';
 import { changeData, changeFramePreset, changeStickerShape } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SettingsProps } from '../features.ts';

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { FRAME_PRESETS, type FramePreset } from '../../../shared/board/framePresets.ts';
+import { FRAME_PRESETS, type FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import styles from './ToolOptionPanels.module.css';
 
 interface FramePresetsProps {

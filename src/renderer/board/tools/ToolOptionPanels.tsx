@@ -14,7 +14,7 @@ import {
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { PAPER_STICKERS } from '../../../shared/board/stickers.ts';
+import { PAPER_STICKERS } from '../../../shared/board/nodes/stickers.ts';
 import { ColorSwatch, IconButton, SearchField } from '../../ui/index.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import { SHAPES, type ShapeKind } from '../nodes/shape/shapes.ts';

@@ -1,14 +1,15 @@
 /** The nodes that the tools put on the board, as the tools are set. */
-import { FRAME_PRESETS, type FramePreset } from '../../../shared/board/framePresets.ts';
+
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { FRAME_PRESETS, type FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import {
   buildNodeId,
   createShapeNode,
   createTableNode,
   DEFAULT_TEXT_STYLE,
-} from '../../../shared/board/nodeFactories.ts';
-import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
-import { STICKER_KINDS, stickerData } from '../../../shared/board/stickers.ts';
+} from '../../../shared/board/nodes/nodeFactories.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
+import { STICKER_KINDS, stickerData } from '../../../shared/board/nodes/stickers.ts';
 import { languageSetting } from '../../platform/language.ts';
 import type { NewNode } from '../gestures/placeGesture.ts';
 import { isOpenShape } from '../nodes/shape/shapes.ts';

@@ -1,7 +1,7 @@
 /** What the tools are set to. Kept while the window is open, for all boards alike. */
 import { createStore } from 'zustand/vanilla';
-import { FRAME_PRESETS } from '../../../shared/board/framePresets.ts';
-import type { PaperSticker } from '../../../shared/board/stickers.ts';
+import { FRAME_PRESETS } from '../../../shared/board/nodes/framePresets.ts';
+import type { PaperSticker } from '../../../shared/board/nodes/stickers.ts';
 import type { ShapeKind } from '../nodes/shape/shapes.ts';
 import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
 import type { PenKind } from '../strokes/flowStrokes.ts';

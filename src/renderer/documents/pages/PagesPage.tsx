@@ -2,7 +2,7 @@ import { ChevronLeft } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { isBoardReadOnly } from '../../../shared/board/boardAccessMode.ts';
+import { isBoardReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
 import { pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { projects } from '../../project/index.ts';

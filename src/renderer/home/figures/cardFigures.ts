@@ -1,6 +1,6 @@
 /** What a project's card says of its content. A figure that nobody gave is left out and never shown as none. */
 import { Building2, Folder, type LucideIcon, UsersRound } from 'lucide-react';
-import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
+import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { i18n } from '../../locales/index.ts';
 import { resolveOwnerLabel } from '../../project/access/ownerLabel.ts';

@@ -3,7 +3,7 @@ import { type RefObject, useCallback, useContext, useEffect, useRef, useState } 
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { isSameValue } from '../../../shared/board/plainValues.ts';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { Button } from '../../ui/index.ts';
 import { HelpControllerContext } from './HelpGuideProvider.tsx';
 import styles from './HelpTip.module.css';

@@ -1,8 +1,8 @@
 /** Keeps what is selected on a board in the account's library. */
 import { mimeToExt } from '../../../shared/assets/assetMimeUtils.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
-import { isMotionOrModelNode } from '../../../shared/board/mediaKinds.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { isMotionOrModelNode } from '../../../shared/board/nodes/mediaKinds.ts';
 import type { SaveLibraryItem } from '../../../shared/channels/library.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { DOCUMENT_NODE_TYPE, isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';

@@ -1,6 +1,6 @@
 /** Items of the library arrive on the board that this window shows: sent from the library's window, or dragged from it. */
 import { useEffect } from 'react';
-import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
+import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { freeInView } from '../../ai/board/places.ts';

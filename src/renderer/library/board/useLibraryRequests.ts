@@ -1,5 +1,5 @@
 /** What the main window does for the library's: it puts items on its board, opens projects and names them. */
-import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
+import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { LibraryProjectKind, ProjectCatalogRow } from '../../../shared/channels/library.ts';
 import { currentExpectedUserId, sendToMain, useMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';

@@ -1,6 +1,6 @@
 /** Files of this computer, straight into the library. */
 import { createPermits } from '../../../shared/async/permits.ts';
-import { documentKindOf } from '../../../shared/board/boardDocuments.ts';
+import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { currentExpectedUserId, invokeMain, pathForFile } from '../../bridge/index.ts';

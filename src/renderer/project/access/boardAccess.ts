@@ -1,7 +1,7 @@
 /** Who may come into one of the account's own boards, as the server has it now. */
 
-import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
-import { isBoundedId } from '../../../shared/board/recordRules.ts';
+import { isBoundedId } from '../../../shared/board/content/recordRules.ts';
+import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import type { BoardShareAccessReceipt } from '../../../shared/channels/boardShare.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';

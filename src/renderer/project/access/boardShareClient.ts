@@ -3,9 +3,9 @@
  * the answer to that request. A client is an object with one method for each call, so that others can stand in.
  */
 import { z } from 'zod';
-import { isCanvasIdOfBoard } from '../../../shared/board/boardCanvasIds.ts';
-import { isBoundedId } from '../../../shared/board/recordRules.ts';
+import { isBoundedId } from '../../../shared/board/content/recordRules.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
+import { isCanvasIdOfBoard } from '../../../shared/board/rows/boardCanvasIds.ts';
 import type { Calls } from '../../../shared/channels/index.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { readExact } from '../../../shared/records/exactRecord.ts';

@@ -1,7 +1,7 @@
 /** Whether a row's body may be written whole. Every doubt keeps the hold: a shared document may own the body by now. */
 
-import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
-import { readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+import { readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
+import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 
 export const METADATA_UNAVAILABLE = 'sharing-metadata-unavailable';

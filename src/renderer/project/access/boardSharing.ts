@@ -5,7 +5,7 @@
 import { createStore } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
-import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
+import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import type { BoardSharePreparationReceipt, BoardSharingModeReceipt } from '../../../shared/channels/boardShare.ts';
 import type { FolderMembership } from '../../../shared/channels/projectShare.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';

@@ -1,7 +1,7 @@
 /** What is sent to turn a private board into a document that several people edit. */
 
-import { BOARD_BODY_FIELDS, isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
-import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/boardSnapshotSchema.ts';
+import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/content/boardSnapshotSchema.ts';
+import { BOARD_BODY_FIELDS, isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
 

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { BOARD_BODY_FIELDS } from '../../../shared/board/boardBodyLoadState.ts';
+import { BOARD_BODY_FIELDS } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { checkScopeChangeReceipt } from './boardAccess.ts';
 import {
   type BoardShareClient,

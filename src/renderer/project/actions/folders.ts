@@ -1,5 +1,5 @@
 /** Folders of projects. Every account has a general one, made when it is first needed. */
-import { isProjectReadOnly } from '../../../shared/board/boardAccessMode.ts';
+import { isProjectReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { requestProjectCatalogEntry } from '../records/serverBoard.ts';

@@ -1,5 +1,5 @@
 /** What this computer keeps of projects that the server may not have any more. */
-import { openBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
+import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import type { KeptBodyMark } from '../saving/keptBodies.ts';
 import { askServer } from '../session/askServer.ts';

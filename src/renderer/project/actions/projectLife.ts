@@ -1,8 +1,9 @@
 /** How a project comes into being, is copied, goes to the trash and comes back. */
-import { stripBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
+
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
-import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import { stripBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import type { TrashedBoard, TrashItem, TrashScope } from '../../../shared/channels/personalBoardTrash.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../bridge/index.ts';

@@ -1,7 +1,7 @@
 /** Changes of a board row beside its body: name, star, last opening, folder. */
 
-import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
+import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import type { BoardMetadataChange, ProjectCalls } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';

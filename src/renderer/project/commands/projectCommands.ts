@@ -1,5 +1,5 @@
 /** What people do with projects from lists and menus, with the words that tell how it went. */
-import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
+import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';

@@ -1,5 +1,8 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import type { BoardDocumentCompletion, BoardDocumentImportRequest } from '../../../shared/board/boardDocuments.ts';
+import type {
+  BoardDocumentCompletion,
+  BoardDocumentImportRequest,
+} from '../../../shared/board/assets/boardDocuments.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';

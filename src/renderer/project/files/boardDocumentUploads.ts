@@ -3,9 +3,9 @@
  * that a window that goes on after a crash or a lost answer puts it on the board once.
  */
 import { createStore } from 'zustand/vanilla';
-import { type BoardDocumentUpload, documentKindOf } from '../../../shared/board/boardDocuments.ts';
+import { type BoardDocumentUpload, documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
-import { BOARD_NODE_KINDS } from '../../../shared/board/nodeKinds.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createScene } from '../../board/canvas/scene.ts';

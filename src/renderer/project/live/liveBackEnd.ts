@@ -4,7 +4,7 @@ import {
   redoCollaborationStep,
   undoCollaborationStep,
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import type { HistoryMove } from '../../../shared/board/history.ts';
+import type { HistoryMove } from '../../../shared/board/editing/history.ts';
 import type { BoardBackEnd, CommitResult } from '../../../shared/board/model.ts';
 import type { BoardCollaborationController } from './boardCollaborationController.ts';
 

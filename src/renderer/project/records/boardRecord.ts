@@ -1,16 +1,16 @@
 /** Board rows as the screens hold them: with a body, or as the metadata that lists bring. */
 
+import { cloneBoardList, cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
+import { collectThumbnailAssets } from '../../../shared/board/nodes/mediaKinds.ts';
+import { healParents } from '../../../shared/board/nodes/nodeTree.ts';
+import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import {
   hasBoardBodyFields,
   isBoardBodyLoaded,
   stripBoardBodyFields,
-} from '../../../shared/board/boardBodyLoadState.ts';
-import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
-import { collectThumbnailAssets } from '../../../shared/board/mediaKinds.ts';
-import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
-import { healParents } from '../../../shared/board/nodeTree.ts';
-import { cloneBoardList, cloneBoardRecord } from '../../../shared/board/plainValues.ts';
-import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+} from '../../../shared/board/rows/boardBodyLoadState.ts';
+import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
 
 const UNTITLED = 'Untitled';

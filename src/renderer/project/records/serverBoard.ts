@@ -1,7 +1,7 @@
 /** Board rows and folders as the server holds them, and the two calls that create them. */
 
-import { hasBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
+import { hasBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import type { BoardCalls, BoardCreation } from '../../../shared/channels/board.ts';
 import type { ProjectCalls, ReadBoardOptions } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';

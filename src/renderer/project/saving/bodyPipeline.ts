@@ -1,10 +1,13 @@
 /** Writes what the open canvas holds back into the row that the screens list, and refuses where it must not. */
 
-import { isBoardReadOnly } from '../../../shared/board/boardAccessMode.ts';
-import { isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
-import { BOARD_SNAPSHOT_SCHEMA_VERSION, isBoardSchemaFromFuture } from '../../../shared/board/boardSnapshotSchema.ts';
+import { isBoardReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
+import {
+  BOARD_SNAPSHOT_SCHEMA_VERSION,
+  isBoardSchemaFromFuture,
+} from '../../../shared/board/content/boardSnapshotSchema.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import { isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { findBoard } from '../state/projectsState.ts';
 

@@ -2,7 +2,7 @@
  * Tells whether the body that the server holds is one that this window's body grew out of. A row's revision alone does
  * not: another computer may have starred the row, edited another board of it, or an answer may have been lost.
  */
-import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/fingerprint.ts';
+import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 
 /** The planning belongs to the row and is shared by its canvases, so it is compared apart. */

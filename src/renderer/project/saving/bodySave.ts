@@ -1,10 +1,11 @@
 /** One attempt to save a body to its row, and what its answer means for the next one. */
-import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
-import { normalizeBoardRevision } from '../../../shared/board/boardRevision.ts';
-import { BOARD_CANVAS_NOT_FOUND, saveBoardRowWithCas } from '../../../shared/board/boardSaveCas.ts';
-import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/boardSnapshotSchema.ts';
-import type { BoardWriteError } from '../../../shared/board/boardWriteError.ts';
+
+import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/content/boardSnapshotSchema.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
+import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
+import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
+import { BOARD_CANVAS_NOT_FOUND, saveBoardRowWithCas } from '../../../shared/board/saving/boardSaveCas.ts';
+import type { BoardWriteError } from '../../../shared/board/saving/boardWriteError.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { isFlagOn } from '../../bridge/index.ts';
 

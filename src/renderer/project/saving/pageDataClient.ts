@@ -3,7 +3,7 @@
  * process holds and never renews one: two who renew would end each other's session.
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
-import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
+import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 

@@ -1,4 +1,4 @@
-import type { BoardAuthority } from '../../../shared/board/boardAuthority.ts';
+import type { BoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import type { AccountScope, InvokeMain } from '../../bridge/index.ts';
 import { fetchServerBoard } from '../records/serverBoard.ts';
 import type { ServerAnswer } from './opening.ts';

@@ -2,7 +2,7 @@
  * Asks the server for a board, but not for longer than a person would wait where this computer keeps the board itself: a
  * line that is down is noticed only after many seconds.
  */
-import type { BoardAuthority } from '../../../shared/board/boardAuthority.ts';
+import type { BoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import * as Y from 'yjs';
 import { pause } from '../../../shared/async/pause.ts';
-import { primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
+import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { node } from '../../../shared/board/testBoards.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';

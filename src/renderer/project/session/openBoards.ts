@@ -6,13 +6,13 @@ import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { pause } from '../../../shared/async/pause.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
-import { resolveBoardAuthority } from '../../../shared/board/boardAuthority.ts';
-import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
-import type { BoardDataClient } from '../../../shared/board/boardDataClient.ts';
-import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/boardSharingMode.ts';
-import { isBoardSchemaFromFuture } from '../../../shared/board/boardSnapshotSchema.ts';
+import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
+import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import { isBoardSchemaFromFuture } from '../../../shared/board/content/boardSnapshotSchema.ts';
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
+import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import {
   type AccountScope,

@@ -1,10 +1,10 @@
 /** With which body a board opens: the server's, or what this computer still owes the server. */
 
-import { openBoardCanvasId } from '../../../shared/board/boardCanvasIds.ts';
-import { isBoardSchemaFromFuture } from '../../../shared/board/boardSnapshotSchema.ts';
+import { isBoardSchemaFromFuture } from '../../../shared/board/content/boardSnapshotSchema.ts';
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
-import { toBoardContent } from '../../../shared/board/storedForm.ts';
+import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { printOf } from '../saving/bodyPrints.ts';
 import type { KeptBodyMark } from '../saving/keptBodies.ts';
 import type { OpenedBody } from '../saving/privateBody.ts';

@@ -1,9 +1,9 @@
 /** The one place in this window that holds the account's projects. Every change is committed here, tabs first. */
 import { createStore } from 'zustand/vanilla';
-import { isBoardBodyLoaded, stripBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
-import { hasBoardBodyChanged } from '../../../shared/board/fingerprint.ts';
+import { hasBoardBodyChanged } from '../../../shared/board/content/fingerprint.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import { isBoardBodyLoaded, stripBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { replaceBoardInProjects, resolveBoardThumbnailAssetId } from '../records/boardRecord.ts';
 import { saveBoardGuarded, saveBoardToProjects } from '../saving/bodyPipeline.ts';

@@ -3,8 +3,8 @@
  * server answers. Bodies are not in it: they are large, and `keptBodies` holds them.
  */
 
-import { stripBoardBodyFields } from '../../../shared/board/boardBodyLoadState.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
+import { stripBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';

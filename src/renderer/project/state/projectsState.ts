@@ -1,7 +1,7 @@
 /** The folders and board rows of the account as this window holds them, and the boards that are open. */
 
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
-import { normalizeServerTimestamp } from '../../../shared/board/serverTime.ts';
+import { normalizeServerTimestamp } from '../../../shared/board/rows/serverTime.ts';
 import { isRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { normalizeBoardRecord } from '../records/boardRecord.ts';
 import { normalizeOpenTabs, type OpenTab } from './tabSession.ts';

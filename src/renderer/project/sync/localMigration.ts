@@ -1,6 +1,6 @@
 /** Hands projects that an older version kept in the page to the main process, once on each computer. */
 import { useEffect } from 'react';
-import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
+import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import type { ProjectCalls } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import {

@@ -1,9 +1,9 @@
 /** Lists of folders as the server sends them, joined with what this window holds. */
 
-import { isTeamProjectAccess } from '../../../shared/board/boardAccessMode.ts';
-import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../shared/board/boardBodyLoadState.ts';
-import { isSameValue } from '../../../shared/board/plainValues.ts';
+import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
+import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { restoreCachedBoardBody } from '../records/boardRecord.ts';
 import { normalizeProjects } from '../state/projectsState.ts';

@@ -1,9 +1,9 @@
 /** Brings the lists of this window in step with the server, without touching what only this computer holds. */
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
-import { isProjectReadOnly } from '../../../shared/board/boardAccessMode.ts';
-import { isSameValue } from '../../../shared/board/plainValues.ts';
-import { mergeSharedProjectsInMemory, mergeTeamProjectsInMemory } from '../../../shared/board/projectLists.ts';
+import { isProjectReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
+import { mergeSharedProjectsInMemory, mergeTeamProjectsInMemory } from '../../../shared/board/rows/projectLists.ts';
 import type { ReadProjectsOptions } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import {

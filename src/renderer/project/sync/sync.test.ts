@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { SHARED_BOARD_ACCESS_MODE } from '../../../shared/board/boardAccessMode.ts';
+import { SHARED_BOARD_ACCESS_MODE } from '../../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { textBoard } from '../saving/testRow.ts';

@@ -1,6 +1,6 @@
 /** Encoded states and updates of shared boards: what may be read, stored and applied. */
 import * as Y from 'yjs';
-import { type CollectionKey, idsOf, keepsOrder } from '../changes.ts';
+import { type CollectionKey, idsOf, keepsOrder } from '../editing/changes.ts';
 import { contractError } from './contractError.ts';
 import {
   BOARD_COLLABORATION_MAX_STATE_BYTES,

@@ -5,9 +5,9 @@
  */
 import * as Y from 'yjs';
 import { codedError } from '../../errors/codedError.ts';
-import { type BoardHistory, createBoardHistory, type UndoEntry } from '../history.ts';
+import { isBoundToBoard } from '../content/recordRules.ts';
+import { type BoardHistory, createBoardHistory, type UndoEntry } from '../editing/history.ts';
 import type { BoardContent } from '../model.ts';
-import { isBoundToBoard } from '../recordRules.ts';
 import { contractError, normalizeBoundedId } from './contractError.ts';
 import {
   BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,

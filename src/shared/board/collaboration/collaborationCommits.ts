@@ -1,18 +1,18 @@
 /** Local edits of a shared board: commands, planning, undo and redo, each written as one transaction. */
 import { codedError, codeOf } from '../../errors/codedError.ts';
+import { cloneBoardRecord, isPlainRecord, isSameValue } from '../content/plainValues.ts';
+import { toBoardContent } from '../content/storedForm.ts';
 import {
   type ChangePath,
   type ChangeSet,
   collectChangePaths,
   diffCollectionList,
   type StoredRecord,
-} from '../changes.ts';
-import { applyBoardCommands } from '../commands.ts';
-import type { HistoryMove } from '../history.ts';
+} from '../editing/changes.ts';
+import { applyBoardCommands } from '../editing/commands.ts';
+import type { HistoryMove } from '../editing/history.ts';
+import { describeStep, RECORD_MAPS, revertStep, SHARED_MAPS } from '../editing/steps.ts';
 import type { BoardContent, BoardEnvelope, CommitRefusal, PlainRecord } from '../model.ts';
-import { cloneBoardRecord, isPlainRecord, isSameValue } from '../plainValues.ts';
-import { describeStep, RECORD_MAPS, revertStep, SHARED_MAPS } from '../steps.ts';
-import { toBoardContent } from '../storedForm.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
 import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';

@@ -1,5 +1,5 @@
 import { type CodedError, codedError } from '../../errors/codedError.ts';
-import { isBoundedId } from '../recordRules.ts';
+import { isBoundedId } from '../content/recordRules.ts';
 
 /** A document that breaks the contract; `reason` is the word that the other side of a connection is told. */
 export interface CollaborationContractError extends CodedError {

@@ -1,6 +1,6 @@
 /** What a board's shared document is made of. The server holds documents to the same layout, limits and codes. */
 import type * as Y from 'yjs';
-import type { CollectionKey, CollectionLabel } from '../changes.ts';
+import type { CollectionKey, CollectionLabel } from '../editing/changes.ts';
 import { contractError, normalizeBoundedId } from './contractError.ts';
 
 export const BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION = 1;

@@ -1,10 +1,10 @@
 /** Reads a window's copy of a shared document as plain board content, and again only what has changed in it. */
 import * as Y from 'yjs';
 import { codedError } from '../../errors/codedError.ts';
-import type { CollectionKey } from '../changes.ts';
+import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
+import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke, toBoardContent } from '../content/storedForm.ts';
+import type { CollectionKey } from '../editing/changes.ts';
 import type { BoardContent, PlainRecord } from '../model.ts';
-import { isPlainRecord, isSameValue } from '../plainValues.ts';
-import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke, toBoardContent } from '../storedForm.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes, orderedRecordIds } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
 

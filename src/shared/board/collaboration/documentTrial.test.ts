@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import * as Y from 'yjs';
-import { toBoardContent } from '../storedForm.ts';
+import { toBoardContent } from '../content/storedForm.ts';
 import { previewBoardCollaborationUpdate } from './boardCollaborationDocumentContract.ts';
 import { documentTypes } from './documentLayout.ts';
 import { createDocumentTrial } from './documentTrial.ts';

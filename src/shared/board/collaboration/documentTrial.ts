@@ -5,7 +5,7 @@
  * to the contract, which has the last word and the codes.
  */
 import * as Y from 'yjs';
-import { keepsOrder } from '../changes.ts';
+import { keepsOrder } from '../editing/changes.ts';
 import {
   type CollaborationUpdatePreview,
   previewBoardCollaborationUpdate,

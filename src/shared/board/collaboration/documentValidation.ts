@@ -1,9 +1,9 @@
 /** Holds a shared document to its contract; the first rule that is broken names the refusal. */
 import * as Y from 'yjs';
-import type { CollectionKey } from '../changes.ts';
+import { isPlainRecord } from '../content/plainValues.ts';
+import { isBoundToBoard, isOwnDocument } from '../content/recordRules.ts';
+import type { CollectionKey } from '../editing/changes.ts';
 import type { BoardEdge, PlainRecord } from '../model.ts';
-import { isPlainRecord } from '../plainValues.ts';
-import { isBoundToBoard, isOwnDocument } from '../recordRules.ts';
 import { contractError, normalizeBoundedId } from './contractError.ts';
 import {
   BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,

@@ -3,10 +3,10 @@
  * what others change in the same record at the same time is kept.
  */
 import * as Y from 'yjs';
-import type { ChangeSet } from '../changes.ts';
+import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
+import type { ChangeSet } from '../editing/changes.ts';
 import type { BoardContent, PlainRecord, PlainValue } from '../model.ts';
-import { NESTED_FIELDS } from '../nodeKinds.ts';
-import { isPlainRecord, isSameValue } from '../plainValues.ts';
+import { NESTED_FIELDS } from '../nodes/nodeKinds.ts';
 import {
   BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,
   BOARD_COLLABORATION_SNAPSHOT_SCHEMA_VERSION,

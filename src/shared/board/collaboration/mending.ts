@@ -4,7 +4,7 @@
  * mends it first. Everyone mends alike, and what two have mended separately merges again.
  */
 import * as Y from 'yjs';
-import { healParents } from '../nodeTree.ts';
+import { healParents } from '../nodes/nodeTree.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
 import { deleteFromOrder } from './documentWriting.ts';
 

@@ -1,7 +1,7 @@
 /** New places for nodes that the user arranges: aligned, distributed, turned. Nothing here writes the board. */
 import { isRecord } from '../../records/looseValues.ts';
+import { isSameValue } from '../content/plainValues.ts';
 import type { PlainRecord, Point, Size } from '../model.ts';
-import { isSameValue } from '../plainValues.ts';
 import { type CanvasNode, measureNode, nodeSize, originOf, type SelectionBounds } from './measures.ts';
 
 export type AlignEdge = 'left' | 'center' | 'right' | 'top' | 'middle' | 'bottom';

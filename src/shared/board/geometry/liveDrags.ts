@@ -1,6 +1,7 @@
 /** Drags that others on a shared board see before they are committed. */
+
+import { isSameValue } from '../content/plainValues.ts';
 import type { Point } from '../model.ts';
-import { isSameValue } from '../plainValues.ts';
 import type { CanvasNode } from './measures.ts';
 
 export interface LiveDragState {

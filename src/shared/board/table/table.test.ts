@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { listOf } from '../../records/looseValues.ts';
-import { cloneBoardRecord } from '../plainValues.ts';
+import { cloneBoardRecord } from '../content/plainValues.ts';
 import {
   applyTableCommand,
   growTableForPaste,

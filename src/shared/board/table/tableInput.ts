@@ -1,5 +1,5 @@
 /** Between a table and the outside: keys that mean commands, and cells as clipboard markup. */
-import { escapeHtml } from '../html.ts';
+import { escapeHtml } from '../text/html.ts';
 import { normalizeCell, type TableCell } from './tableModel.ts';
 
 export type TableKeyCommand =

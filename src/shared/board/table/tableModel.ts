@@ -2,8 +2,8 @@
 
 import { codedError } from '../../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
+import { isSameValue, isSettled } from '../content/plainValues.ts';
 import type { Size } from '../model.ts';
-import { isSameValue, isSettled } from '../plainValues.ts';
 
 export type TableCell = {
   text: string;

@@ -1,5 +1,5 @@
 /** Cells on the clipboard, as spreadsheets and other programs read them. */
-import { escapeHtml } from '../html.ts';
+import { escapeHtml } from '../text/html.ts';
 import { tableCellHtml } from './tableInput.ts';
 import {
   cellIndex,

@@ -1,6 +1,6 @@
 /** One bar, milestone or summary of a board's Gantt chart. */
 
-import { isSameValue } from '../../board/plainValues.ts';
+import { isSameValue } from '../../board/content/plainValues.ts';
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../records/looseValues.ts';
 import { clampNumber } from '../../records/numbers.ts';

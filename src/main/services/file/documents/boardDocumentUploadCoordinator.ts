@@ -12,7 +12,7 @@ import {
   documentKindOf,
   hasDocumentSignature,
   MAX_BOARD_DOCUMENT_REVISION,
-} from '../../../../shared/board/boardDocuments.ts';
+} from '../../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';

@@ -12,7 +12,7 @@ import {
   USER_DOCUMENT_EXTENSIONS,
 } from '../../../../shared/assets/assetReadPhysicalKey.ts';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
-import { type BoardDocumentKind, MAX_BOARD_DOCUMENT_BYTES } from '../../../../shared/board/boardDocuments.ts';
+import { type BoardDocumentKind, MAX_BOARD_DOCUMENT_BYTES } from '../../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';

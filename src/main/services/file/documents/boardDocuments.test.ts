@@ -3,7 +3,7 @@ import { appendFileSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { BoardDocumentOutcome } from '../../../../shared/board/boardDocuments.ts';
+import type { BoardDocumentOutcome } from '../../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { AccountWriteLeaseClient } from '../../account/accountWriteLeaseClient.ts';
 import { createBoardDocumentUploadCoordinator } from './boardDocumentUploadCoordinator.ts';

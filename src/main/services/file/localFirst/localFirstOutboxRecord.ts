@@ -1,6 +1,6 @@
 /** The durable record of one local-first upload: its form, and how it may change. Stored files keep exactly this form. */
 import { z } from 'zod';
-import { isSameValue } from '../../../../shared/board/plainValues.ts';
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { canonicalTime, isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';

@@ -3,9 +3,9 @@
  * without it, and whoever may change them is its decision.
  */
 
-import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
-import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
-import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
+import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
+import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { BoardCanvasListResult, ProjectCalls } from '../../../../shared/channels/project.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';

@@ -1,7 +1,7 @@
 /** What the server's procedures answer about the canvases of a row, and the ids of new ones. */
 import { randomBytes as systemRandomBytes } from 'node:crypto';
-import { BOARD_CANVAS_NAME_MAX } from '../../../../shared/board/boardCanvasIds.ts';
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
+import { BOARD_CANVAS_NAME_MAX } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
 
 export type RandomBytes = (count: number) => Uint8Array;

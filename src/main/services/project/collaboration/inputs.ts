@@ -1,7 +1,7 @@
 /** What a window may send about a shared board. The first field that breaks a rule names the refusal. */
 import { z } from 'zod';
 import type { Page } from '../../../../desktop/contract.ts';
-import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
+import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import type {
   CollaborationAwarenessInput,
   CollaborationConnectInput,

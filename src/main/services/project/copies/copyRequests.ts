@@ -1,7 +1,7 @@
 /** What may be asked of a copy, and what the server's answer must hold before it is believed. */
 
-import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
-import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
+import { isCanvasIdOfBoard, isCreatedBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
 import type {
   BoardCopyResult,
   CopyCounts,

@@ -3,7 +3,7 @@
  * ready itself, and after certain refusals settles their cause and asks once more for the same copy.
  */
 import { randomUUID } from 'node:crypto';
-import { isUnsharedCollaborationBodyMode } from '../../../../shared/board/boardSharingMode.ts';
+import { isUnsharedCollaborationBodyMode } from '../../../../shared/board/access/boardSharingMode.ts';
 import type { BoardCopyResult, CopyRefusal, ProjectCopyResult } from '../../../../shared/channels/project.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';

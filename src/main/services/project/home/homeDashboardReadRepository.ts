@@ -4,7 +4,7 @@
  */
 
 import { z } from 'zod';
-import type { BoardDataClient } from '../../../../shared/board/boardDataClient.ts';
+import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/channels/home.ts';
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
 import { type CodedError, codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';

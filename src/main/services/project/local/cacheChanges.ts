@@ -1,8 +1,8 @@
 /** Single changes: those that the server confirmed, and those made here while it could not be asked. */
 
-import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
-import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
-import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
+import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
+import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import type { FolderStats, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';

@@ -1,6 +1,6 @@
 /** Takes over what the server answered. */
 
-import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
+import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { LocalDatabase } from '../../../db/index.ts';
 import { upsertRows } from '../../../db/rows.ts';

@@ -1,14 +1,17 @@
 /** Folders and board rows in the local database: their columns, and the way from records to rows and back. */
 
-import { assertBoardBodyLoadedForWrite, BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/boardBodyLoadState.ts';
-import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
-import { boardFolderIdFor, idOrNull, realProjectIdFor } from '../../../../shared/board/boardScopeIds.ts';
 import {
   BOARD_SNAPSHOT_LEGACY_VERSION,
   normalizeBoardSchemaVersion,
-} from '../../../../shared/board/boardSnapshotSchema.ts';
+} from '../../../../shared/board/content/boardSnapshotSchema.ts';
 import type { BoardRecord } from '../../../../shared/board/records.ts';
-import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import {
+  assertBoardBodyLoadedForWrite,
+  BOARD_BODY_JSON_COLUMNS,
+} from '../../../../shared/board/rows/boardBodyLoadState.ts';
+import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
+import { boardFolderIdFor, idOrNull, realProjectIdFor } from '../../../../shared/board/rows/boardScopeIds.ts';
+import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import { firstPresent, type LooseRecord, parsedJson } from '../../../../shared/records/looseValues.ts';
 import type { SqlRow, SqlValue } from '../../../db/index.ts';
 import { BOARD_ROW_COLUMNS } from '../remote/projectRemoteBoardColumns.ts';

@@ -1,6 +1,6 @@
 /** Which boards each user had open as tabs. It never leaves this computer and outlives signing out. */
 
-import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import type { OpenTab, ProjectSessionSyncCalls, TabSession } from '../../../../shared/channels/projectSession.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';

@@ -1,9 +1,9 @@
 /** Reads the canvases of a board row and the body of the one to open. */
 
-import { BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/boardBodyLoadState.ts';
-import { BOARD_CANVAS_NOT_FOUND } from '../../../../shared/board/boardSaveCas.ts';
-import { createBoardWriteError } from '../../../../shared/board/boardWriteError.ts';
 import type { BoardCanvasEntry } from '../../../../shared/board/records.ts';
+import { BOARD_BODY_JSON_COLUMNS } from '../../../../shared/board/rows/boardBodyLoadState.ts';
+import { BOARD_CANVAS_NOT_FOUND } from '../../../../shared/board/saving/boardSaveCas.ts';
+import { createBoardWriteError } from '../../../../shared/board/saving/boardWriteError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { numberOf } from './projectRowMappers.ts';

@@ -1,8 +1,8 @@
 /** Deletes a folder at the server after its board rows have moved to another one, all in one call. */
 
-import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
-import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
-import { normalizeServerTimestamp } from '../../../../shared/board/serverTime.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
+import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
+import { normalizeServerTimestamp } from '../../../../shared/board/rows/serverTime.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';

@@ -1,7 +1,7 @@
 /** Puts projects that older versions kept in the page onto the server. What is there already stays as it is. */
 
-import { boardToSupabaseRow } from '../../../../shared/board/boardRemoteRow.ts';
-import { insertBoardRow } from '../../../../shared/board/boardSaveCas.ts';
+import { boardToSupabaseRow } from '../../../../shared/board/rows/boardRemoteRow.ts';
+import { insertBoardRow } from '../../../../shared/board/saving/boardSaveCas.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';

@@ -5,7 +5,7 @@ import {
   type BoardShareStates,
   readOwnedBoardShareMetadata,
   UNAVAILABLE_STATUS,
-} from '../../../../shared/board/boardShareMetadata.ts';
+} from '../../../../shared/board/access/boardShareMetadata.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';

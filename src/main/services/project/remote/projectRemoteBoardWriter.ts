@@ -3,13 +3,13 @@
  * be the account's own first, and no id is ever used again.
  */
 
-import { collectBoardAssetIds } from '../../../../shared/board/boardAssetIdCollector.ts';
-import { primaryBoardCanvasId } from '../../../../shared/board/boardCanvasIds.ts';
-import { boardToSupabaseRow } from '../../../../shared/board/boardRemoteRow.ts';
-import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
-import { insertBoardRow } from '../../../../shared/board/boardSaveCas.ts';
-import { workspaceIdOf } from '../../../../shared/board/boardScopeIds.ts';
-import { createBoardWriteError } from '../../../../shared/board/boardWriteError.ts';
+import { collectBoardAssetIds } from '../../../../shared/board/assets/boardAssetIdCollector.ts';
+import { primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
+import { boardToSupabaseRow } from '../../../../shared/board/rows/boardRemoteRow.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
+import { workspaceIdOf } from '../../../../shared/board/rows/boardScopeIds.ts';
+import { insertBoardRow } from '../../../../shared/board/saving/boardSaveCas.ts';
+import { createBoardWriteError } from '../../../../shared/board/saving/boardWriteError.ts';
 import type { ReferenceClaimSet } from '../../../../shared/channels/board.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';

@@ -1,10 +1,10 @@
 /** Rows as records, and the one form in which folder records become rows, here and at the server. */
 
-import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../../shared/board/boardBodyLoadState.ts';
-import { idOrNull, personalProjectId } from '../../../../shared/board/boardScopeIds.ts';
-import { normalizeBoardSchemaVersion } from '../../../../shared/board/boardSnapshotSchema.ts';
+import { normalizeBoardSchemaVersion } from '../../../../shared/board/content/boardSnapshotSchema.ts';
 import type { BoardCanvasEntry, BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
-import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+import { hasBoardBodyFields, isBoardBodyLoaded } from '../../../../shared/board/rows/boardBodyLoadState.ts';
+import { idOrNull, personalProjectId } from '../../../../shared/board/rows/boardScopeIds.ts';
+import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
 import { firstPresent, isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 
 export const DEFAULT_PROJECT_NAME = '__default__';

@@ -1,14 +1,14 @@
 /** Changes of the account's own folders and board rows at the server. Bodies are written elsewhere. */
 
-import { firstAnswer } from '../../../../shared/board/boardDataClient.ts';
+import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
+import { isoOrFallback } from '../../../../shared/board/rows/serverTime.ts';
+import { firstAnswer } from '../../../../shared/board/saving/boardDataClient.ts';
 import {
   type BoardMutationReceipt,
   moveBoardWithCas,
   updateBoardMetadataWithCas,
-} from '../../../../shared/board/boardMetadataCas.ts';
-import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
-import { createBoardWriteError } from '../../../../shared/board/boardWriteError.ts';
-import { isoOrFallback } from '../../../../shared/board/serverTime.ts';
+} from '../../../../shared/board/saving/boardMetadataCas.ts';
+import { createBoardWriteError } from '../../../../shared/board/saving/boardWriteError.ts';
 import type { FolderStats } from '../../../../shared/channels/project.ts';
 import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';

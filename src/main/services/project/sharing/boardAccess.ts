@@ -1,7 +1,7 @@
 /** The owner's side of one board: who is in, who was asked, and whether anybody may come in at all. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
-import { isKnownBoardSharingMode, isSharedWithOthersMode } from '../../../../shared/board/boardSharingMode.ts';
+import { isKnownBoardSharingMode, isSharedWithOthersMode } from '../../../../shared/board/access/boardSharingMode.ts';
 import type { BoardShareAccessReceipt, BoardSharingModeReceipt } from '../../../../shared/channels/boardShare.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';

@@ -8,9 +8,9 @@ import {
   SHARED_BOARD_ACCESS_MODE,
   SHARED_PROJECT_ID,
   SHARED_PROJECT_NAME,
-} from '../../../../shared/board/boardAccessMode.ts';
-import { normalizeBoardRevision } from '../../../../shared/board/boardRevision.ts';
+} from '../../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
+import { normalizeBoardRevision } from '../../../../shared/board/rows/boardRevision.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';

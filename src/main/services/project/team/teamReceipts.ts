@@ -1,6 +1,6 @@
 /** The rows in which the server tells of team boards. One column more or less, and the whole answer is refused. */
 import { z } from 'zod';
-import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
+import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { readableTime, sha256Hex } from '../../../../shared/records/shapes.ts';
 import { organizationId, teamBoardId, teamFolderId, teamProjectId } from '../../../../shared/teams/teamValues.ts';

@@ -1,5 +1,5 @@
 /** Team boards as the records that lists and boards work with. They never become the account's own. */
-import { TEAM_EXTERNAL_PROJECT_ID } from '../../../../shared/board/boardAccessMode.ts';
+import { TEAM_EXTERNAL_PROJECT_ID } from '../../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
 import type {
   ExternalBoardRow,

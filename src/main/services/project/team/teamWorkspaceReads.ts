@@ -1,9 +1,9 @@
 /** Reads the boards of the account's organisations, and those of others that it was invited to. Nothing of them is kept. */
 
 import type { z } from 'zod';
-import { isCanvasIdOfBoard } from '../../../../shared/board/boardCanvasIds.ts';
-import type { BoardDataClient } from '../../../../shared/board/boardDataClient.ts';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';
+import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
+import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { teamBoardId } from '../../../../shared/teams/teamValues.ts';

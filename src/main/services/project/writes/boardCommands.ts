@@ -1,7 +1,7 @@
 /** Changes and removes board rows: at the server first, then in this computer's copy what the server confirmed. */
 
-import { buildConfirmedBoardMetadataCacheInput } from '../../../../shared/board/boardMetadataCas.ts';
-import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
+import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
+import { buildConfirmedBoardMetadataCacheInput } from '../../../../shared/board/saving/boardMetadataCas.ts';
 import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';

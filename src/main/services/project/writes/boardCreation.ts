@@ -1,6 +1,6 @@
 /** Creates a board row with its first body. It has no offline form: a row that the server does not hold could be lost. */
 
-import { idOrNull, workspaceIdOf } from '../../../../shared/board/boardScopeIds.ts';
+import { idOrNull, workspaceIdOf } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { BoardCalls, BoardCreation } from '../../../../shared/channels/board.ts';
 import type { FolderStats } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';

@@ -3,7 +3,7 @@
  * write never makes it a failure.
  */
 
-import type { BoardWriteError } from '../../../../shared/board/boardWriteError.ts';
+import type { BoardWriteError } from '../../../../shared/board/saving/boardWriteError.ts';
 import type { StaleBoardFacts } from '../../../../shared/channels/project.ts';
 import type { ProjectRefusal, ProjectSuccess, ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';

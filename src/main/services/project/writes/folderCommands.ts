@@ -1,6 +1,6 @@
 /** Changes, counts and deletes folders: at the server first, then in this computer's copy what the server confirmed. */
 
-import { idOrNull } from '../../../../shared/board/boardScopeIds.ts';
+import { idOrNull } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { FolderStats, ProjectCalls } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';

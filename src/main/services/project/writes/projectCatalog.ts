@@ -1,6 +1,6 @@
 /** Enters an empty folder in the server's catalogue, the account's default folder included. */
 
-import { personalProjectId } from '../../../../shared/board/boardScopeIds.ts';
+import { personalProjectId } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { ProjectCalls, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';
 import type { ProjectWarning } from '../../../../shared/channels/projectAnswers.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';

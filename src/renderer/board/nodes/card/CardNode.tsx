@@ -1,5 +1,5 @@
 import { File, FileSpreadsheet, FileText, Link2, type LucideIcon, Presentation } from 'lucide-react';
-import { isBoardNodeType } from '../../../../shared/board/nodeKinds.ts';
+import { isBoardNodeType } from '../../../../shared/board/nodes/nodeKinds.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';

@@ -1,6 +1,7 @@
 /** Which stored picture a node shows, and how it is turned. */
-import { isMotionOrModelNode } from '../../../../shared/board/mediaKinds.ts';
+
 import type { BoardNode } from '../../../../shared/board/model.ts';
+import { isMotionOrModelNode } from '../../../../shared/board/nodes/mediaKinds.ts';
 import { finiteNumberOf } from '../../../../shared/records/looseValues.ts';
 
 export interface NodePicture {

@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
-import { SHAPE_DEFAULTS } from '../../../../shared/board/nodeFactories.ts';
+import { SHAPE_DEFAULTS } from '../../../../shared/board/nodes/nodeFactories.ts';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { RichText } from '../../text/RichText.tsx';

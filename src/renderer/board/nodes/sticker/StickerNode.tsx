@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { normalizeCalloutTone, normalizeStickerShape } from '../../../../shared/board/stickers.ts';
+import { normalizeCalloutTone, normalizeStickerShape } from '../../../../shared/board/nodes/stickers.ts';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { SymbolView } from '../../symbols/SymbolView.tsx';

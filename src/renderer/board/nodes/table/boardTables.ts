@@ -1,6 +1,7 @@
 /** Tables on the board: their model, and the commands that change them. */
+
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
-import { isSameValue } from '../../../../shared/board/plainValues.ts';
 import { applyTableCommand, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import type { TableModel, TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { tablePart } from '../../../../shared/board/table/tableTransfer.ts';

@@ -1,9 +1,9 @@
 /** Pages on a board: each is a card that opens it. */
 
 import type { BoardNode } from '../../../../shared/board/model.ts';
-import { buildNodeId } from '../../../../shared/board/nodeFactories.ts';
-import { BOARD_NODE_KINDS } from '../../../../shared/board/nodeKinds.ts';
-import { findFreeNodePosition } from '../../../../shared/board/placement.ts';
+import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
+import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
+import { findFreeNodePosition } from '../../../../shared/board/nodes/placement.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { addNode } from '../../../board/gestures/placeGesture.ts';

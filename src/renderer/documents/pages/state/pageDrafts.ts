@@ -3,7 +3,7 @@
  * it, and names the revision that it was made from.
  */
 
-import { textFingerprint } from '../../../../shared/board/fingerprint.ts';
+import { textFingerprint } from '../../../../shared/board/content/fingerprint.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { sanitizePageContent, stringifyPageContent } from '../../../../shared/pages/pageContentSanitizer.ts';

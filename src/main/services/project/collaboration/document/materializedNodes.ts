@@ -1,8 +1,8 @@
 /** Whether the result of an AI job stands on a shared board that the server has stored. */
 
 import { validateBoardCollaborationDocument } from '../../../../../shared/board/collaboration/documentValidation.ts';
-import { isPlainRecord } from '../../../../../shared/board/plainValues.ts';
-import { isBoundToBoard } from '../../../../../shared/board/recordRules.ts';
+import { isPlainRecord } from '../../../../../shared/board/content/plainValues.ts';
+import { isBoundToBoard } from '../../../../../shared/board/content/recordRules.ts';
 import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { MaterializationIdentity } from '../connectionParts.ts';
 import type { ConnectionRecord } from '../connectionRecord.ts';

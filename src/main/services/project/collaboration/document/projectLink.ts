@@ -9,7 +9,7 @@ import {
   BOARD_COLLABORATION_SNAPSHOT_SCHEMA_VERSION,
   documentTypes,
 } from '../../../../../shared/board/collaboration/documentLayout.ts';
-import { isSameValue } from '../../../../../shared/board/plainValues.ts';
+import { isSameValue } from '../../../../../shared/board/content/plainValues.ts';
 import type { BoardCollaborationEventDetails } from '../../../../../shared/channels/boardCollaboration.ts';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { ConnectionParts } from '../connectionParts.ts';

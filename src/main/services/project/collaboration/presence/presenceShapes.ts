@@ -1,7 +1,7 @@
 /** What one person shows the others on a shared board. */
 import { z } from 'zod';
+import { isBoundedId } from '../../../../../shared/board/content/recordRules.ts';
 import { MAX_LIVE_DRAG_COORDINATE, MAX_LIVE_DRAG_NODES } from '../../../../../shared/board/geometry/liveDrags.ts';
-import { isBoundedId } from '../../../../../shared/board/recordRules.ts';
 
 export const MAX_AWARENESS_SELECTION = 200;
 

@@ -1,0 +1,180 @@
+import * as fc from 'fast-check';
+import { expect, it } from 'vitest';
+import { toBoardContent } from '../content/storedForm.ts';
+import type { BoardCommand, BoardContent } from '../model.ts';
+import { reparentPatches } from '../nodes/nodeTree.ts';
+import { BOARD_ID, board, commands, edge, fullBoard, node } from '../testBoards.ts';
+import { applyBoardCommands } from './commands.ts';
+import { createBoardHistory } from './history.ts';
+import { describeStep, joinSteps, revertStep } from './steps.ts';
+
+/** Refused envelopes leave the board as it was. */
+function edited(content: BoardContent, ...envelopes: readonly (readonly BoardCommand[])[]): BoardContent {
+  return envelopes.reduce((current, envelope) => {
+    const outcome = applyBoardCommands(current, envelope, BOARD_ID);
+    return outcome.ok ? outcome.content : current;
+  }, content);
+}
+
+const frame = node('frame', { type: 'frameNode', position: { x: 100, y: 100 } });
+const inner = node('inner', { parentId: 'frame', position: { x: 5, y: 5 } });
+const start = board({ nodes: [frame, inner, node('a'), node('b')], edges: [edge('ab', 'a', 'b')] });
+
+it.each<[string, BoardCommand, string]>([
+  ['a second node of one id', { commandId: 'c', type: 'nodes.add', nodes: [node('a')] }, 'record-exists'],
+  ['a patch of nothing', { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'x' }] }, 'record-missing'],
+  ['an edge into the void', { commandId: 'c', type: 'edges.add', edges: [edge('e', 'a', 'x')] }, 'edge-orphan'],
+  [
+    'a place that is no number',
+    { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'a', set: { position: { x: Number.NaN } } }] },
+    'board-mutation-invalid',
+  ],
+  [
+    'a frame inside its own node',
+    { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'frame', set: { parentId: 'inner' } }] },
+    'board-mutation-invalid',
+  ],
+  [
+    'a frame inside itself',
+    { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'frame', set: { parentId: 'frame' } }] },
+    'board-mutation-invalid',
+  ],
+  [
+    'a node of another board',
+    { commandId: 'c', type: 'nodes.add', nodes: [node('x', { data: { boardId: 'board_2' } })] },
+    'board-mutation-invalid',
+  ],
+])('refuses %s, and with it the whole envelope', (_case, command, reason) => {
+  const move: BoardCommand = { commandId: 'first', type: 'nodes.remove', ids: ['b'] };
+  expect(applyBoardCommands(start, [move, command], BOARD_ID)).toEqual({ ok: false, reason, commandId: 'c' });
+});
+
+it('changes one node of a board and keeps all others as they are', () => {
+  const label: BoardCommand = {
+    commandId: 'c',
+    type: 'nodes.patch',
+    patches: [{ id: 'a', set: { data: { label: 'A' }, selected: true } }],
+  };
+  const next = edited(start, [label]);
+  expect(next.nodes[2]).toEqual(node('a', { data: { label: 'A' } }));
+  expect(next.nodes.filter((item) => !start.nodes.includes(item))).toHaveLength(1);
+  expect(next.edges).toBe(start.edges);
+  expect(edited(next, [label])).toBe(next);
+});
+
+it('leaves the content of a removed frame where it stands, and takes edges with their nodes', () => {
+  const next = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame', 'a', 'gone'] }]);
+  expect(next.nodes).toEqual([node('inner', { position: { x: 105, y: 105 } }), node('b')]);
+  expect(next.edges).toEqual([]);
+});
+
+it('moves nodes between frame and board without moving them on the screen', () => {
+  const into = edited(start, [
+    { commandId: 'c', type: 'nodes.patch', patches: reparentPatches(start.nodes, ['a'], 'frame') },
+  ]);
+  expect(into.nodes[2]).toMatchObject({ parentId: 'frame', position: { x: -100, y: -100 } });
+  const patches = reparentPatches(into.nodes, ['a', 'inner'], null);
+  const out = edited(into, [{ commandId: 'c', type: 'nodes.patch', patches }]);
+  expect(out.nodes[2]).toEqual(node('a'));
+  expect(reparentPatches(start.nodes, ['frame'], 'inner')).toEqual([]);
+});
+
+it('takes a step back and makes it again, to the very same board', async () => {
+  await fc.assert(
+    fc.property(fc.array(commands, { maxLength: 6 }), commands, (past, envelope) => {
+      const before = edited(fullBoard, ...past);
+      const after = edited(before, envelope);
+      const undone = revertStep(after, describeStep(before, after));
+      expect(undone).toEqual({ content: before, skipped: [] });
+      expect(revertStep(undone.content, describeStep(after, undone.content)).content).toEqual(after);
+    }),
+    { numRuns: 1000 },
+  );
+});
+
+it('takes two joined steps back as one', async () => {
+  await fc.assert(
+    fc.property(commands, commands, (first, second) => {
+      const between = edited(fullBoard, first);
+      const after = edited(between, second);
+      const joined = joinSteps(describeStep(fullBoard, between), describeStep(between, after));
+      if (joined) expect(revertStep(after, joined)).toEqual({ content: fullBoard, skipped: [] });
+    }),
+    { numRuns: 1000 },
+  );
+});
+
+it('leaves a sound board whatever others did before the undo', async () => {
+  await fc.assert(
+    fc.property(
+      fc.array(commands, { maxLength: 6 }),
+      commands,
+      fc.array(commands, { maxLength: 4 }),
+      (past, mine, theirs) => {
+        const before = edited(fullBoard, ...past);
+        const after = edited(before, mine);
+        const { content } = revertStep(edited(after, ...theirs), describeStep(before, after));
+        expect(toBoardContent(content)).toEqual(content);
+      },
+    ),
+    { numRuns: 1000 },
+  );
+});
+
+const undo = (content: BoardContent, before: BoardContent, after: BoardContent) =>
+  revertStep(content, describeStep(before, after));
+
+it("keeps other people's edits and says what it left alone", () => {
+  const mine = edited(start, [
+    {
+      commandId: 'c',
+      type: 'nodes.patch',
+      patches: [{ id: 'a', set: { position: { x: 50, y: 0 }, data: { label: 'mine', color: 'red' } } }],
+    },
+    { commandId: 'd', type: 'nodes.add', nodes: [node('new'), node('tied')] },
+  ]);
+  const theirs = edited(mine, [
+    {
+      commandId: 'c',
+      type: 'nodes.patch',
+      patches: [{ id: 'a', set: { position: { x: 50, y: 9 }, data: { color: 'blue' } } }],
+    },
+    { commandId: 'd', type: 'edges.add', edges: [edge('theirs', 'b', 'tied')] },
+  ]);
+  const { content, skipped } = undo(theirs, start, mine);
+  expect(content.nodes.slice(2)).toEqual([
+    node('a', { position: { x: 50, y: 9 }, data: { color: 'blue' } }),
+    node('b'),
+    node('tied'),
+  ]);
+  expect(skipped).toEqual([
+    ['nodes', 'a', 'data', 'color'],
+    ['nodes', 'a', 'position'],
+    ['nodes', 'tied'],
+  ]);
+});
+
+it('puts a node back on the board when its frame is gone meanwhile', () => {
+  const mine = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['inner'] }]);
+  const theirs = edited(mine, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame'] }]);
+  expect(undo(theirs, start, mine).content.nodes).toContainEqual(node('inner', { position: { x: 105, y: 105 } }));
+});
+
+it('joins steps of one key, and loses no entry when the write fails', () => {
+  const history = createBoardHistory();
+  const typed = ['H', 'Hi', 'Hi!'].reduce((content, label) => {
+    const set = { data: { label } };
+    const next = edited(content, [{ commandId: 'c', type: 'nodes.patch', patches: [{ id: 'a', set }] }]);
+    history.record(content, next, { merge: 'text:a' });
+    return next;
+  }, start);
+  expect(history.undoEntries).toHaveLength(1);
+  const failing = () => {
+    throw new Error('full');
+  };
+  expect(() => history.undo(typed, failing)).toThrow('full');
+  const undone = history.undo(typed, () => {});
+  expect(undone?.content).toEqual(start);
+  expect(history.undo(start, () => {})).toBeNull();
+  expect(history.redo(start, () => {})?.content).toEqual(typed);
+});

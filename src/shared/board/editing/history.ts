@@ -1,0 +1,70 @@
+/** The undo and redo lists of one open board. Only what this window did is in them. */
+
+import type { BoardContent } from '../model.ts';
+import type { ChangePath } from './changes.ts';
+import { type BoardStep, describeStep, joinSteps, revertStep } from './steps.ts';
+
+export interface UndoEntry {
+  /** What the step touched. */
+  paths: readonly ChangePath[];
+  /** Somebody else's edits kept a part of it from being taken back. */
+  conflicted: boolean;
+  step: BoardStep;
+  mergeKey?: string | undefined;
+}
+
+interface RecordOptions {
+  merge?: string;
+  paths?: readonly ChangePath[];
+}
+
+export interface HistoryMove {
+  content: BoardContent;
+  skipped: readonly ChangePath[];
+}
+
+export type BoardHistory = ReturnType<typeof createBoardHistory>;
+
+export function createBoardHistory({ limit = 200 } = {}) {
+  const undoEntries: UndoEntry[] = [];
+  const redoEntries: UndoEntry[] = [];
+
+  /** `write` stores the content; when it throws, the entry stays where it was. */
+  function move(from: UndoEntry[], to: UndoEntry[], content: BoardContent, write: (content: BoardContent) => void) {
+    const entry = from.at(-1);
+    if (!entry) return null;
+    const { content: reverted, skipped } = revertStep(content, entry.step);
+    const step = describeStep(content, reverted);
+    const next = step.length ? reverted : content;
+    write(next);
+    from.pop();
+    if (step.length) to.push({ paths: entry.paths, conflicted: skipped.length > 0, step });
+    return { content: next, skipped };
+  }
+
+  return {
+    undoEntries: undoEntries as readonly UndoEntry[],
+    redoEntries: redoEntries as readonly UndoEntry[],
+
+    /** Steps with the same key in a row are one step to the user. */
+    record(before: BoardContent, after: BoardContent, { merge, paths }: RecordOptions = {}): void {
+      const step = describeStep(before, after);
+      if (!step.length) return;
+      const last = redoEntries.length ? undefined : undoEntries.at(-1);
+      const joined = last && merge !== undefined && last.mergeKey === merge ? joinSteps(last.step, step) : null;
+      redoEntries.length = 0;
+      if (joined) undoEntries.pop();
+      const entry = { paths: paths ?? step.map(({ list, id }) => [list, id]), conflicted: false, mergeKey: merge };
+      if (joined?.length !== 0) undoEntries.push({ ...entry, step: joined ?? step });
+      if (undoEntries.length > limit) undoEntries.shift();
+    },
+    undo: (content: BoardContent, write: (content: BoardContent) => void): HistoryMove | null =>
+      move(undoEntries, redoEntries, content, write),
+    redo: (content: BoardContent, write: (content: BoardContent) => void): HistoryMove | null =>
+      move(redoEntries, undoEntries, content, write),
+    destroy(): void {
+      undoEntries.length = 0;
+      redoEntries.length = 0;
+    },
+  };
+}

@@ -1,0 +1,268 @@
+/**
+ * What one step of editing changed, and the way back. Others may have edited the same board since: only what still
+ * stands as the step left it is taken back; the rest is left alone and named in the answer.
+ */
+
+import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
+import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
+import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point } from '../model.ts';
+import { boardPositionOf, healParents } from '../nodes/nodeTree.ts';
+import type { ChangePath, CollectionKey, StoredRecord } from './changes.ts';
+import { removeNodes } from './commands.ts';
+
+/** One entry a record. The records are those of the board itself, so that a step costs next to nothing. */
+export type BoardStep = readonly RecordChange[];
+
+export interface RevertedStep {
+  content: BoardContent;
+  /** What somebody else changed since. */
+  skipped: readonly ChangePath[];
+}
+
+interface RecordChange {
+  list: CollectionKey | 'shared';
+  id: string;
+  before: StoredRecord | null;
+  after: StoredRecord | null;
+  /** Of a removed record: the one that it stood behind. */
+  behind?: string | null;
+  /** Of a node in a frame: its place on the board itself, for the day when the frame is gone. */
+  boardPosition?: Point | undefined;
+}
+
+interface ListStep {
+  changes: readonly RecordChange[];
+  skip: (...path: string[]) => void;
+}
+
+/** What is no list of records counts as one record, whose maps are compared key by key. */
+const SHARED = 'shared';
+export const SHARED_MAPS: ReadonlySet<string> = new Set(['planning', 'drawStrokesMap', 'objectAnalysis']);
+/** A position is one thing: half of it is no place. */
+export const RECORD_MAPS: ReadonlySet<string> = new Set(['style', 'data']);
+const NO_MAPS: ReadonlySet<string> = new Set();
+
+export function describeStep(before: BoardContent, after: BoardContent): BoardStep {
+  const [was, is] = [sharedRecord(before), sharedRecord(after)];
+  return [
+    ...withBoardPositions(listChanges('nodes', before.nodes, after.nodes), before.nodes),
+    ...listChanges('edges', before.edges, after.edges),
+    ...listChanges('flowStrokes', before.flowStrokes, after.flowStrokes),
+    ...(isSameValue(was, is) ? [] : [{ list: SHARED, id: SHARED, before: was, after: is } as const]),
+  ];
+}
+
+/** One step for two, as for typing; null when somebody else changed a record in between, or one has come back. */
+export function joinSteps(first: BoardStep, second: BoardStep): BoardStep | null {
+  const keyOf = ({ list, id }: RecordChange) => `${list}:${id}`;
+  const joined = new Map(first.map((change) => [keyOf(change), change]));
+  for (const change of second) {
+    const earlier = joined.get(keyOf(change));
+    if (earlier && !(earlier.after && isSameValue(earlier.after, change.before))) return null;
+    const { before, boardPosition } = earlier ?? change;
+    joined.set(keyOf(change), { ...change, before, boardPosition });
+  }
+  return [...joined.values()].filter(({ before, after }) => !isSameValue(before, after));
+}
+
+export function revertStep(content: BoardContent, step: BoardStep): RevertedStep {
+  const skipped: ChangePath[] = [];
+  const changesOf = (list: RecordChange['list']): ListStep => ({
+    changes: step.filter((change) => change.list === list),
+    skip: (...path) => void skipped.push([list, ...path]),
+  });
+  const [nodes, edges, strokes] = [changesOf('nodes'), changesOf('edges'), changesOf('flowStrokes')];
+  let next: BoardContent = { ...content, nodes: takeBackNodes(content.nodes, nodes) };
+  next = { ...next, edges: withoutAdded(next.edges, edges) };
+  next = { ...next, edges: takeBackEdges(next, edges) };
+  // What is still tied to the step's new nodes now is somebody else's work.
+  next = removeAddedNodes(next, nodes);
+  const flowStrokes = withoutAdded(next.flowStrokes, strokes);
+  next = { ...next, flowStrokes: takeBackRecords(flowStrokes, strokes, normalizeFlowStroke) };
+  return { content: takeBackShared(next, changesOf(SHARED)), skipped };
+}
+
+function listChanges(list: CollectionKey, before: readonly StoredRecord[], after: readonly StoredRecord[]) {
+  if (before === after) return [];
+  // The usual step moves or edits a few records of thousands.
+  if (before.length === after.length && before.every(({ id }, index) => id === after[index]?.id)) {
+    return before.flatMap((record, index): RecordChange[] =>
+      record === after[index] ? [] : [{ list, id: record.id, before: record, after: after[index] ?? null }],
+    );
+  }
+  const [was, is] = [byId(before), byId(after)];
+  const changed = before.flatMap((record, index): RecordChange[] => {
+    const next = is.get(record.id) ?? null;
+    if (next === record) return [];
+    const change = { list, id: record.id, before: record, after: next };
+    return next ? [change] : [{ ...change, behind: before[index - 1]?.id ?? null }];
+  });
+  const added = after.filter(({ id }) => !was.has(id));
+  return [...changed, ...added.map((record): RecordChange => ({ list, id: record.id, before: null, after: record }))];
+}
+
+function withBoardPositions(changes: readonly RecordChange[], nodes: readonly BoardNode[]): readonly RecordChange[] {
+  if (!changes.some(({ before }) => before?.parentId)) return changes;
+  const nodesById = byId(nodes);
+  return changes.map((change) => {
+    const node = nodesById.get(change.id);
+    return node?.parentId ? { ...change, boardPosition: boardPositionOf(node, nodesById) } : change;
+  });
+}
+
+/** What is gone already needs no removal; what was edited since stays. */
+function untouchedAdditions(records: readonly StoredRecord[], { changes, skip }: ListStep): Set<string> {
+  const added = new Map(changes.filter(({ before }) => !before).map(({ id, after }) => [id, after]));
+  const untouched = new Set<string>();
+  for (const record of added.size ? records : []) {
+    if (!added.has(record.id)) continue;
+    if (isSameValue(record, added.get(record.id))) untouched.add(record.id);
+    else skip(record.id);
+  }
+  return untouched;
+}
+
+function withoutAdded<Item extends StoredRecord>(records: readonly Item[], step: ListStep): readonly Item[] {
+  const untouched = untouchedAdditions(records, step);
+  return untouched.size ? records.filter(({ id }) => !untouched.has(id)) : records;
+}
+
+function removeAddedNodes(content: BoardContent, step: ListStep): BoardContent {
+  const untouched = untouchedAdditions(content.nodes, step);
+  if (!untouched.size) return content;
+  for (const id of content.edges.flatMap(({ source, target }) => [source, target])) {
+    if (untouched.delete(id)) step.skip(id);
+  }
+  return removeNodes(content, untouched);
+}
+
+function takeBackNodes(nodes: readonly BoardNode[], step: ListStep): readonly BoardNode[] {
+  if (!step.changes.length) return nodes;
+  const present = new Set([...nodes, ...step.changes.filter(({ after }) => !after)].map(({ id }) => id));
+  const changes = step.changes.map((change): RecordChange => {
+    const frame = change.before?.parentId;
+    if (typeof frame !== 'string' || present.has(frame)) return change;
+    const { parentId: _, ...free } = change.before as BoardNode;
+    return { ...change, before: { ...free, position: change.boardPosition ?? free.position } };
+  });
+  const merge: Merge = (record, before, after, skip) =>
+    withoutFrameInPlace(
+      takeBack(withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after), RECORD_MAPS, skip),
+    );
+  return healParents(takeBackRecords(nodes, { ...step, changes }, normalizeBoardNode, { merge }));
+}
+
+/** A position means nothing without its frame, so the two are compared and taken back as one. */
+function withFrameInPlace({ position, parentId, ...fields }: PlainRecord): PlainRecord {
+  return { ...fields, position: { ...(position as Point), ...(parentId && { parentId }) } };
+}
+
+function withoutFrameInPlace({ position, ...fields }: PlainRecord): PlainRecord {
+  const { parentId, ...point } = position as PlainRecord;
+  return { ...fields, position: point, ...(parentId && { parentId }) };
+}
+
+function takeBackEdges({ nodes, edges }: BoardContent, step: ListStep): readonly BoardEdge[] {
+  if (!step.changes.length) return edges;
+  const nodeIds = new Set(nodes.map(({ id }) => id));
+  const fits = ({ source, target }: BoardEdge) => nodeIds.has(source) && nodeIds.has(target);
+  return takeBackRecords(edges, step, normalizeBoardEdge, { fits });
+}
+
+type Merge = (record: PlainRecord, before: PlainRecord, after: PlainRecord, skip: ListStep['skip']) => PlainRecord;
+
+/** Removed records return to their places, changed ones get their fields back. */
+function takeBackRecords<Item extends StoredRecord>(
+  records: readonly Item[],
+  { changes, skip }: ListStep,
+  normalize: (record: unknown) => Item,
+  { merge = mergeRecord, fits = () => true }: { merge?: Merge; fits?: (record: Item) => boolean } = {},
+): readonly Item[] {
+  const current = changes.length ? byId(records) : new Map<string, Item>();
+  const changed = new Map<string, Item>();
+  const returning: { record: Item; behind: string | null }[] = [];
+  for (const { id, before, after, behind = null } of changes) {
+    if (!before) continue;
+    const present = current.get(id);
+    const skipField = (...path: string[]) => skip(id, ...path);
+    const record =
+      after && present
+        ? normalize(merge(present as PlainRecord, before as PlainRecord, after as PlainRecord, skipField))
+        : normalize(before);
+    if (Boolean(after) !== Boolean(present) || !fits(record)) skip(id);
+    else if (after) changed.set(id, record);
+    else returning.push({ record, behind });
+  }
+  const merged = changed.size ? records.map((record) => changed.get(record.id) ?? record) : records;
+  return returning.length ? inTheirPlaces(merged, returning) : merged;
+}
+
+/** A record whose neighbour is gone goes to the end. */
+function inTheirPlaces<Item extends StoredRecord>(
+  records: readonly Item[],
+  returning: readonly { record: Item; behind: string | null }[],
+): Item[] {
+  const followers = Map.groupBy(returning, ({ behind }) => behind);
+  const placed: Item[] = [];
+  const placeBehind = (id: string | null) => {
+    const waiting = followersOf(id);
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      placed.push(next.record);
+      waiting.push(...followersOf(next.record.id));
+    }
+  };
+  const followersOf = (id: string | null) => {
+    const found = followers.get(id) ?? [];
+    followers.delete(id);
+    return found.toReversed();
+  };
+  placeBehind(null);
+  for (const record of records) {
+    placed.push(record);
+    placeBehind(record.id);
+  }
+  return [...placed, ...[...followers.values()].flat().map(({ record }) => record)];
+}
+
+function takeBackShared(content: BoardContent, { changes, skip }: ListStep): BoardContent {
+  const [change] = changes;
+  if (!change?.before || !change.after) return content;
+  const before = change.before as PlainRecord;
+  const { id: _, ...fields } = takeBack(sharedRecord(content), before, change.after as PlainRecord, SHARED_MAPS, skip);
+  return { ...content, ...(cloneBoardValue(fields) as Partial<BoardContent>) };
+}
+
+function sharedRecord({ planning, drawStrokesMap, objectAnalysis, globalReferences }: BoardContent) {
+  return { id: SHARED, planning, drawStrokesMap, objectAnalysis, globalReferences: globalReferences as PlainValue[] };
+}
+
+const mergeRecord: Merge = (record, before, after, skip) => takeBack(record, before, after, RECORD_MAPS, skip);
+
+/** Every field that the step changed gets its old value back, unless it has changed again since. */
+function takeBack(
+  record: PlainRecord,
+  before: PlainRecord,
+  after: PlainRecord,
+  maps: ReadonlySet<string>,
+  skip: ListStep['skip'],
+): PlainRecord {
+  const result = { ...record };
+  for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
+    const [was, left, is] = [before[field], after[field], record[field]];
+    if (isSameValue(was, left)) continue;
+    if (maps.has(field) && isPlainRecord(was) && isPlainRecord(left) && isPlainRecord(is)) {
+      result[field] = takeBack(is, was, left, NO_MAPS, (...path) => skip(field, ...path));
+    } else if (!isSameValue(is, left)) {
+      if (!isSameValue(is, was)) skip(field);
+    } else if (was === undefined) {
+      delete result[field];
+    } else {
+      result[field] = was;
+    }
+  }
+  return result;
+}
+
+function byId<Item extends { id: string }>(records: readonly Item[]): Map<string, Item> {
+  return new Map(records.map((record) => [record.id, record]));
+}

@@ -1,0 +1,42 @@
+/** What the data of a node, or an asset record, shows. */
+import { isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
+import { MODEL_3D_ASSET_TYPES } from './nodeKinds.ts';
+
+export function isModel3dAsset(asset: unknown): boolean {
+  if (!isRecord(asset)) return false;
+  if (asset.glbUrl || asset.fbxUrl || asset.modelUrl || asset.objUrl) return true;
+  const assetType = lowerText(asset.assetType);
+  if (MODEL_3D_ASSET_TYPES.has(assetType)) return true;
+  // "model" is also said of the model that made a picture.
+  const isOf3dTool = asset.feature === 'threed' || asset.historyType === 'THREED';
+  return assetType === 'model' && (isOf3dTool || lowerText(asset.mimeType ?? asset.mime).startsWith('model/'));
+}
+
+export function isMotionOrModelNode(node: unknown): boolean {
+  const data = recordOf(recordOf(node).data);
+  const isVideo = lowerText(data.assetType || data.type) === 'video';
+  return isVideo || lowerText(data.mimeType || data.mime).startsWith('video/') || isModelAsset(data);
+}
+
+/** Also by what only hints at a model. */
+export function isModelAsset(data: LooseRecord): boolean {
+  return (
+    MODEL_3D_ASSET_TYPES.has(lowerText(data.assetType || data.type)) ||
+    lowerText(data.mimeType || data.mime).startsWith('model/') ||
+    isModel3dAsset(data)
+  );
+}
+
+/** What can stand for these nodes as a small picture, in their order. Documents, films and models bring a picture along. */
+export function collectThumbnailAssets(nodes: readonly LooseRecord[]): { assetIds: string[] } {
+  const ids = nodes.flatMap((node) => {
+    const { assetId, thumbnailAssetId } = recordOf(node.data);
+    const isPicture = node.type !== 'documentFileNode' && !isMotionOrModelNode(node);
+    return [isPicture && assetId, thumbnailAssetId].filter((id) => typeof id === 'string');
+  });
+  return { assetIds: [...new Set(ids)] };
+}
+
+function lowerText(value: unknown): string {
+  return typeof value === 'string' ? value.toLowerCase() : '';
+}

@@ -1,0 +1,64 @@
+/** Stickers: paper notes, callouts, labels and symbols. One kind of node, told apart by its shape. */
+import { recordOf } from '../../records/looseValues.ts';
+import type { PlainRecord, Size } from '../model.ts';
+import { DEFAULT_TEXT_STYLE } from './nodeFactories.ts';
+
+export type StickerShape = 'note' | 'callout' | 'text' | 'symbol';
+export type CalloutTone = 'neutral' | 'info' | 'success' | 'warning' | 'danger';
+
+/** Those with words of their own. */
+export const PAPER_STICKERS = ['note', 'callout', 'text'] as const;
+export type PaperSticker = (typeof PAPER_STICKERS)[number];
+
+interface StickerKind {
+  size: Size;
+  fontSize: number;
+}
+
+export const STICKER_KINDS: Readonly<Record<StickerShape, StickerKind>> = Object.freeze({
+  note: { size: { width: 160, height: 160 }, fontSize: 16 },
+  callout: { size: { width: 240, height: 88 }, fontSize: 14 },
+  text: { size: { width: 200, height: 56 }, fontSize: 20 },
+  symbol: { size: { width: 96, height: 96 }, fontSize: 12 },
+});
+
+export const CALLOUT_TONES: readonly CalloutTone[] = ['neutral', 'info', 'success', 'warning', 'danger'];
+
+/** A size that nobody chose, so it may change with the shape. */
+const STOCK_FONT_SIZES: readonly unknown[] = Object.values(STICKER_KINDS).map(({ fontSize }) => fontSize);
+
+export function normalizeStickerShape(shape: unknown): StickerShape {
+  return typeof shape === 'string' && Object.hasOwn(STICKER_KINDS, shape) ? (shape as StickerShape) : 'note';
+}
+
+export function normalizeCalloutTone(tone: unknown): CalloutTone {
+  return CALLOUT_TONES.find((known) => known === tone) ?? 'neutral';
+}
+
+/** What changes with the shape of a sticker. Markup is cleaned by whoever can read it. */
+export function normalizeStickerStyle(
+  style: unknown,
+  wantedShape: unknown,
+  { sanitize }: { sanitize: (html: string) => string },
+): { patch: PlainRecord; size: Size } {
+  const { calloutTone, textHtml, textStyle } = recordOf(style);
+  const shape = normalizeStickerShape(wantedShape);
+  const { size, fontSize } = STICKER_KINDS[shape];
+  const patch: PlainRecord = { stickerShape: shape };
+  if (shape === 'callout') patch.calloutTone = normalizeCalloutTone(calloutTone);
+  if (shape === 'text') {
+    const html = typeof textHtml === 'string' ? textHtml : '';
+    const clean = sanitize(html);
+    if (clean !== html) patch.textHtml = clean;
+  }
+  const current = recordOf(textStyle).fontSize;
+  const isChosen = Number.isFinite(current) && !STOCK_FONT_SIZES.includes(current);
+  if (!isChosen && current !== fontSize) patch.textStyle = { ...(recordOf(textStyle) as PlainRecord), fontSize };
+  return { patch, size: { ...size } };
+}
+
+export function stickerData(shape: StickerShape): PlainRecord {
+  const textStyle = { ...DEFAULT_TEXT_STYLE, fontSize: STICKER_KINDS[shape].fontSize };
+  const tone = shape === 'callout' && { calloutTone: 'neutral' };
+  return { stickerShape: shape, ...tone, textHtml: '', textStyle, locked: false };
+}
