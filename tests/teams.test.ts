@@ -118,5 +118,44 @@ test('a member works on the team’s projects, and keeps nothing of them once re
   expect(await teamProjects(jun)).toEqual([]);
   expect(await readBoard(jun, receipt.boardId)).toBeNull();
   await write(mina, 'lamp', 700, 700);
-  await expect.poll(async () => (await teamProjects(mina))[0]?.boards[0]?.nodeCount).toBe(3);
+  await expect
+    .poll(() => readBoard(mina, receipt.boardId))
+    .toMatchObject({ nodes: [{}, {}, {}], collaborationSource: 'team-collaboration-document' });
+});
+
+test('an external editor gets one project of the team, and loses it when revoked', async () => {
+  const [general] = await teamProjects(mina);
+  if (!general) throw new Error('The team of the first test is missing.');
+  const { organizationId, realProjectId: projectId, id: folderId } = general;
+  const { receipt } = await as(mina, 'team-organization:create-board', {
+    organizationId,
+    projectId,
+    folderId,
+    name: '별관',
+  });
+  const { boardId } = receipt;
+  await as(mina, 'board-share:team-external-invite', { boardId, email: jun.email });
+  const { invitations } = await as(jun, 'board-share:team-external-list-inbox');
+  expect(invitations).toMatchObject([{ boardId, boardName: '별관', organizationName: '스튜디오' }]);
+  const { accessId } = invitations[0] ?? {};
+  await as(jun, 'board-share:team-external-respond', { accessId, accept: true });
+  expect(await teamProjects(jun)).toMatchObject([{ id: '__team_external_boards__', boards: [{ id: boardId }] }]);
+
+  const connectionId = randomUUID();
+  const connection = { boardId, canvasId: `cv1_${boardId}`, connectionId, sessionKey: connectionId };
+  expect(await as(jun, 'board-collaboration:connect', connection)).toMatchObject({ scope: 'read-write' });
+  expect(await peopleBeside(mina, boardId)).toEqual([jun.userId]);
+  // As a member he would have the board with other rights than the open connection has.
+  await as(mina, 'team-organization:invite-member', { organizationId, email: jun.email, role: 'editor' });
+  const account = { expectedUserId: jun.userId, expectedAccountScope: { userId: jun.userId, generation: 1 } };
+  expect(await jun.program.invoke('team-organization:accept-invite', { ...account, organizationId })).toMatchObject({
+    error: 'team_invite_board_close_required',
+  });
+
+  await as(mina, 'board-share:team-external-revoke', { accessId });
+  await expect.poll(() => peopleBeside(mina, boardId), AT_ONCE).toEqual([]);
+  expect(await teamProjects(jun)).toEqual([]);
+  expect(await readBoard(jun, boardId)).toBeNull();
+  await as(jun, 'team-organization:accept-invite', { organizationId });
+  expect(await teamProjects(jun)).toMatchObject([{ organizationId, boards: [{}, {}] }]);
 });
