@@ -1,0 +1,157 @@
+/**
+ * Opens the ZIP archive of an office file. Nothing is trusted: an archive may be cut off, name data outside itself or
+ * hold a few bytes that inflate to gigabytes. Sizes are counted while inflating, whatever the archive declares.
+ */
+import { Inflate, inflateSync } from 'fflate';
+
+export interface ZipLimits {
+  maxParts: number;
+  /** Uncompressed. */
+  maxPartBytes: number;
+  maxTotalBytes: number;
+}
+
+/** One file of the archive, as the central directory describes it. */
+export interface ZipEntry {
+  name: string;
+  method: number;
+  compressedSize: number;
+  size: number;
+  /** The offset of its data in the archive. */
+  dataStart: number;
+}
+
+const END_RECORD = 0x06054b50;
+const END_RECORD_BYTES = 22;
+const MAX_COMMENT_BYTES = 0xffff;
+const ZIP64_LOCATOR = 0x07064b50;
+const ZIP64_LOCATOR_BYTES = 20;
+const DIRECTORY_HEADER = 0x02014b50;
+const DIRECTORY_HEADER_BYTES = 46;
+const LOCAL_HEADER = 0x04034b50;
+const LOCAL_HEADER_BYTES = 30;
+const ENCRYPTED = 1;
+const STORED = 0;
+const DEFLATED = 8;
+/** Data up to this length is inflated at once: even if it lies about its size, that takes less than a second. */
+const SHORT_BYTES = 256 * 1024;
+/** How much of longer data is inflated before the size is looked at again. A piece cannot become more than 64 MiB. */
+const PIECE_BYTES = 64 * 1024;
+/** No deflated data grows by more than this. */
+const MAX_GROWTH = 1032;
+
+/** The files by name, in the order of the archive. Throws what is wrong with it in words for a log. */
+export function readZipArchive(bytes: Uint8Array, limits: ZipLimits): Map<string, Uint8Array<ArrayBuffer>> {
+  const entries = scanZipCentralDirectory(bytes);
+  const { maxParts, maxPartBytes, maxTotalBytes } = limits;
+  if (entries.length > maxParts) throw rejected(`${entries.length} parts exceeds the ${maxParts} limit`);
+  const files = new Map<string, Uint8Array<ArrayBuffer>>();
+  let total = 0;
+  for (const entry of entries) {
+    if (entry.size > maxPartBytes) {
+      throw rejected(`part ${entry.name} declares ${entry.size} uncompressed bytes (limit ${maxPartBytes})`);
+    }
+    const data = readEntry(bytes, entry);
+    total += data.length;
+    if (total > maxTotalBytes) throw rejected(`total uncompressed size ${total} exceeds the ${maxTotalBytes} limit`);
+    files.set(entry.name, data);
+  }
+  return files;
+}
+
+/** Folders are left out. */
+export function scanZipCentralDirectory(bytes: Uint8Array): ZipEntry[] {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const directory = findDirectory(view);
+  const end = directory.offset + directory.size;
+  const entries: ZipEntry[] = [];
+  for (let at = directory.offset, left = directory.count; left > 0; left--) {
+    if (at + DIRECTORY_HEADER_BYTES > end || view.getUint32(at, true) !== DIRECTORY_HEADER) throw corruptDirectory();
+    if (view.getUint16(at + 8, true) & ENCRYPTED) throw new Error('zip: encrypted entries are not supported');
+    const nameStart = at + DIRECTORY_HEADER_BYTES;
+    const nameEnd = nameStart + view.getUint16(at + 28, true);
+    if (nameEnd > end) throw corruptDirectory();
+    const name = new TextDecoder().decode(bytes.subarray(nameStart, nameEnd));
+    const compressedSize = view.getUint32(at + 20, true);
+    const dataStart = findData(view, { name, compressedSize, header: view.getUint32(at + 42, true) });
+    const entry = { name, compressedSize, dataStart, method: view.getUint16(at + 10, true) };
+    if (!name.endsWith('/')) entries.push({ ...entry, size: view.getUint32(at + 24, true) });
+    at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+  }
+  return entries;
+}
+
+/** Its record stands at the end of the archive, before a comment of any length. */
+function findDirectory(view: DataView): { count: number; size: number; offset: number } {
+  const last = view.byteLength - END_RECORD_BYTES;
+  let at = last;
+  while (at >= 0 && at >= last - MAX_COMMENT_BYTES && view.getUint32(at, true) !== END_RECORD) at--;
+  if (at < 0 || at < last - MAX_COMMENT_BYTES) throw new Error('zip: end of central directory not found');
+  const count = view.getUint16(at + 10, true);
+  const size = view.getUint32(at + 12, true);
+  const offset = view.getUint32(at + 16, true);
+  const locator = at - ZIP64_LOCATOR_BYTES;
+  const hasLocator = locator >= 0 && view.getUint32(locator, true) === ZIP64_LOCATOR;
+  if (hasLocator || count === 0xffff || size === 0xffffffff || offset === 0xffffffff) {
+    throw new Error('zip: zip64 archives are not supported');
+  }
+  if (offset + size > view.byteLength) throw corruptDirectory();
+  return { count, size, offset };
+}
+
+/** The data follows a second header, whose name and extra field may have other lengths than in the directory. */
+function findData(view: DataView, entry: { name: string; compressedSize: number; header: number }): number {
+  const { name, compressedSize, header } = entry;
+  if (header + LOCAL_HEADER_BYTES > view.byteLength || view.getUint32(header, true) !== LOCAL_HEADER) {
+    throw new Error(`zip: corrupt local header for ${name}`);
+  }
+  const start = header + LOCAL_HEADER_BYTES + view.getUint16(header + 26, true) + view.getUint16(header + 28, true);
+  if (start + compressedSize > view.byteLength) {
+    const place = `outside the ${view.byteLength}-byte archive`;
+    throw new Error(`zip: entry ${name} declares ${compressedSize} bytes at ${start}, ${place}`);
+  }
+  return start;
+}
+
+function readEntry(archive: Uint8Array, entry: ZipEntry): Uint8Array<ArrayBuffer> {
+  const { name, method, dataStart, compressedSize, size } = entry;
+  const data = archive.subarray(dataStart, dataStart + compressedSize);
+  if (method === STORED && compressedSize === size) return data.slice();
+  if (method !== DEFLATED) throw cannotInflate(name, method === STORED ? 'its sizes differ' : `method ${method}`);
+  // An archive may declare far more than its data can become. Such memory would be taken for nothing.
+  const output = new Uint8Array(Math.min(size, data.length * MAX_GROWTH) + 1);
+  let length: number;
+  try {
+    length = data.length <= SHORT_BYTES ? inflateSync(data, { out: output }).length : inflateInPieces(data, output);
+  } catch (error) {
+    throw cannotInflate(name, error instanceof Error ? error.message || error.name : String(error));
+  }
+  // The buffer has room for one byte more than was declared, which only data that lies will fill.
+  if (length > size) throw rejected(`part ${name} inflates to more than its declared ${size} bytes`);
+  return output.subarray(0, length);
+}
+
+/** Stops when the output is full. */
+function inflateInPieces(data: Uint8Array, output: Uint8Array): number {
+  let length = 0;
+  const inflate = new Inflate((piece) => {
+    output.set(piece.subarray(0, output.length - length), length);
+    length = Math.min(length + piece.length, output.length);
+  });
+  for (let at = 0; at < data.length && length < output.length; at += PIECE_BYTES) {
+    inflate.push(data.subarray(at, at + PIECE_BYTES), at + PIECE_BYTES >= data.length);
+  }
+  return length;
+}
+
+function corruptDirectory(): Error {
+  return new Error('zip: corrupt central directory');
+}
+
+function rejected(reason: string): Error {
+  return new Error(`zip rejected: ${reason}`);
+}
+
+function cannotInflate(name: string, reason: string): Error {
+  return rejected(`part ${name} cannot be inflated: ${reason}`);
+}
