@@ -68,6 +68,21 @@ function share(value: number): number {
   return Math.min(1, Math.max(0, value));
 }
 
+/** The share of the color that is kept; the rest is filled with white. */
+export function tintColor(color: string, share: number): string {
+  return mixColors(color, share, '#FFFFFF');
+}
+
+/** The same with black. */
+export function shadeColor(color: string, share: number): string {
+  return mixColors(color, share, '#000000');
+}
+
+export function mixColors(color: string, share: number, other: string): string {
+  const others = parseColor(other);
+  return formatColor(parseColor(color).map((channel, index) => channel * share + (others[index] ?? 0) * (1 - share)));
+}
+
 export function parseColor(color: string): Channels {
   const number = Number.parseInt(color.slice(1, 7), 16) || 0;
   return [number >> 16, (number >> 8) & 255, number & 255];

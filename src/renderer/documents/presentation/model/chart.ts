@@ -21,7 +21,7 @@ export interface ChartModel {
   bubbleSizeIsWidth?: boolean;
   radarStyle?: 'filled' | 'marker' | 'standard';
   stock?: { hiLowLines: boolean; upDownBars: boolean; gapWidthPct?: number };
-  sunburst?: { levels: string[][]; sizes: (number | null)[]; pointColors?: string[] };
+  sunburst?: { levels: string[][]; sizes: (number | null)[]; pointColors?: (string | undefined)[] };
 
   pseudo3D?: boolean;
   rotXDeg?: number;
@@ -128,6 +128,8 @@ export interface ChartSeries {
   smooth?: boolean;
   dash?: string;
   lineWidthPt?: number;
+  /** Only the markers are drawn. */
+  lineHidden?: boolean;
   marker?: boolean;
   explosionPct?: number;
 

@@ -45,10 +45,7 @@ export function readGeometry(spPr: XmlElement | undefined, { offset }: ElementTr
   };
 }
 
-export function readEffects(
-  spPr: XmlElement | undefined,
-  context: SlideReadContext,
-): Omit<ElementEffects, 'stroke'> {
+export function readEffects(spPr: XmlElement | undefined, context: SlideReadContext): Omit<ElementEffects, 'stroke'> {
   const softEdge = childOf(spPr, 'a:effectLst', 'a:softEdge');
   return {
     shadow: readShadow(spPr, context),

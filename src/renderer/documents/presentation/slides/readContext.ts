@@ -1,6 +1,7 @@
 /** Everything that the readers of one slide may look up outside the element they read. */
 import type { XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { MediaRels } from '../drawing/fills.ts';
+import type { DeckTableStyles } from '../tables/deckStyles.ts';
 import type { PlaceholderLayers } from '../text/placeholderLookup.ts';
 import type { TextContext } from '../text/runs.ts';
 import type { PptxTextStyle } from '../text/textStyles.ts';
@@ -18,7 +19,7 @@ export interface SlideReadContext extends TextContext {
   model3dRels?: ReadonlyMap<string, string>;
   /** Shape id to the package path of the picture that stands for an embedded object. */
   vmlPreviews?: ReadonlyMap<string, string>;
-  tableStyles?: XmlElement;
+  tableStyles?: DeckTableStyles;
   /** By relationship id. The parts are large and often unused, so they are read when a frame asks for them. */
   readChartParts?: (id: string) => ChartParts | undefined;
   readDiagramParts?: (ids: DiagramIds) => DiagramParts;
@@ -48,7 +49,7 @@ export interface DiagramIds {
 export interface DiagramParts {
   data?: XmlElement;
   /** The diagram as the program that saved it has drawn it. */
-  drawing?: XmlElement;
+  drawing?: string;
   drawingMediaRels?: MediaRels;
   layout?: XmlElement;
   colors?: XmlElement;

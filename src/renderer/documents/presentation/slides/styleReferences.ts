@@ -17,25 +17,16 @@ export function referenceColor(reference: XmlElement | undefined, context: Slide
 
 export function readStyleFill(reference: XmlElement | undefined, context: SlideReadContext): Fill | undefined {
   const index = wholeAttribute(reference, 'idx') ?? 0;
-  return index > 0 ? (themeFill(index, reference, context) ?? solidOf(reference, context)) : undefined;
+  return index > 0 ? readThemeFill(index, { ...context, phClr: referenceColor(reference, context) }) : undefined;
 }
 
-/** A background refers to a plain color with the number 0. */
-export function readBackgroundReference(reference: XmlElement, context: SlideReadContext): Fill | undefined {
-  return themeFill(wholeAttribute(reference, 'idx') ?? 0, reference, context) ?? solidOf(reference, context);
-}
-
-function themeFill(index: number, reference: XmlElement | undefined, context: SlideReadContext): Fill | undefined {
-  const { theme, themeMediaRels, mediaRels } = context;
+/** With `phClr` in the context as the color to use the style with, which also fills where there is no such style. */
+export function readThemeFill(index: number, context: SlideReadContext): Fill | undefined {
+  const { theme, themeMediaRels, mediaRels, phClr } = context;
   const isBackground = index > BACKGROUNDS;
   const style = isBackground ? theme?.bgFillStyles?.[index - BACKGROUNDS - 1] : theme?.fillStyles?.[index - 1];
-  const phClr = referenceColor(reference, context);
-  return style && readFill(holderOf(style), { ...context, phClr, mediaRels: themeMediaRels ?? mediaRels });
-}
-
-function solidOf(reference: XmlElement | undefined, context: SlideReadContext): Fill | undefined {
-  const color = referenceColor(reference, context);
-  return color ? { type: 'solid', color } : undefined;
+  const fill = style && readFill(holderOf(style), { ...context, mediaRels: themeMediaRels ?? mediaRels });
+  return fill ?? (phClr ? { type: 'solid', color: phClr } : undefined);
 }
 
 export function readStyleLine(reference: XmlElement | undefined, context: SlideReadContext): LineStyle | undefined {

@@ -3,6 +3,7 @@ import {
   attributesOf,
   childOf,
   childrenOf,
+  descendantsOf,
   textOf,
   type XmlElement,
   xmlOf,
@@ -81,13 +82,11 @@ function alternateText(block: XmlElement): string {
 }
 
 function collectText(element: XmlElement | undefined): string {
-  let text = '';
-  for (const rest = element ? [element] : []; ; ) {
-    const next = rest.pop();
-    if (!next) return text;
-    if (next.name === 'a:t' || next.name === 'm:t') text += textOf(next);
-    else rest.push(...next.children.toReversed());
-  }
+  const texts = [...descendantsOf(element, 'a:t'), ...descendantsOf(element, 'm:t')];
+  return texts
+    .sort((a, b) => a.start - b.start)
+    .map(textOf)
+    .join('');
 }
 
 function overlayDefaults(inherited: PptxMergedLevel | undefined, defaults: PptxRunStyle): PptxMergedLevel {

@@ -1,0 +1,49 @@
+/** Single points of a series that look different from the others. */
+import { childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
+import { readColor } from '../drawing/colors.ts';
+import { wholeAttribute } from '../drawing/numbers.ts';
+import type { ChartSeries, PointLine, Sparse } from '../model/chart.ts';
+import type { ChartContext } from './chartContext.ts';
+import { wholeSetting } from './settings.ts';
+
+type PointLooks = Pick<ChartSeries, 'pointColors' | 'pointFills' | 'pointNoFill' | 'pointLines' | 'pointExplosionPct'>;
+
+/** Points beyond the values of the series are passed over. */
+export function readPointLooks(series: XmlElement, valueCount: number, context: ChartContext): PointLooks {
+  const looks: Required<PointLooks> = {
+    pointColors: [],
+    pointFills: [],
+    pointNoFill: [],
+    pointLines: [],
+    pointExplosionPct: [],
+  };
+  for (const point of childrenOf(series, 'c:dPt')) {
+    const index = wholeSetting(point, 'c:idx') ?? -1;
+    if (index < 0 || index >= valueCount) continue;
+    const spPr = childOf(point, 'c:spPr');
+    const color = readColor(childOf(spPr, 'a:solidFill'), context.theme);
+    const isBare = childOf(spPr, 'a:noFill') !== undefined;
+    const fill = color || isBare ? undefined : context.readFill(spPr);
+    put(looks.pointColors, index, color);
+    put(looks.pointNoFill, index, isBare || undefined);
+    put(looks.pointFills, index, fill?.type === 'none' ? undefined : fill);
+    put(looks.pointLines, index, readPointLine(childOf(spPr, 'a:ln'), context));
+    put(looks.pointExplosionPct, index, wholeSetting(point, 'c:explosion'));
+  }
+  return Object.fromEntries(Object.entries(looks).filter(([, list]) => list.length > 0));
+}
+
+/** Fills the places before it, as a list with holes is slow and travels badly between threads. */
+function put<Value>(list: Sparse<Value>, index: number, value: Value | undefined): void {
+  if (value === undefined) return;
+  while (list.length < index) list.push(undefined);
+  list[index] = value;
+}
+
+function readPointLine(line: XmlElement | undefined, { theme }: ChartContext): PointLine | undefined {
+  const width = wholeAttribute(line, 'w') ?? 0;
+  const widthPt = width > 0 ? width / 12_700 : undefined;
+  if (childOf(line, 'a:noFill')) return { color: null, widthPt };
+  const color = readColor(childOf(line, 'a:solidFill'), theme);
+  return color ? { color, widthPt } : undefined;
+}
