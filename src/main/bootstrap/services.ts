@@ -2,7 +2,6 @@
 import type { AppWindow, Desktop } from '../../desktop/contract.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { AppChannels } from '../bridge/channels.ts';
-import { getDb, initDb } from '../db/index.ts';
 import {
   markHeldLeasesReleasingForForcedExit,
   prepareForShutdown,
@@ -48,6 +47,7 @@ import { testConnection } from '../supabase/client.ts';
 import { registerSupportInquiryHandlers } from '../supabase/supportInquiryService.ts';
 import { PATHS } from '../utils/appPaths.ts';
 import { runStartupMaintenance, startBackgroundSchedulers } from './backgroundWork.ts';
+import { openLocalDatabase } from './databaseRecovery.ts';
 import type { DesktopUpdate } from './desktopUpdate.ts';
 import type { ErrorLogging } from './errorLogging.ts';
 import { PROGRAM } from './programFacts.ts';
@@ -98,7 +98,7 @@ export function createProgramServices({
   bindProjectNeighbours(sharingNeighbours);
   bindProjectNeighbours(reviewNeighbours);
   bindProjectNeighbours(teamNeighbours);
-  const fileService = createFileService(desktop);
+  const fileService = createFileService(desktop, getMainWindow);
   const libraryService = createLibraryService({ desktop, developmentServer, getMainWindow });
 
   return {
@@ -106,8 +106,7 @@ export function createProgramServices({
 
     async openDatabase(): Promise<void> {
       try {
-        await initDb();
-        getDb().init();
+        await openLocalDatabase(desktop);
       } catch (error) {
         // The engine has one code for everything that can be wrong with a file: nobody could tell anything from it.
         throw codeOf(error) === 'ERR_SQLITE_ERROR' ? new Error(messageOf(error), { cause: error }) : error;

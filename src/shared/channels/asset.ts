@@ -1,8 +1,9 @@
 /** The account's pictures and files, named by their content. Pages learn no local path and no signed address. */
 import type { PrepareImportImageAnswer, PrepareImportImageRequest } from '../assets/importImage.ts';
 import type { AssetLocalFirstCalls, AssetLocalFirstEvents } from './assetLocalFirst.ts';
-import type { Call, Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
 import type { OfAccount, OfKnownAccount } from './projectAnswers.ts';
+import type { TeamAssetCalls } from './teamAssets.ts';
 
 export interface AssetSaveRequest extends OfAccount {
   /** Without a data-URL prefix. */
@@ -77,21 +78,9 @@ export interface BoardAssetMaterialization extends OfKnownAccount {
   sourceOrigin?: 'local' | 'shared';
 }
 
-export interface AssetCalls extends AssetLocalFirstCalls {
+export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
   'asset:save': Call<AssetSaveRequest, AssetSaveAnswer>;
   'asset:await-background-upload': Call<OfKnownAccount & { assetId: string }, { ok: true }>;
-  'asset:team-upload-start': Unbuilt;
-  'asset:team-upload-status': Unbuilt;
-  'asset:team-pending-checkpoint': Unbuilt;
-  'asset:team-pending-list': Unbuilt;
-  'asset:team-pending-remove': Unbuilt;
-  'asset:team-read': Unbuilt;
-  'asset:team-upload-v2-start': Unbuilt;
-  'asset:team-upload-v2-retry-new-operation': Unbuilt;
-  'asset:team-upload-v2-status': Unbuilt;
-  'asset:team-upload-v2-recovery-list': Unbuilt;
-  'asset:team-upload-v2-renderer-ack': Unbuilt;
-  'asset:team-read-v2': Unbuilt;
   'asset:copy-external-image': Call<
     OfKnownAccount & { url: string },
     { success: true; assetId: string; mimeType: string; assetObjectId: string; r2Key: string; sizeBytes: number }

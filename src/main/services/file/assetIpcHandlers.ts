@@ -1,11 +1,11 @@
 /** The windows' road to the account's assets. A scope is always this process's own, never one that a window sends. */
+import type { AppWindow } from '../../../desktop/contract.ts';
 import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
 import type { AssetLocalFirstStartResult } from '../../../shared/channels/assetLocalFirst.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { parseDesktopProtocolV2Flag } from '../../../shared/teamAssets/desktopProtocolV2Flag.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
-import { answerUnavailable, type UnbuiltChannel } from '../../bridge/unavailableChannels.ts';
+import { registerTeamAssetHandlers } from '../teamAssets/index.ts';
 import { assetStorePorts } from './assets/assetStorePorts.ts';
 import { materializeSharedAssetsToBoard } from './assets/boards/boardAssetMaterializeMainService.ts';
 import { getBoardThumbnailStore } from './assets/boards/boardThumbnailStore.ts';
@@ -26,34 +26,17 @@ import { captureAssetLocalFirstRoute, createLocalFirstPageWatch } from './localF
 
 const { ASSET } = IPC_CHANNELS;
 
-const TEAM_CHANNELS: readonly UnbuiltChannel[] = [
-  ASSET.TEAM_UPLOAD_START,
-  ASSET.TEAM_UPLOAD_STATUS,
-  ASSET.TEAM_PENDING_CHECKPOINT,
-  ASSET.TEAM_PENDING_LIST,
-  ASSET.TEAM_PENDING_REMOVE,
-  ASSET.TEAM_READ,
-];
-const TEAM_V2_CHANNELS: readonly UnbuiltChannel[] = [
-  ASSET.TEAM_UPLOAD_V2_START,
-  ASSET.TEAM_UPLOAD_V2_RETRY_NEW_OPERATION,
-  ASSET.TEAM_UPLOAD_V2_STATUS,
-  ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST,
-  ASSET.TEAM_UPLOAD_V2_RENDERER_ACK,
-  ASSET.TEAM_READ_V2,
-];
-
 export interface AssetHandlerOptions {
   coordinator: AssetLocalFirstUploadCoordinator;
+  getMainWindow: () => AppWindow | null;
   env?: NodeJS.ProcessEnv;
 }
 
 export function registerAssetHandlers(
   channels: AppChannels,
-  { coordinator, env = process.env }: AssetHandlerOptions,
+  { coordinator, getMainWindow, env = process.env }: AssetHandlerOptions,
 ): void {
-  const isTeamV2Enabled = readTeamV2Switch(env);
-  answerUnavailable(channels, 'asset', [...TEAM_CHANNELS, ...(isTeamV2Enabled ? TEAM_V2_CHANNELS : [])]);
+  registerTeamAssetHandlers(channels, { getMainWindow, env });
   registerLocalFirstHandlers(channels, coordinator);
 
   channels.handle(ASSET.SAVE, save);
@@ -145,12 +128,4 @@ function isAssetSized(bytes: unknown): boolean {
 function requireRecovered(answer: AssetLocalFirstStartResult): AssetLocalFirstStartResult {
   if (!answer.bytes && !answer.terminal) throw codedError('asset_local_first_recovery_bytes_invalid');
   return answer;
-}
-
-/** Any other word than "0" or "1" must end the start: the two protocols don't mix. */
-function readTeamV2Switch(env: NodeJS.ProcessEnv): boolean {
-  const name = 'TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED';
-  const { state, code } = parseDesktopProtocolV2Flag({ present: Object.hasOwn(env, name), value: env[name] });
-  if (code) throw codedError(code);
-  return state === 'ON' && env.TEAM_PLAN_ENABLED === '1' && env.TEAM_PLAN_ASSET_IMPORT_ENABLED === '1';
 }

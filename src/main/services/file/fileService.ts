@@ -1,5 +1,5 @@
 /** Everything about files that the pages ask for, registered from here in one order. */
-import type { Desktop } from '../../../desktop/contract.ts';
+import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
@@ -18,7 +18,7 @@ import { registerDocumentImportHandlers } from './presentations/index.ts';
 
 export type FileServiceHost = Pick<Desktop, 'dialogs' | 'windows' | 'shell' | 'clipboard' | 'render'>;
 
-export function createFileService(host: FileServiceHost) {
+export function createFileService(host: FileServiceHost, getMainWindow: () => AppWindow | null) {
   let uploads: LocalFirstUploads | null = null;
 
   return {
@@ -27,7 +27,7 @@ export function createFileService(host: FileServiceHost) {
       bindAssetStorePorts({ localFirst: uploads });
       host.windows.on('created', ({ page }) => page.on('files-picked', (paths) => noteChosenFiles(...paths)));
       registerFileDialogHandlers(channels, host);
-      registerAssetHandlers(channels, uploads);
+      registerAssetHandlers(channels, { ...uploads, getMainWindow });
       registerBoardDocumentUploadHandlers(channels);
       registerDocumentImportHandlers(channels, host);
       registerExportHandlers(channels, host);

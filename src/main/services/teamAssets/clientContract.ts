@@ -5,6 +5,7 @@
  * The client never retries. Call again with the same `operationId` and `finalizeRequestId`: the server continues the same
  * upload instead of starting a second one.
  */
+import type { TeamAssetUploadReceipt, TeamAssetUploadStatus } from '../../../shared/channels/teamAssets.ts';
 import type {
   TeamAssetAuthorityKind,
   TeamAssetBeginAnswer,
@@ -56,23 +57,6 @@ export interface TeamAssetPreparedInput extends UploadInput {
   marker: string;
 }
 
-export type TeamAssetUploadReceipt = Readonly<{
-  uploadId: string;
-  operationId: string;
-  finalizeRequestId: string;
-  /** The SHA-256 of the bytes. */
-  assetId: string;
-  mimeType: string;
-  /** False when the server had the bytes already. */
-  uploaded: boolean;
-}> &
-  TeamAssetUploadOutcome;
-
-/** An image of a board node is final only after the board itself was saved with it. */
-type TeamAssetUploadOutcome =
-  | Readonly<{ state: 'verified_pending_snapshot'; assetObjectId: null; referenceId: null }>
-  | Readonly<{ state: 'finalized'; assetObjectId: string; referenceId: string }>;
-
 export type PreparedTeamAssetReceipt = Extract<TeamAssetUploadReceipt, { state: 'finalized' }>;
 
 export interface TeamAssetStatusInput {
@@ -83,17 +67,6 @@ export interface TeamAssetStatusInput {
   assetId: string;
   expectedAccountScope: AccountScope;
 }
-
-export type TeamAssetUploadStatus = Readonly<{
-  success: true;
-  uploadId: string;
-  assetId: string;
-  finalizeRequestId: string;
-}> &
-  (
-    | Readonly<{ state: 'verified_pending_snapshot'; assetObjectId: null; referenceId: null }>
-    | Readonly<{ state: 'finalized'; assetObjectId: string; referenceId: string | null }>
-  );
 
 export interface TeamAssetReadInput {
   boardId: string;

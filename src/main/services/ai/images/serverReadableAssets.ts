@@ -1,9 +1,10 @@
 /** Sees to it that the server can read the pictures of a request before it is asked to work on them. */
-import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { decodeBase64 } from '../../../utils/byteSlices.ts';
 import { ensureAssetRemote } from '../../file/assets/save/assetMirror.ts';
 import { saveAsset } from '../../file/assets/save/assetSave.ts';
+import { teamAssetDesktopClient } from '../../teamAssets/teamAssetDesktopClient.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
 
 export interface AssetAccess {
@@ -16,8 +17,8 @@ export interface AssetAccess {
 export const assetAccess: AssetAccess = {
   ensureAssetRemote,
   saveAsset,
-  async authorizeTeamRead() {
-    throw codedError('team_assets_unavailable');
+  async authorizeTeamRead(read) {
+    await teamAssetDesktopClient.read({ ...read, authorizeOnly: true });
   },
 };
 

@@ -8,6 +8,8 @@ import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts
 export interface AssetStorePorts {
   teamAssets: {
     startPrepared(input: PreparedTeamAssetInput): Promise<PreparedTeamAssetReceipt>;
+    /** Whether a pending image of a team board, of any account, still needs the local file. */
+    isPending(assetId: string): Promise<boolean>;
   };
   preparedReferences: {
     schedulePreSubmitPreparedReferenceCleanup(request: {
@@ -47,7 +49,7 @@ export interface PreparedTeamAssetInput {
   marker: string;
   operationId: string;
   finalizeRequestId: string;
-  expectedAccountScope: AccountScope | null;
+  expectedAccountScope: AccountScope;
 }
 
 export interface PreparedTeamAssetReceipt {
@@ -67,6 +69,7 @@ export const assetStorePorts: AssetStorePorts = {
     async startPrepared() {
       throw codedError('team_assets_unavailable');
     },
+    isPending: async () => false,
   },
   preparedReferences: {
     schedulePreSubmitPreparedReferenceCleanup: async () => ({ ok: false, reason: 'prepared_references_unavailable' }),

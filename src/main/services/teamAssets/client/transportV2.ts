@@ -129,12 +129,16 @@ interface OfAuthority {
 
 /** Read at every call: the public configuration fills the environment at the start. */
 export function assertV2DesktopEnabled(env: ClientParts['env'], authorityKind: TeamAssetAuthorityKind | null): void {
+  const isOpen = authorityKind !== 'external_editor' || env.TEAM_PLAN_EXTERNAL_EDITOR_ENABLED === '1';
+  if (!isV2DesktopEnabled(env) || !isOpen) throw clientError('team_asset_upload_v2_disabled');
+}
+
+/** Fails for any word but "0" and "1": the two protocols must not be mixed up by a typing error. */
+export function isV2DesktopEnabled(env: ClientParts['env']): boolean {
   const name = 'TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED';
   const { state, code } = parseDesktopProtocolV2Flag({ present: Object.hasOwn(env, name), value: env[name] });
   if (code) throw clientError(code);
-  const switches = ['TEAM_PLAN_ENABLED', 'TEAM_PLAN_ASSET_IMPORT_ENABLED'];
-  if (authorityKind === 'external_editor') switches.push('TEAM_PLAN_EXTERNAL_EDITOR_ENABLED');
-  if (state !== 'ON' || switches.some((key) => env[key] !== '1')) throw clientError('team_asset_upload_v2_disabled');
+  return state === 'ON' && env.TEAM_PLAN_ENABLED === '1' && env.TEAM_PLAN_ASSET_IMPORT_ENABLED === '1';
 }
 
 function operationOf({ boardId, operationId, finalizeRequestId, expectedAuthorityKind }: TeamAssetUploadV2Input) {

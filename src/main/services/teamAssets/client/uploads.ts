@@ -1,13 +1,14 @@
 /** Uploads of the first protocol: begin a session, send the bytes, have the server verify them. */
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
+import type { TeamAssetUploadReceipt } from '../../../../shared/channels/teamAssets.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
 import { plainText, sha256Hex, uuid } from '../../../../shared/records/shapes.ts';
 import { checksumHexToBase64 } from '../../../../shared/teamAssets/uploadV2Targets.ts';
 import { boardNodeRefId } from '../../../../shared/teamAssets/uploadV2Terminals.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { measureAssetUploadPhase } from '../../file/assets/upload/assetUploadPhaseTiming.ts';
-import type { PreparedTeamAssetReceipt, TeamAssetDesktopClient, TeamAssetUploadReceipt } from '../clientContract.ts';
+import type { PreparedTeamAssetReceipt, TeamAssetDesktopClient } from '../clientContract.ts';
 import {
   type ClientParts,
   clientError,

@@ -22,11 +22,11 @@ export type TeamPendingImageRecord = Readonly<z.output<typeof recordShape>>;
 export type TeamPendingImageHead = Readonly<z.output<typeof headShape>>;
 export type TeamPendingImageIdentity = z.output<typeof identityShape>;
 export type TeamPendingImageTerminal = 'finalized' | 'abandoned';
-/** What a page tells of an image; the journal adds the rest. */
-export type TeamPendingImageInput = Omit<
+/** What a page tells of an image; the journal checks it and adds the rest. */
+export type TeamPendingImageInput = Pick<
   TeamPendingImageRecord,
-  'version' | 'revision' | 'state' | 'createdAt' | 'updatedAt' | 'previousDigest' | 'recordDigest'
->;
+  keyof TeamPendingImageIdentity | 'sourceAssetId' | 'localPath' | 'sizeBytes' | 'geometry'
+> & { mimeType: string; fileExt: string; copyTemplate?: object };
 
 export const JOURNAL_VERSION = 2;
 export const GENESIS_DIGEST = '0'.repeat(64);
@@ -110,7 +110,9 @@ export function exactRecord(value: unknown): TeamPendingImageRecord {
 }
 
 /** Adds the digest. */
-export function sealedRecord(body: Omit<TeamPendingImageRecord, 'recordDigest'>): TeamPendingImageRecord {
+export function sealedRecord(
+  body: TeamPendingImageInput & Omit<TeamPendingImageRecord, 'recordDigest' | keyof TeamPendingImageInput>,
+): TeamPendingImageRecord {
   const { x, y, width, height } = body.geometry;
   const record = { ...body, geometry: { x, y, width, height } };
   return exactRecord({ ...record, recordDigest: digestRecord(record) });

@@ -124,5 +124,7 @@ export async function deleteLocalAssetCache({ assetId }: { assetId?: string | nu
 /** For any account: they share the file. */
 async function isAwaitingUpload(assetId: string): Promise<boolean> {
   if (backgroundUploads.isPending(assetId)) return true;
-  return (await assetStorePorts.localFirst.isAwaitingUpload(assetId)) || isUploadJournaled(assetId);
+  const { localFirst, teamAssets } = assetStorePorts;
+  if ((await localFirst.isAwaitingUpload(assetId)) || (await teamAssets.isPending(assetId))) return true;
+  return isUploadJournaled(assetId);
 }

@@ -137,7 +137,8 @@ async function publishToTeam(
   { returnResult }: PublishAssetOptions,
 ): Promise<AssetSaveResult> {
   const { assetId, buffer, mimeType, ext, expectedAccountScope } = prepared;
-  if (!boardId || !draftId || !prepared.userId) throw new Error('team_prepared_scope_required');
+  if (!boardId || !draftId || !prepared.userId || !expectedAccountScope)
+    throw new Error('team_prepared_scope_required');
   const receipt = await assetStorePorts.teamAssets
     .startPrepared({
       ...{ bytes: buffer, mimeType, fileExt: ext, boardId, feature: feature ?? '', marker: draftId },
@@ -155,7 +156,7 @@ async function publishToTeam(
 }
 
 /** A window gets the message alone, and this refusal is one that it tells apart. */
-function withCodeInMessage(error: unknown, code: string): unknown {
+export function withCodeInMessage(error: unknown, code: string): unknown {
   if (codeOf(error) !== code) return error;
   const message = messageOf(error);
   const { status = null } = error as { status?: unknown };

@@ -1,0 +1,138 @@
+/** The second upload protocol as the main window uses it. */
+import type { AppWindow, ChannelEvent } from '../../../desktop/contract.ts';
+import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { isRecord } from '../../../shared/records/looseValues.ts';
+import { validateIpcRequest, validateIpcResponse } from '../../../shared/teamAssets/uploadV2ChannelContract.ts';
+import type {
+  TeamAssetUploadV2Channel,
+  TeamAssetUploadV2Channels,
+  TeamAssetUploadV2StatusRequest,
+} from '../../../shared/teamAssets/uploadV2ChannelMessages.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { isFromMainWindow } from '../../bridge/mainWindowSender.ts';
+import { type AccountGuard, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWriteAccountGuard.ts';
+import { assertV2DesktopEnabled } from './client/transportV2.ts';
+import type { TeamAssetDesktopClient } from './clientContract.ts';
+import { bytesFromPage } from './teamAssetChannels.ts';
+import { driveTeamAssetV2Operation } from './teamAssetV2Driver.ts';
+import type {
+  TeamAssetUploadV2OperationRecord as OperationRecord,
+  TeamAssetUploadV2OperationStore,
+} from './uploadStore/teamAssetUploadV2OperationStore.ts';
+
+export interface TeamAssetV2ChannelParts {
+  client: TeamAssetDesktopClient;
+  store: TeamAssetUploadV2OperationStore;
+  getMainWindow: () => AppWindow | null;
+  env: Record<string, string | undefined>;
+}
+
+type Argument<Channel extends TeamAssetUploadV2Channel> = TeamAssetUploadV2Channels[Channel]['argument'];
+type Answer<Channel extends TeamAssetUploadV2Channel> = TeamAssetUploadV2Channels[Channel]['answer'];
+
+const { ASSET } = IPC_CHANNELS;
+
+export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAssetV2ChannelParts): void {
+  const { client, store, getMainWindow, env } = parts;
+
+  function requireMainWindow(event: ChannelEvent): void {
+    if (!isFromMainWindow(event, getMainWindow())) throw codedError('team_asset_upload_v2_ipc_sender_invalid');
+  }
+
+  /** Whatever the work has stored stays, also when the window is gone before the answer. */
+  async function run<Channel extends TeamAssetUploadV2Channel>(
+    channel: Channel,
+    { event, input }: { event: ChannelEvent; input: unknown },
+    work: (request: Argument<Channel>, account: AccountGuard) => Promise<object>,
+  ): Promise<Answer<Channel>> {
+    try {
+      requireMainWindow(event);
+      const request = validateIpcRequest[channel](withBytes(input));
+      // An outcome is acknowledged whatever the account may do by now.
+      const authority = 'expectedAuthorityKind' in request ? request.expectedAuthorityKind : null;
+      assertV2DesktopEnabled(env, authority);
+      const account = createAccountGuard({
+        expectedAccountScope: captureRequiredAssetIpcAccountScope(request.expectedUserId),
+        accountChanged: () => codedError('team_asset_upload_v2_account_changed'),
+      });
+      const answer = await work(request, account);
+      account.assertCurrent();
+      requireMainWindow(event);
+      return validateIpcResponse[channel](answer);
+    } catch (error) {
+      const code = codeOf(error) ?? '';
+      const isKnown = code === 'asset_write_account_changed' || code.startsWith('team_asset_');
+      throw codedError(isKnown ? code : 'team_asset_upload_v2_operation_failed', { cause: error });
+    }
+  }
+
+  async function drive(record: OperationRecord, account: AccountGuard, replayed: boolean) {
+    account.assertCurrent();
+    return mainResponse(await driveTeamAssetV2Operation({ store, client }, record, account), replayed);
+  }
+
+  channels.handle(ASSET.TEAM_UPLOAD_V2_START, (input, event) =>
+    run(ASSET.TEAM_UPLOAD_V2_START, { event, input }, async ({ expectedUserId, ...start }, account) => {
+      const { record, replayed } = await store.start({ ...start, accountId: expectedUserId });
+      return drive(record, account, replayed);
+    }),
+  );
+
+  channels.handle(ASSET.TEAM_UPLOAD_V2_RETRY_NEW_OPERATION, (input, event) =>
+    run(ASSET.TEAM_UPLOAD_V2_RETRY_NEW_OPERATION, { event, input }, async ({ expectedUserId, ...retry }, account) => {
+      const { record, replayed } = await store.retry({ ...retry, accountId: expectedUserId });
+      return { ...(await drive(record, account, replayed)), sourceReused: true };
+    }),
+  );
+
+  channels.handle(ASSET.TEAM_UPLOAD_V2_STATUS, (input, event) =>
+    run(ASSET.TEAM_UPLOAD_V2_STATUS, { event, input }, async (request, account) => {
+      const record = await store.load(request.expectedUserId, request.operationId);
+      if (!record || !isAskedFor(record, request)) throw codedError('team_asset_upload_v2_status_identity_drift');
+      return drive(record, account, true);
+    }),
+  );
+
+  channels.handle(ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST, (input, event) =>
+    run(ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST, { event, input }, async ({ expectedUserId, ...board }) => ({
+      protocolVersion: 2,
+      records: await store.list({ ...board, accountId: expectedUserId }),
+    })),
+  );
+
+  channels.handle(ASSET.TEAM_UPLOAD_V2_RENDERER_ACK, (input, event) =>
+    run(ASSET.TEAM_UPLOAD_V2_RENDERER_ACK, { event, input }, ({ expectedUserId, ...acknowledgement }) =>
+      store.acknowledge({ ...acknowledgement, accountId: expectedUserId }),
+    ),
+  );
+
+  channels.handle(ASSET.TEAM_READ_V2, (input, event) =>
+    run(ASSET.TEAM_READ_V2, { event, input }, async ({ boardId, assetId, expectedAuthorityKind }, account) => {
+      const read = { boardId, assetId, expectedAuthorityKind, expectedAccountScope: account.scope };
+      const { buffer: bytes, mimeType } = await client.readV2(read);
+      return { protocolVersion: 2, assetId, mimeType, bytes };
+    }),
+  );
+}
+
+/** Whether the page asks for exactly this upload. */
+function isAskedFor(record: OperationRecord, request: TeamAssetUploadV2StatusRequest): boolean {
+  const members = ['boardId', 'nodeId', 'uploadId', 'finalizeRequestId', 'assetId', 'expectedAuthorityKind'] as const;
+  return members.every((member) => record[member] === request[member]);
+}
+
+function mainResponse(record: OperationRecord, replayed: boolean): object {
+  const { uploadId, operationId, finalizeRequestId, assetId, terminal, retryableAsNewOperation } = record;
+  const state = terminal ? terminal.outcome : record.state;
+  return {
+    ...{ protocolVersion: 2, uploadId, operationId, finalizeRequestId, assetId },
+    ...{ state, terminal, replayed, retryableAsNewOperation },
+  };
+}
+
+/** The bytes may arrive as an array buffer. */
+function withBytes(input: unknown): unknown {
+  return isRecord(input) && 'bytes' in input ? { ...input, bytes: bytesFromPage(input.bytes) } : input;
+}
