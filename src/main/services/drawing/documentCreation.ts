@@ -91,7 +91,11 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
   return { ...operations, cloneLockedDocument };
 
   /** For callers that have locked the source. */
-  async function cloneLockedDocument(sourceId: string, input: LooseRecord): Promise<PublicDrawingDocument> {
+  async function cloneLockedDocument(
+    sourceId: string,
+    input: LooseRecord,
+    { documentId = createDocumentId() } = {},
+  ): Promise<PublicDrawingDocument> {
     const { manifest, masterPage } = await open(sourceId, null);
     const sources: DrawingPage[] = [];
     for (const { id } of manifest.pages) {
@@ -99,7 +103,7 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
       if (!page) throw codedError('drawing_document_page_not_found');
       sources.push(page);
     }
-    const copy = copyOf({ manifest, masterPage, pages: sources }, input);
+    const copy = copyOf({ manifest, masterPage, pages: sources }, { ...input, documentId });
     const { overlayMedia: media } = copy.manifest;
     const skipMissing = input.skipMissingMedia === true;
     await publish(copy, (to) => copyMediaFiles(kit, { documentId: sourceId, rootDir }, to, { media, skipMissing }));
@@ -177,8 +181,10 @@ function blankDocument(
 }
 
 /** Whole and independent, as saved by the user now. It lists only pictures that it shows. */
-function copyOf({ manifest, masterPage, pages }: NewDocument, { title, boardId }: LooseRecord): NewDocument {
-  const documentId = createDocumentId();
+function copyOf(
+  { manifest, masterPage, pages }: NewDocument,
+  { documentId, title, boardId }: LooseRecord & { documentId: string },
+): NewDocument {
   const now = new Date().toISOString();
   const pageSetup = normalizePageSetup(manifest.pageSetup);
   const version = { documentId, revision: 1, createdAt: now, updatedAt: now };

@@ -19,7 +19,7 @@ import { createDrawingMultiPagePageSetupOperations } from './pageSetupOperations
 import { createDrawingPageSetupTransaction } from './pageSetupTransaction.ts';
 import { createDrawingMultiPageTrash } from './pageTrash.ts';
 import { createPreviewAddresses } from './previewAddresses.ts';
-import type { DrawingRepository } from './repositoryContract.ts';
+import type { DrawingRepository, LockedDrawingDocument } from './repositoryContract.ts';
 import type { OpenDrawingDocument, RepositoryKit } from './repositoryKit.ts';
 import { createDrawingMultiPageSaveOperations } from './saveOperations.ts';
 
@@ -85,7 +85,9 @@ export function createDrawingMultiPageRepository({
       withDocumentLock(documentId, async (id) => {
         await transaction.reconcile(id);
         try {
-          return await task({ storage, cloneDocument: (input) => creation.cloneLockedDocument(id, input) });
+          const cloneDocument: LockedDrawingDocument['cloneDocument'] = (input, options) =>
+            creation.cloneLockedDocument(id, input, options);
+          return await task({ storage, cloneDocument });
         } finally {
           // The task may have written a head that lists other pages.
           journal.recheck(id);

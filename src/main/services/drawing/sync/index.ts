@@ -1,5 +1,3 @@
-/** The server's half of drawing documents. While a part is null, documents stay on this computer. */
-import type { CreateDrawingServerSync, MarkupAiDrafts } from '../syncContract.ts';
-
-export const createDrawingServerSync: CreateDrawingServerSync | null = null;
-export const createMarkupAiDrafts: (() => MarkupAiDrafts) | null = null;
+/** The server's half of drawing documents. */
+export { createDrawingServerSync } from './drawingServerSync.ts';
+export { createMarkupAiDrafts } from './markupAiDrafts.ts';

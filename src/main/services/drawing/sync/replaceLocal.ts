@@ -60,7 +60,7 @@ export function createLocalReplacement(parts: SyncParts) {
           (await saveConflictCopy(document, context.scoped, { local, server, incoming }))) ||
         replacement.earlierCopy;
       await states.updateLinked(repository.rootDir, documentId, () => ({ replacing: { incoming, copy } }));
-      if (copy) await linkCopy(context.scoped, copy, server.manifest);
+      if (copy) await linkCopy(context.scoped, copy, server);
 
       await writeServerContent(document.storage, documentId, { local, server });
       const hashOf = (id: string) => server.pages.get(id)?.hash ?? local?.pages.get(id);
@@ -89,16 +89,24 @@ export function createLocalReplacement(parts: SyncParts) {
     const copy = { id: createDocumentId(), title, manifestHash: manifestHash(manifest), pages };
     // Its id is known before the copy exists: an interrupted attempt then finds it, or knows that it is not complete.
     await states.updateLinked(repository.rootDir, manifest.id, () => ({ replacing: { incoming, copy } }));
-    const input = { cloneDocumentFromId: manifest.id, title, boardId: manifest.boardId };
+    const input = { cloneDocumentFromId: manifest.id, title, boardId: manifest.boardId, skipMissingMedia: true };
     await cloneDocument(input, { documentId: copy.id });
     return copy;
   }
 
-  /** The copy is a document like any other from now on, and reaches the server by itself. */
-  async function linkCopy(scoped: ScopedDrawingRepository, copy: ReplacementCopy, manifest: DrawingManifest) {
+  /**
+   * The copy is a document like any other from now on, and reaches the server by itself. Pictures that this computer lacks
+   * stay in it, because the server has them.
+   */
+  async function linkCopy(
+    scoped: ScopedDrawingRepository,
+    copy: ReplacementCopy,
+    { manifest, mediaIds }: ServerContent,
+  ): Promise<void> {
     const boardId = boardOf(scoped, manifest.boardId);
-    if (boardId)
-      await states.update(scoped.repository.rootDir, copy.id, (state) => state ?? freshState(copy.id, boardId));
+    if (!boardId) return;
+    const fresh = { ...freshState(copy.id, boardId), syncedMedia: [...mediaIds] };
+    await states.update(scoped.repository.rootDir, copy.id, (state) => state ?? fresh);
   }
 }
 

@@ -37,7 +37,7 @@ export function createTrashOutbox({ parts, server }: { parts: SyncParts; server:
       const before = await read(scoped);
       const documentIds = changed(before);
       if (documentIds.join() === before.join()) return;
-      await files.ensureDir(rootDir);
+      await files.makeDir(rootDir, { recursive: true });
       await durable.replace(pathOf(rootDir), JSON.stringify({ documentIds }));
     });
   }

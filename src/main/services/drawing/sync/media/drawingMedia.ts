@@ -153,7 +153,7 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
       calls.assertContextCurrent(context);
       // Writing would bring back the folder of a document that was deleted meanwhile.
       if (!(await scoped.repository.hasLocalCopy(documentId))) return;
-      await files.ensureDir(drawingDocumentAssetsDir(documentId, scoped.repository.rootDir));
+      await files.makeDir(drawingDocumentAssetsDir(documentId, scoped.repository.rootDir), { recursive: true });
       await durable.replace(path, bytes);
     });
   }

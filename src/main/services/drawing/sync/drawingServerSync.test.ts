@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openComputer, type TestComputer, until } from './testComputer.ts';
+import { createTestServer, type TestServer } from './testServer.ts';
+
+const COPY = 'Plan (충돌 사본)';
+
+let server: TestServer;
+let first: TestComputer;
+let second: TestComputer;
+
+beforeEach(() => {
+  // Pushes and polls run only when a test lets time pass.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  server = createTestServer();
+  first = openComputer(server);
+  second = openComputer(server);
+});
+afterEach(() => vi.useRealTimers());
+
+const textsOnServer = () =>
+  [...server.documents.values()].map(({ manifest, pages }) => {
+    const [, page] = [...pages.values()];
+    return [manifest.title, JSON.stringify(page?.body).match(/"text":"([^"]*)"/)?.[1]];
+  });
+
+test('a document reaches the second computer, its first page at once and the others after that', async () => {
+  const id = await first.create();
+  const pages: string[] = [];
+  for (let page = 2; page <= 22; page += 1) pages.push(await first.addPage(id, `page ${page}`));
+  expect(await first.push(id)).toMatchObject({ ok: true, created: true });
+
+  expect(await second.sync.serverOnlyDocuments(second.scoped, new Set(), { boardId: null })).toMatchObject([
+    { id, title: 'Plan', pageCount: 22, serverOnly: true },
+  ]);
+  expect(await second.open(id)).toMatchObject({ ok: true, pulled: true });
+  expect(await second.textOf(id)).toBe('first');
+  const last = pages.at(-1);
+  await second.open(id, last);
+  expect(await second.textOf(id, last)).toBe('page 22');
+  await until(() => second.textOf(id, pages[19]).catch(() => null));
+  // Nothing is sent back.
+  const calls = server.calls.length;
+  expect(await second.push(id)).toMatchObject({ ok: true, unchanged: true });
+  expect(server.calls).toHaveLength(calls);
+});
+
+test('a run of saves is sent once, with the changed page alone', async () => {
+  const id = await first.create();
+  await first.addPage(id, 'other');
+  await first.push(id);
+  for (const text of ['a', 'ab', 'abc']) {
+    await first.write(id, text);
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  const saves = () => server.calls.filter(({ procedure }) => procedure === 'rpc_markup_document_save');
+  expect(saves()).toHaveLength(0);
+  await vi.advanceTimersByTimeAsync(1_000);
+  await until(() => first.statuses.at(-1)?.state === 'synced');
+  expect(saves()).toHaveLength(1);
+  expect(saves()[0]?.parameters.p_pages).toHaveLength(1);
+  expect(textsOnServer()).toEqual([['Plan', 'abc']]);
+});
+
+test('edits on two computers end in a conflict copy, which also reaches the server', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await second.open(id);
+  await first.write(id, 'from the first');
+  await first.push(id);
+  await second.write(id, 'from the second');
+  await second.open(id);
+  expect(await second.documents()).toEqual({ Plan: 'from the first', [COPY]: 'from the second' });
+  const status = second.statuses.findLast(({ conflictCopyId }) => conflictCopyId);
+  expect(status).toMatchObject({ documentId: id, conflictCopyTitle: COPY });
+  await second.push(String(status?.conflictCopyId));
+  expect(textsOnServer()).toEqual([
+    ['Plan', 'from the first'],
+    [COPY, 'from the second'],
+  ]);
+});
+
+test('the same edit on two computers is no conflict', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await second.open(id);
+  const { page } = await first.repository.load(id);
+  const overlayJson = { schemaVersion: 1, objects: [{ type: 'i-text', text: 'same' }] };
+  for (const { repository, sync, scoped } of [first, second]) {
+    await sync.noteLocalWrite(scoped, id);
+    const expectedPageRevision = (await repository.load(id)).page.revision;
+    await repository.savePage({ id, pageId: page.id, expectedPageRevision, overlayJson });
+  }
+  await first.push(id);
+  await second.open(id);
+  expect(await second.documents()).toEqual({ Plan: 'same' });
+});
+
+test.each(['rpc_markup_document_save', 'rpc_markup_document_create'])(
+  'when the answer of %s is lost, later edits go on from there',
+  async (procedure) => {
+    const id = await first.create();
+    if (procedure.endsWith('save')) {
+      await first.push(id);
+      await first.write(id, 'sent');
+    }
+    server.fault(procedure, 'drop-answer');
+    expect(await first.push(id)).toMatchObject({ ok: false });
+    await first.write(id, 'written since');
+    // The program may also have ended in between.
+    for (const computer of [first, openComputer(server, { rootDir: first.rootDir })]) {
+      expect(await computer.push(id)).toMatchObject({ ok: true });
+    }
+    expect(await first.documents()).toEqual({ Plan: 'written since' });
+    expect(textsOnServer()).toEqual([['Plan', 'written since']]);
+  },
+);
+
+test('an open document is left alone; its window is asked once to open it again', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await second.open(id);
+  await second.sync.holdLease(second.scoped, id);
+  expect(second.statuses.at(-1)).toMatchObject({ state: 'synced' });
+  // The lease was lost for a while, and somebody else has saved.
+  const stored = server.documents.get(id);
+  if (stored) stored.lease = null;
+  await first.write(id, 'newer');
+  await first.push(id);
+  await second.write(id, 'mine');
+  expect(await second.push(id)).toMatchObject({ ok: false, error: 'markup_server_reload_required' });
+  expect(await second.textOf(id)).toBe('mine');
+  expect(second.statuses.filter(({ reload }) => reload)).toHaveLength(1);
+  await second.open(id);
+  expect(await second.documents()).toEqual({ Plan: 'newer', [COPY]: 'mine' });
+});
+
+test('a second editor learns who holds the document, and gets it afterwards', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await first.sync.holdLease(first.scoped, id);
+  const guest = openComputer(server, { email: 'guest@example.com' });
+  await guest.open(id);
+  await guest.sync.holdLease(guest.scoped, id);
+  const holder = { displayName: null, email: 'designer@example.com' };
+  expect(guest.statuses.at(-1)).toEqual({ documentId: id, state: 'locked', holder });
+  await first.write(id, 'last words');
+  // The window closes while its last save still waits.
+  await first.sync.dropLease(id);
+  await vi.advanceTimersByTimeAsync(5_000);
+  await until(() => guest.statuses.at(-1)?.reload);
+  await guest.open(id);
+  expect(await guest.textOf(id)).toBe('last words');
+});
+
+test('without a connection work goes on here, and is sent with the next renewal', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await first.sync.holdLease(first.scoped, id);
+  server.fault('rpc_', 'refuse', Infinity);
+  await first.write(id, 'offline');
+  expect(await first.push(id)).toMatchObject({ ok: false });
+  expect(await first.open(id)).toMatchObject({ ok: true });
+  expect(await first.sync.serverStatus(first.scoped, id)).toMatchObject({ state: 'offline', error: 'fetch failed' });
+  server.clearFaults();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => first.statuses.at(-1)?.state === 'synced');
+  expect(textsOnServer()).toEqual([['Plan', 'offline']]);
+});
+
+test.each([
+  ['markup_edit_forbidden', 'readonly'],
+  ['markup_document_not_found', 'local'],
+  ['markup_something_final', 'error'],
+  ['board_not_found', 'offline'],
+])('a save refused with %s leaves the document %s, with its edits', async (error, state) => {
+  const id = await first.create();
+  await first.push(id);
+  await first.write(id, 'kept');
+  server.fault('document_save', { success: false, error });
+  await first.push(id);
+  expect(first.statuses.at(-1)).toMatchObject({ state });
+  expect(await first.textOf(id)).toBe('kept');
+});
+
+test('an answer for an account that has changed meanwhile writes nothing', async () => {
+  const id = await first.create();
+  await first.push(id);
+  server.fault('pages_read', () => {
+    second.signedIn.generation += 1;
+  });
+  await expect(second.open(id)).rejects.toThrow('drawing_document_account_changed');
+  expect(await second.repository.hasLocalCopy(id)).toBe(false);
+  expect(second.statuses).toEqual([]);
+});

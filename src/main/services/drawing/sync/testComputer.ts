@@ -1,0 +1,120 @@
+/** For tests: one computer with its drawing documents, beside a server that others use too. */
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import type { UserScopedDataContext } from '../../../supabase/userDataClient.ts';
+import { type LocalFileStorage, localFileStorageService } from '../../storage/localFileStorageService.ts';
+import { createDrawingMultiPageRepository } from '../drawingRepository.ts';
+import type { ScopedDrawingRepository } from '../syncContract.ts';
+import { createDrawingServerSync } from './drawingServerSync.ts';
+import type { TestServer } from './testServer.ts';
+
+export const BOARD = 'board_1';
+
+export interface ComputerOptions {
+  /** The folder of an earlier computer: the program starts there again. */
+  rootDir?: string;
+  files?: LocalFileStorage;
+  email?: string;
+}
+
+export type TestComputer = ReturnType<typeof openComputer>;
+
+export function openComputer(
+  server: TestServer,
+  {
+    rootDir = mkdtempSync(join(tmpdir(), 'drawing-sync-')),
+    files = localFileStorageService,
+    email = 'designer@example.com',
+  }: ComputerOptions = {},
+) {
+  const queue = createKeyedQueue();
+  const repository = createDrawingMultiPageRepository({ localFiles: files, rootDir });
+  const space = { kind: 'personal', boardId: null, storageKey: 'personal' } as const;
+  const account = { userId: email, generation: 1, storageKey: 'user', repositoryKey: 'user:personal' };
+  const scoped: ScopedDrawingRepository = {
+    repository,
+    operationPrefix: 'user:personal',
+    scope: { ...account, space },
+  };
+  const statuses: DrawingServerStatus[] = [];
+  const signedIn: AccountScope = { userId: email, generation: 1 };
+  const client = server.clientOf(email);
+
+  const sync = createDrawingServerSync({
+    localFiles: files,
+    notify: (status) => void statuses.push(status),
+    runExclusive: (_scoped, documentId, task) => queue.run(documentId, task),
+    getContext: async () => ({ client, userId: email, expectedAccountScope: { ...signedIn } }) as UserScopedDataContext,
+    sessions: { isAccountScopeCurrent: (scope) => scope?.generation === signedIn.generation },
+    uploadMedia: async ({ assetId, buffer }) => void server.assets.set(assetId, buffer),
+    async readMedia({ assetId }) {
+      const bytes = server.assets.get(assetId);
+      if (!bytes) throw new Error('missing');
+      return bytes;
+    },
+  });
+
+  async function textOf(documentId: string, pageId?: string): Promise<unknown> {
+    const { overlayJson } = await repository.load(documentId, { pageId });
+    return recordOf(listOf(overlayJson.objects).at(-1)).text;
+  }
+
+  return {
+    rootDir,
+    repository,
+    scoped,
+    sync,
+    statuses,
+    signedIn,
+    textOf,
+
+    /** As the coordinator does it. */
+    async create(title = 'Plan', text = 'first'): Promise<string> {
+      const { id } = await repository.create({ title, boardId: BOARD, overlayJson: overlayOf(text) });
+      await sync.afterLocalCreate(scoped, id, BOARD);
+      return id;
+    },
+    async write(documentId: string, text: string, pageId?: string): Promise<void> {
+      await queue.run(documentId, async () => {
+        const { page } = await repository.load(documentId, { pageId });
+        await sync.noteLocalWrite(scoped, documentId);
+        const revisions = { expectedPageRevision: page.revision };
+        await repository.savePage({ id: documentId, pageId: page.id, ...revisions, overlayJson: overlayOf(text) });
+      });
+      await sync.afterLocalSave(scoped, documentId);
+    },
+    async addPage(documentId: string, text: string): Promise<string> {
+      const { revision } = await repository.load(documentId);
+      const { activePageId } = await repository.createPage({ id: documentId, expectedRevision: revision });
+      await this.write(documentId, text, activePageId);
+      return activePageId;
+    },
+    push: (documentId: string) => sync.linkDocument(scoped, documentId),
+    open: (documentId: string, pageId: string | null = null) => sync.prepareOpen(scoped, documentId, pageId),
+    /** The texts of all documents by title. */
+    async documents(): Promise<Record<string, unknown>> {
+      const listed = await repository.list();
+      return Object.fromEntries(await Promise.all(listed.map(async ({ id, title }) => [title, await textOf(id)])));
+    },
+  };
+}
+
+/** Waits for what runs in the background, without a timer. */
+export async function until(condition: () => unknown): Promise<void> {
+  for (let turn = 0; turn < 20_000; turn += 1) {
+    if (await condition()) return;
+    await nextTurn();
+  }
+  throw new Error('It did not happen.');
+}
+
+function overlayOf(text: string) {
+  return { schemaVersion: 1, objects: [{ type: 'i-text', id: randomUUID(), text }] };
+}
