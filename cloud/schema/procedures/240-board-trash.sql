@@ -111,6 +111,7 @@ end $$;
 create function internal.purge_expired_boards() returns integer language sql set search_path = public as $$
   with purged as (delete from boards where purge_after <= now() returning 1),
     purged_pages as (delete from pages where deleted_at <= now() - interval '30 days'),
-    purged_drawings as (delete from api.drawing_documents where deleted_at <= now() - interval '30 days')
+    purged_drawings as (delete from api.drawing_documents where deleted_at <= now() - interval '30 days'),
+    forgotten_requests as (delete from api.team_requests where created_at <= now() - interval '30 days')
   select count(*)::integer from purged
 $$;

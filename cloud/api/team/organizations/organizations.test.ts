@@ -247,6 +247,27 @@ test('an external editor gets one board, until the access is revoked or becomes 
   expect(await rights()).toHaveLength(2);
 });
 
+test('the usage lists what was made on the team’s boards, 50 entries at a time', async () => {
+  const team = await createTeam();
+  const editor = await join(team.owner, team.organizationId);
+  const boardId = await createBoard(team);
+  await sql(
+    `insert into jobs (id, user_id, type, status, board_id, request_summary, created_at, updated_at)
+     select 'job' || i, $1, 'imgEdit', 'queued', $2, '{}', now(), now() from generate_series(1, 52) as i`,
+    [editor.id, boardId],
+  );
+  await sql("update jobs set status = case id when 'job52' then 'failed' else 'completed' end");
+  const read = async (user: TestUser, query = '') => {
+    const { membership } = (await user.get(`/api/team/organizations/membership${query}`)).body;
+    return (membership as TeamMembership).organizations[0]?.usage;
+  };
+  const first = await read(team.owner);
+  expect(first).toMatchObject({ hasMore: true, entries: { length: 50, 0: { userId: editor.id, boardName: 'Lobby' } } });
+  const before = `?usageOrganizationId=${team.organizationId}&usageBeforeId=${first?.entries.at(-1)?.id}`;
+  expect(await read(team.owner, before)).toMatchObject({ hasMore: false, entries: { length: 1 } });
+  expect(await read(editor)).toEqual({ hasMore: false, entries: [] });
+});
+
 test('an owner hands a team over before the account can be deleted, and takes a team without others along', async () => {
   const { owner, organizationId } = await createTeam();
   const heir = await join(owner, organizationId);
