@@ -1,5 +1,5 @@
 /** What the program finds wrong at its start ends in words or in a repair, never in a process that hangs. */
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { beforeAll, expect, it } from 'vitest';
@@ -21,6 +21,19 @@ function databaseIn(userData: string): string {
   return file;
 }
 
+const OLDER_TABLES = `
+  CREATE TABLE projects (id TEXT PRIMARY KEY, name TEXT NOT NULL, created_at TEXT NOT NULL);
+  CREATE TABLE boards (id TEXT PRIMARY KEY, project_id TEXT NOT NULL, name TEXT NOT NULL,
+    created_at TEXT NOT NULL, updated_at TEXT NOT NULL);`;
+const OLDER_BOARD = `
+  INSERT INTO boards VALUES ('b', 'p', 'Plan', '2020-01-01T00:00:00.000Z', '2020-01-01T00:00:00.000Z');`;
+
+function writeBoardWithoutProject(file: string): void {
+  const database = new DatabaseSync(file);
+  database.exec(OLDER_TABLES + OLDER_BOARD);
+  database.close();
+}
+
 it.each<[string, string, Record<string, string>, (database: string) => void]>([
   ['no browser', 'browser_not_found', { TARVEXBRD_BROWSER: '/none' }, () => {}],
   ['no screen', 'display_missing', { TARVEXBRD_HEADLESS: '0', DISPLAY: '', WAYLAND_DISPLAY: '' }, () => {}],
@@ -30,12 +43,7 @@ it.each<[string, string, Record<string, string>, (database: string) => void]>([
     { TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED: 'yes' },
     () => {},
   ],
-  [
-    'a damaged database',
-    'startup_initialization_failed',
-    {},
-    (database) => writeFileSync(database, 'no database at all '.repeat(500)),
-  ],
+  ['a database that it cannot bring to its layout', 'startup_initialization_failed', {}, writeBoardWithoutProject],
 ])('says so and ends when it finds %s', async (_case, code, env, spoil) => {
   spoil(databaseIn('tarvexbrd'));
   // Outside a test run the words go to the console where no box can be shown.
@@ -46,14 +54,22 @@ it.each<[string, string, Record<string, string>, (database: string) => void]>([
   expect(log()).toContain(`문의하실 때 알려 주세요: ${code}`);
 });
 
+it('starts with an empty database when its own is damaged and the user says so', async () => {
+  const database = databaseIn('tarvexbrd');
+  writeFileSync(database, 'no database at all '.repeat(500));
+  const program = await startProgram({ cloud, profile });
+  program.dialogs.answer('message', '비우고 시작');
+  await program.page('main');
+  expect(await program.quit()).toBe(0);
+  const kept = readdirSync(dirname(database)).filter((name) => name.startsWith('tarvex.db.damaged-'));
+  expect(kept).toHaveLength(1);
+});
+
 it('takes over the folder and the database of an older version where its own place is taken', async () => {
   const older = new DatabaseSync(databaseIn('sorn-app'));
-  older.exec(`
-    CREATE TABLE projects (id TEXT PRIMARY KEY, name TEXT NOT NULL, created_at TEXT NOT NULL);
-    CREATE TABLE boards (id TEXT PRIMARY KEY, project_id TEXT NOT NULL, name TEXT NOT NULL,
-      created_at TEXT NOT NULL, updated_at TEXT NOT NULL);
+  older.exec(`${OLDER_TABLES}
     INSERT INTO projects VALUES ('p', 'Home', '2020-01-01T00:00:00.000Z');
-    INSERT INTO boards VALUES ('b', 'p', 'Plan', '2020-01-01T00:00:00.000Z', '2020-01-01T00:00:00.000Z');`);
+    ${OLDER_BOARD}`);
   older.close();
   writeFileSync(join(profile, '.config', 'tarvexbrd'), 'in the way');
 

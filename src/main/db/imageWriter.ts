@@ -3,6 +3,7 @@ import { backup, type DatabaseSync } from 'node:sqlite';
 import { setImmediate } from 'node:timers/promises';
 import { renameOverSync } from '../services/storage/atomicWrite.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
+import { copyPathOf } from './damagedFile.ts';
 
 const SAVES_PER_COPY = 10;
 /** Copied at a time; statements wait meanwhile. */
@@ -16,7 +17,7 @@ export interface ImageWriter {
 }
 
 export function createImageWriter(database: DatabaseSync, filePath: string): ImageWriter {
-  const copyPath = `${filePath}.bak`;
+  const copyPath = copyPathOf(filePath);
   const staging = `${filePath}.gather-tmp`;
   let saves = 0;
   let writing: Promise<void> = Promise.resolve();

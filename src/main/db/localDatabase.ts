@@ -1,6 +1,8 @@
 /** The local database: held in memory for the whole run, on disk as one whole image of the last save. */
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { codedError } from '../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
+import { copyPathOf, DATABASE_DAMAGED, loadImage } from './damagedFile.ts';
 import { createImageWriter } from './imageWriter.ts';
 import { bringToCurrentLayout } from './layout.ts';
 
@@ -34,8 +36,11 @@ export function connect(filePath: string): LocalDatabase {
   files.ensureDirSync(files.dirname(filePath));
   const database = new DatabaseSync(':memory:');
   const image = files.existsSync(filePath) ? files.readFileSync(filePath) : null;
+  // Some disks leave an empty file after a power cut. Started as new, it would soon replace the copy, too.
+  const isLost = image?.length === 0 && files.existsSync(copyPathOf(filePath));
+  if (isLost) throw codedError(DATABASE_DAMAGED, { message: 'the file is empty' });
   // A new database starts from an image, too: only such a one can be copied while statements go on.
-  database.deserialize(image?.length ? image : emptyImage());
+  loadImage(database, image?.length ? image : emptyImage());
   database.exec('PRAGMA foreign_keys = ON');
   const { saveDb, save } = createImageWriter(database, filePath);
   const prepared = new Map<string, StatementSync>();
