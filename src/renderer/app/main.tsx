@@ -6,6 +6,7 @@ import { windowClose } from '../platform/closing/index.ts';
 import { ErrorBoundary } from '../platform/errors/ErrorBoundary.tsx';
 import { reportError, reportUncaughtErrors } from '../platform/errors/reportError.ts';
 import { languageSetting } from '../platform/language.ts';
+import { showNoticeOfLastPage } from '../platform/noticeAfterReload.ts';
 import { registerPages } from '../platform/pages/pageRegistry.ts';
 import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
@@ -49,6 +50,7 @@ async function start(): Promise<void> {
       </ErrorBoundary>
     </UiProvider>,
   );
+  showNoticeOfLastPage();
 }
 
 function windowPage(query: URLSearchParams): ComponentType {

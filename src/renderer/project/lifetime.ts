@@ -1,14 +1,13 @@
 /** Begins and ends the account's projects in this window, and looks for news from other computers. */
+import type { AccountCleanup } from '../../shared/channels/auth.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { captureAccountScope, currentAccount, onMainEvent, subscribeAccount } from '../bridge/index.ts';
 import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
-import { boardRows } from './saving/boardRows.ts';
 import { keptBodies } from './saving/keptBodies.ts';
 import { tellOfWorkLeftHere } from './savingNotices.ts';
-import { forgetCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
 
@@ -61,11 +60,6 @@ export function beginProjects(): () => void {
     onMainEvent('project:board-reference-sync-replayed', (_event, receipt) => {
       if (receipt.accountUserId === currentAccount().userId) projects.applyProjectReceipts([receipt]);
     }),
-    onMainEvent('auth:cleanup-local', (_event, { reason }) => {
-      const userId = captureAccountScope().userId ?? '';
-      if (reason === 'account-deleted') void forgetDeletedAccount(userId);
-      if (reason === 'signout') void lookForWorkLeftHere(userId);
-    }),
     // Somebody whose sign-in had run out is back.
     subscribeAccount(() => currentAccount().signedIn && saveAndLook()),
   ];
@@ -87,16 +81,16 @@ async function keepList(): Promise<void> {
   if (!written.ok) console.warn('[Storage] the projects were not kept for the next start:', written.code);
 }
 
-/** For the next account nothing is left. What the server has not taken yet waits for its own person. */
-export async function forgetProjects(): Promise<void> {
+/** Work that the server has not taken yet stays on this computer until the same person signs in again. */
+export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
+  const userId = captureAccountScope().userId ?? '';
   await Promise.all(openBoards.all().map((session) => session.keepHere()));
-  for (const { boardId } of openBoards.all()) openBoards.drop(boardId);
-  projectMirror.stop();
-  boardRows.forget();
-  forgetCanvases();
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
-  invitations.forget();
+  if (reason === 'account-deleted') await dropUnsavedBodies(userId);
+  else if (reason === 'signout') await lookForWorkLeftHere(userId);
+  // The server has the others.
+  await keptBodies.forgetSaved();
 }
 
 async function lookForWorkLeftHere(userId: string): Promise<void> {
@@ -104,9 +98,8 @@ async function lookForWorkLeftHere(userId: string): Promise<void> {
   if (marks.some(({ unsaved }) => unsaved)) await tellOfWorkLeftHere();
 }
 
-/** Nobody will come back for what was never saved. */
-async function forgetDeletedAccount(userId: string): Promise<void> {
-  await forgetProjects();
+/** Nobody will come back for the work of a deleted account. */
+async function dropUnsavedBodies(userId: string): Promise<void> {
   const marks = await keptBodies.marks(userId);
   await Promise.all(marks.map(keptBodies.drop));
 }

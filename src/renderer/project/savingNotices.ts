@@ -2,8 +2,8 @@
 
 import { captureAccountScope, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
+import { showAfterReload } from '../platform/noticeAfterReload.ts';
 import { openPage, placeOf } from '../platform/pages/navigation.ts';
-import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
 import type { BoardConflict } from './session/openBoards.ts';
 
@@ -11,11 +11,6 @@ const LEFT_HERE_MS = 15_000;
 
 /** The revision that each board stood on when it was told of: every run of the mirror meets the same conflict again. */
 const told = new Map<string, number | null>();
-
-onAccountCleanup(() => {
-  for (const canvasId of told.keys()) dismissConflictNotice(canvasId);
-  told.clear();
-});
 
 export async function tellOfConflict({ boardId, canvasId, name, status, revision, isOpen }: BoardConflict) {
   const scope = captureAccountScope();
@@ -41,9 +36,10 @@ export function dismissConflictNotice(canvasId: string): void {
   dismissToast(keyOf(canvasId));
 }
 
+/** The window is about to load its page anew for whoever signs in next. */
 export async function tellOfWorkLeftHere(): Promise<void> {
   await i18n.loadNamespaces('project');
-  addToast({ type: 'warning', message: i18n.t('project:board.leftHere'), duration: LEFT_HERE_MS });
+  showAfterReload({ type: 'warning', message: i18n.t('project:board.leftHere'), duration: LEFT_HERE_MS });
 }
 
 function keyOf(canvasId: string): string {

@@ -6,16 +6,11 @@ import { addSearchSource, matchesQuery, type SearchSource } from '../platform/se
 import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { folderNameOf } from './folderNames.ts';
 import { projects } from './index.ts';
-import { beginProjects, forgetProjects } from './lifetime.ts';
-import { keptBodies } from './saving/keptBodies.ts';
+import { beginProjects, leaveAccount } from './lifetime.ts';
 import { useLocalProjectMigration } from './sync/localMigration.ts';
 import { followTabs } from './tabs.ts';
 
-onAccountCleanup(async () => {
-  await forgetProjects();
-  // The server has them; whoever uses this computer next need not.
-  await keptBodies.forgetSaved();
-});
+onAccountCleanup(leaveAccount);
 
 /** The projects of the account that this window belongs to: read, kept in step, in the tabs and in the search. */
 export function useAccountProjects(): void {

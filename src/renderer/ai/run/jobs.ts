@@ -85,7 +85,6 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       const jobs = new Map(store.getState().jobs);
       if (jobs.delete(id)) store.setState({ jobs });
     },
-    clear: () => store.setState({ jobs: new Map(), isListed: false }),
     /** Answers the function that ends it. */
     begin(): () => void {
       const releases = [

@@ -4,7 +4,6 @@ import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage, placeOf } from '../../platform/pages/navigation.ts';
-import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { openBoards, projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -12,8 +11,6 @@ import { addToast } from '../../ui/index.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
 import { aiJobs } from './jobs.ts';
 import { createResults, type WaitingBoard } from './results.ts';
-
-onAccountCleanup(aiJobs.clear);
 
 const results = createResults({
   jobs: aiJobs,

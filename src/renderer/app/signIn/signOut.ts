@@ -5,7 +5,6 @@ import { i18n } from '../../locales/index.ts';
 import { flushAnswerOf, releaseAccountLifecycle } from '../../platform/closing/accountRelease.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { languageSetting } from '../../platform/language.ts';
-import { cleanUpAccount } from '../../platform/session/accountCleanup.ts';
 import { session } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
 import { tellRefusal } from './signInLinks.ts';
@@ -21,7 +20,8 @@ export async function signOut({ saveFirst = true } = {}): Promise<void> {
     // Any other refusal is only the server's: the session on this computer has ended all the same.
     completeLifecycle: (left) => left.ok || left.error !== 'auth_transition_in_progress',
     clearAuthState: session.refresh,
-    cleanupLocal: cleanUpAccount,
+    // The main process has told every window to clean up by now.
+    cleanupLocal: () => {},
   });
   if ('success' in answer && !answer.success) {
     const reason = CLOSE_SITUATION_TITLES[closeBlockedSituationFor(answer.error)][languageSetting.value()];

@@ -6,7 +6,6 @@ import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
 import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
 
@@ -22,12 +21,6 @@ const figures = createStore<Readonly<Record<string, ProjectFigureSet>>>(() => ({
 const asked = new Map<string, number>();
 const wanted = new Set<string>();
 const reading = createGatheredRun(() => void readWanted(), ASK_TIMES);
-
-onAccountCleanup(() => {
-  figures.setState({}, true);
-  asked.clear();
-  wanted.clear();
-});
 
 /** Nothing while it is not known. */
 export function useProjectFigures(boardId: string): ProjectFigureSet | undefined {

@@ -1,16 +1,21 @@
-type Cleanup = () => void | Promise<void>;
+import type { AccountCleanup } from '../../../shared/channels/auth.ts';
+
+type Cleanup = (event: AccountCleanup) => void | Promise<void>;
 
 const cleanups = new Set<Cleanup>();
 
-/** A store that keeps something of the account clears it here when the account leaves this window. */
+/**
+ * For what outlives the page: files of the browser, local storage, the address. Stores in memory need nothing, because
+ * the window loads its page anew when the account leaves it.
+ */
 export function onAccountCleanup(cleanup: Cleanup): () => void {
   cleanups.add(cleanup);
   return () => cleanups.delete(cleanup);
 }
 
 /** One store that fails to clear does not keep the others from it. */
-export async function cleanUpAccount(): Promise<void> {
-  const settled = await Promise.allSettled([...cleanups].map(async (cleanup) => cleanup()));
+export async function cleanUpAccount(event: AccountCleanup): Promise<void> {
+  const settled = await Promise.allSettled([...cleanups].map(async (cleanup) => cleanup(event)));
   for (const result of settled) {
     if (result.status === 'rejected') console.warn('[account] local cleanup failed:', result.reason);
   }

@@ -2,13 +2,11 @@
 import { create } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { onAccountCleanup } from './accountCleanup.ts';
 
 const NAME_FIELDS = ['displayName', 'display_name', 'fullName', 'full_name', 'name'] as const;
 
 /** The name that others see, once it is known; null while it is not, and where there is none. */
 const useProfileName = create<{ name: string | null }>(() => ({ name: null }));
-onAccountCleanup(() => useProfileName.setState({ name: null }));
 
 export async function readProfileName(): Promise<void> {
   const scope = captureAccountScope();

@@ -20,7 +20,9 @@ afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
 
 function setUp(...answers: (SessionAnswer | Promise<SessionAnswer>)[]) {
   const listeners = new Map<string, (event: object, payload: never) => unknown>();
+  const reloadWindow = vi.fn();
   const session = createSession({
+    reloadWindow,
     invoke: vi.fn(async () => answers.shift() ?? signedOut) as never,
     listen: ((channel: string, listener: never) => {
       listeners.set(channel, listener);
@@ -28,7 +30,11 @@ function setUp(...answers: (SessionAnswer | Promise<SessionAnswer>)[]) {
     }) as never,
   });
   session.follow();
-  return { session, push: (channel: string, payload: unknown) => listeners.get(channel)?.({}, payload as never) };
+  return {
+    session,
+    reloadWindow,
+    push: (channel: string, payload: unknown) => listeners.get(channel)?.({}, payload as never),
+  };
 }
 
 test('an answer that a sign-in has overtaken changes nothing', async () => {
@@ -59,35 +65,33 @@ test('an ended session keeps the work of its user, who goes on after signing in 
   expect(isAccountScopeCurrent(scope)).toBe(true);
 });
 
-test('the next account waits until everything of the last one is gone', async () => {
-  const { session, push } = setUp(signedIn(), { ...signedIn(2), user: { id: 'user-b' } });
+test('the window loads a new page for the next account, once everything of the last one is gone', async () => {
+  const { session, push, reloadWindow } = setUp(signedIn());
   await session.refresh();
   const clearing = Promise.withResolvers<void>();
-  const release = onAccountCleanup(() => clearing.promise);
-  void push('auth:cleanup-local', { reason: 'user-changed', userId: 'user-b' });
-  const coming = session.signedIn({ user: { id: 'user-b' }, sessionIncarnation: 2 });
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const releases = [
+    onAccountCleanup(() => clearing.promise),
+    onAccountCleanup(() => Promise.reject(new Error('stuck'))),
+  ];
+  const cleaned = push('auth:cleanup-local', { reason: 'signout' });
   await Promise.resolve();
   expect(session.store.getState()).toEqual({ status: 'loading' });
+  expect(reloadWindow).not.toHaveBeenCalled();
   clearing.resolve();
-  await coming;
-  await vi.waitFor(() => expect(currentAccount()).toMatchObject({ userId: 'user-b', signedIn: true }), {
-    timeout: 60_000,
-  });
-  release();
-});
-
-test('a store that fails to clear keeps neither the others nor the window from following', async () => {
-  const { session, push } = setUp(signedIn(), signedOut);
-  await session.refresh();
-  const cleared = vi.fn();
-  const releases = [onAccountCleanup(() => Promise.reject(new Error('stuck'))), onAccountCleanup(cleared)];
-  const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  await push('auth:cleanup-local', { reason: 'signout' });
-  expect(cleared).toHaveBeenCalledOnce();
+  await cleaned;
+  expect(reloadWindow).toHaveBeenCalledOnce();
   expect(warn).toHaveBeenCalledOnce();
-  expect(session.store.getState().status).toBe('signed-out');
   for (const release of releases) release();
   warn.mockRestore();
+});
+
+test('a window that has held no account takes in the first one without a new page', async () => {
+  const { session, push, reloadWindow } = setUp(signedOut, signedIn());
+  await session.refresh();
+  await push('auth:cleanup-local', { reason: 'user-changed', userId: 'user-a' });
+  expect(reloadWindow).not.toHaveBeenCalled();
+  expect(session.store.getState()).toMatchObject({ status: 'signed-in', user: USER_A });
 });
 
 test('a report that a sign-in change overtook is sent again with what holds now', async () => {

@@ -29,20 +29,25 @@ type SessionFacts = Pick<SessionAnswer, 'user' | 'reauthRequired' | 'sessionInca
 export function createSession({
   invoke = invokeMain,
   listen = onMainEvent,
+  reloadWindow = () => location.reload(),
 }: {
   invoke?: InvokeMain;
   listen?: OnMainEvent;
+  reloadWindow?: () => void;
 } = {}) {
   const store = createStore<SessionState>(() => ({ status: 'loading' }));
   /** Answers may overtake each other: only the newest question counts, and a sign-in meanwhile counts more. */
   let question = 0;
   /** Nobody comes in before everything of the last account is gone. */
   let cleaning: Promise<void> = Promise.resolve();
+  /** An account has been in this window since the page was loaded, so its stores may hold something of it. */
+  let hasHeldAccount = false;
 
   function adopt({ user, reauthRequired: reauth, sessionIncarnation }: SessionFacts): void {
     question += 1;
     const held = accountOf(store.getState());
     if (user) {
+      hasHeldAccount = true;
       setCurrentAccount({ userId: user.id, sessionIncarnation });
       store.setState({ status: 'signed-in', sessionIncarnation, user }, true);
     } else if (reauth && reauth.userId === held?.id) {
@@ -69,12 +74,15 @@ export function createSession({
 
   function follow(): () => void {
     const subscriptions = [
-      listen('auth:cleanup-local', async () => {
+      listen('auth:cleanup-local', async (_event, cleanup) => {
         // Nothing of the account may be on the screen, or write to a store, while the stores are cleared.
         if (accountOf(store.getState())) store.setState({ status: 'loading' }, true);
-        cleaning = cleanUpAccount();
+        cleaning = cleanUpAccount(cleanup);
         await cleaning;
-        await refresh();
+        // The next account must see nothing of the last one, whatever store a feature keeps. Only a new page is sure to
+        // hold none.
+        if (hasHeldAccount) reloadWindow();
+        else await refresh();
       }),
       listen(
         'auth:reauth-required',

@@ -94,6 +94,5 @@ export function createInvitations(invoke: InvokeMain = invokeMain) {
       inbox.setState({ invitations });
       return ANSWERS[status] ?? 'gone';
     },
-    forget: () => inbox.setState(NOTHING_YET, true),
   };
 }

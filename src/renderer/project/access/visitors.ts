@@ -7,7 +7,6 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { PersonProfile } from '../../board/people/people.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { createBoardProfiles } from '../live/boardProfiles.ts';
 import { createGatheredRun } from '../saving/gatheredRun.ts';
 
@@ -25,11 +24,6 @@ const visitors = createStore<Readonly<Record<string, Visitors>>>(() => ({}));
 const shown = new Set<string>();
 const profiles = new Map<string, ReturnType<typeof createBoardProfiles>>();
 const reading = createGatheredRun(() => void readVisitors(), ASK_TIMES);
-
-onAccountCleanup(() => {
-  visitors.setState({}, true);
-  profiles.clear();
-});
 
 /** Pass null for a board that nobody else can open. */
 export function useVisitors(boardId: string | null): Visitors | undefined {

@@ -90,11 +90,6 @@ export function createBoardRows() {
       row.latch = null;
       return { adopted: true, revision };
     },
-
-    /** Nothing of one account is left to the next. */
-    forget(): void {
-      rows.clear();
-    },
   };
 }
 

@@ -1,5 +1,4 @@
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
-import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { createPageEditLeases } from '../../items/pageEditLeases.ts';
 import { createPageDetail } from './pageDetail.ts';
 import { createPageDrafts, type PageDrafts } from './pageDrafts.ts';
@@ -25,4 +24,3 @@ export function createPages({
 
 /** The pages of this window. */
 export const pages = createPages();
-onAccountCleanup(pages.store.resetForAccountCleanup);
