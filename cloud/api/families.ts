@@ -15,6 +15,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   slideDrafts: () => import('./slideDrafts/index.ts'),
   collaboration: () => import('./collaboration/index.ts'),
   teamOrganizations: () => import('./team/organizations/index.ts'),
+  teamAssets: () => import('./team/assets/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),
 };
 

@@ -1,0 +1,255 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { validateHttpResponse } from '../../../../src/shared/teamAssets/uploadV2HttpContract.ts';
+import type { TeamAssetAuthorityKind } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
+import { startTestCloud, type TestUser } from '../../testCloud.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let member: TestUser;
+let guest: TestUser;
+let stranger: TestUser;
+
+const BOARD = 'teamboard_1';
+const CANVAS = `cv1_${BOARD}`;
+const sql = (text: string, values: unknown[] = []) => server.cloud.database.sql(text, values);
+const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
+
+beforeAll(async () => {
+  server = await startTestCloud(family);
+  member = await server.signUp('member@example.com');
+  guest = await server.signUp('guest@example.com');
+  stranger = await server.signUp('stranger@example.com');
+  await sql("insert into organizations (id, name) values ('org_1', 'Studio')");
+  await sql("insert into organization_members (organization_id, user_id, role) values ('org_1', $1, 'editor')", [
+    member.id,
+  ]);
+  await sql("insert into projects_v2 (id, org_id, scope_type, name) values ('teamproj_1', 'org_1', 'team', 'Work')");
+  await sql("insert into board_folders (id, project_id, name) values ('teamfolder_1', 'teamproj_1', 'Main')");
+  for (const id of [BOARD, 'teamboard_2']) {
+    await sql(
+      `insert into boards (id, project_id, board_folder_id, real_project_id, name)
+         values ($1, 'teamfolder_1', 'teamfolder_1', 'teamproj_1', 'Lobby')`,
+      [id],
+    );
+    await sql("insert into board_canvases (id, board_id, name, position) values ('cv1_' || $1, $1, 'Lobby', 0)", [id]);
+    await sql(
+      "insert into board_share_settings (board_id, sharing_mode) values ($1, 'shared') on conflict do nothing",
+      [id],
+    );
+  }
+  await sql('insert into board_external_editors (board_id, user_id) values ($1, $2)', [BOARD, guest.id]);
+});
+afterAll(() => server.stop());
+
+/** As the collaboration server writes an open board out. */
+async function saveBoard(pictures: Record<string, Buffer>): Promise<void> {
+  const nodes = Object.entries(pictures).map(([id, bytes]) => ({ id, data: { assetId: idOf(bytes) } }));
+  await sql('select internal.store_collaboration_document($1, $2, $3, $4, $5, $6)', [
+    ...[`board:${BOARD}:canvas:${CANVAS}`, BOARD, CANVAS, `board_collab_${randomUUID()}`, Buffer.from('state')],
+    JSON.stringify({ nodes_json: nodes }),
+  ]);
+}
+
+interface Upload {
+  user: TestUser;
+  boardId: string;
+  bytes: Buffer;
+  operationId: string;
+  finalizeRequestId: string;
+  nodeId: string;
+  expectedAuthorityKind: TeamAssetAuthorityKind;
+}
+
+const newUpload = (user: TestUser, text: string, boardId = BOARD): Upload => ({
+  boardId,
+  ...{
+    user,
+    bytes: Buffer.from(text),
+    operationId: randomUUID(),
+    finalizeRequestId: randomUUID(),
+    nodeId: `node-${text}`,
+  },
+  expectedAuthorityKind: user === guest ? 'external_editor' : 'team_member',
+});
+
+async function beginV2({ user, bytes, nodeId, ...operation }: Upload) {
+  const { boardId } = operation;
+  const { body } = await user.post('/api/team/assets/upload-session/v2/begin', {
+    ...{ protocolVersion: 2, ...operation, checksumSha256: idOf(bytes), sizeBytes: bytes.length },
+    ...{ mimeType: 'image/png', fileExt: 'png' },
+    reference: { refType: 'board_node', refId: `board:${boardId}:node:${nodeId}`, nodeId },
+  });
+  return validateHttpResponse('begin', body);
+}
+
+async function askV2(
+  route: 'verify' | 'status',
+  { user, bytes, nodeId: _node, ...operation }: Upload,
+  uploadId: string,
+) {
+  const body = { protocolVersion: 2, uploadId, ...operation };
+  const answer = await user.post(`/api/team/assets/upload-session/v2/${route}`, {
+    ...body,
+    ...(route === 'status' && { assetId: idOf(bytes) }),
+  });
+  return { status: answer.status, terminal: undefined, ...answer.body };
+}
+
+/** What the object store does with the signed upload. */
+async function put({ bytes }: Upload, answer: Awaited<ReturnType<typeof beginV2>>): Promise<string> {
+  if (!answer.success || answer.state !== 'prepared') throw new Error(`Not prepared: ${JSON.stringify(answer)}`);
+  if (answer.action.kind !== 'skip_put') {
+    const key = new URL(answer.action.target.url).pathname.slice(1);
+    await server.cloud.objects.write('tarvexboard-assets', key, bytes, 'image/png');
+  }
+  return answer.uploadId;
+}
+
+describe('the second protocol', () => {
+  test('finalizes a picture when a saved board shows it, whenever that is', async () => {
+    const upload = newUpload(member, 'sofa');
+    const begun = await beginV2(upload);
+    expect(begun).toMatchObject({ state: 'prepared', organizationId: 'org_1', action: { kind: 'put_canonical' } });
+    const uploadId = await put(upload, begun);
+    expect(await askV2('status', upload, uploadId)).toMatchObject({ state: 'prepared', action: { kind: 'skip_put' } });
+    const pending = { state: 'verified_pending_snapshot', terminal: null };
+    expect(await askV2('verify', upload, uploadId)).toMatchObject({ ...pending, replayed: false });
+    await saveBoard({ other: upload.bytes });
+    expect(await askV2('status', upload, uploadId)).toMatchObject(pending);
+    await saveBoard({ [upload.nodeId]: upload.bytes });
+    const ended = await askV2('status', upload, uploadId);
+    expect(ended).toMatchObject({
+      state: 'finalized',
+      terminal: { stateRevision: 2, reference: { nodeId: upload.nodeId, assetId: idOf(upload.bytes) } },
+    });
+    expect(await beginV2(upload), 'a lost answer').toMatchObject({ state: 'finalized', terminal: ended.terminal });
+
+    const early = newUpload(member, 'lamp');
+    await saveBoard({ [early.nodeId]: early.bytes });
+    const earlyId = await put(early, await beginV2(early));
+    expect(await askV2('verify', early, earlyId)).toMatchObject({ state: 'finalized' });
+  });
+
+  test('sends nothing twice, but takes no outsider’s word for having a file', async () => {
+    const upload = newUpload(member, 'plan');
+    await askV2('verify', upload, await put(upload, await beginV2(upload)));
+    expect(await beginV2(newUpload(member, 'plan'))).toMatchObject({ action: { kind: 'skip_put' } });
+
+    const proof = newUpload(guest, 'plan');
+    const begun = await beginV2(proof);
+    expect(begun).toMatchObject({ action: { kind: 'put_proof' } });
+    if (!begun.success) throw new Error('refused');
+    expect(await askV2('verify', proof, begun.uploadId)).toMatchObject({ status: 409 });
+    expect(await askV2('verify', proof, await put(proof, begun))).toMatchObject({ state: 'verified_pending_snapshot' });
+  });
+
+  test.for([
+    ['access_revoked', 'nobody on the board', async () => beginV2(newUpload(stranger, 'chair'))],
+    [
+      'access_revoked',
+      'a member who claims to be from outside',
+      async () => beginV2({ ...newUpload(member, 'chair'), expectedAuthorityKind: 'external_editor' }),
+    ],
+    [
+      'access_revoked',
+      'an editor who lost the board',
+      async () => {
+        const upload = newUpload(guest, 'chair');
+        const uploadId = await put(upload, await beginV2(upload));
+        await sql('delete from board_external_editors');
+        const answer = await askV2('verify', upload, uploadId);
+        await sql('insert into board_external_editors (board_id, user_id) values ($1, $2)', [BOARD, guest.id]);
+        return answer;
+      },
+    ],
+    [
+      'operation_tombstoned',
+      'an upload that is unknown',
+      async () => askV2('status', newUpload(member, 'chair'), randomUUID()),
+    ],
+    [
+      'expired',
+      'a picture that never came to the board',
+      async () => {
+        const upload = newUpload(member, 'table');
+        const uploadId = await put(upload, await beginV2(upload));
+        await askV2('verify', upload, uploadId);
+        server.clock.time += 25 * 60 * 60 * 1000;
+        return askV2('status', upload, uploadId);
+      },
+    ],
+  ] as const)('ends with "%s" for %s', async ([reasonCode, , run]) => {
+    expect(await run()).toMatchObject({ state: 'abandoned', terminal: { outcome: 'abandoned', reasonCode } });
+  });
+});
+
+describe('the first protocol', () => {
+  const begin = (user: TestUser, operationId: string, bytes: Buffer, reference: object) =>
+    user.post('/api/team/assets/upload-session/begin', {
+      ...{ boardId: BOARD, operationId, checksumSha256: idOf(bytes), sizeBytes: bytes.length },
+      ...{ mimeType: 'application/pdf', fileExt: 'pdf', reference },
+    });
+  const onNode = { refType: 'board_node', refId: `board:${BOARD}:node:pdf`, nodeId: 'pdf' };
+  const ask = (route: string, uploadId: unknown, operationId: string) =>
+    member.post(`/api/team/assets/upload-session/${route}`, {
+      ...{ boardId: BOARD, uploadId, operationId, finalizeRequestId: operationId },
+    });
+
+  test('goes on with the same operation until a saved board shows the file', async () => {
+    const [bytes, operationId] = [Buffer.from('a document'), randomUUID()];
+    const { body } = await begin(member, operationId, bytes, onNode);
+    expect(body).toMatchObject({ success: true, uploadRequired: true, expiresInSeconds: 300 });
+    const { uploadId } = body;
+    expect((await begin(member, operationId, bytes, onNode)).body.uploadId).toBe(uploadId);
+    expect(await begin(member, operationId, Buffer.from('another'), onNode)).toMatchObject({ status: 409 });
+    expect(await ask('verify', uploadId, operationId)).toMatchObject({ status: 409 });
+    await server.cloud.objects.write(
+      'tarvexboard-assets',
+      `organizations/org_1/${idOf(bytes)}.pdf`,
+      bytes,
+      'application/pdf',
+    );
+    const pending = { state: 'verified_pending_snapshot', assetObjectId: null, referenceId: null };
+    expect((await ask('verify', uploadId, operationId)).body).toMatchObject({ ...pending, idempotent: false });
+    expect((await begin(member, operationId, bytes, onNode)).body).toMatchObject({ uploadRequired: false, url: null });
+    expect((await ask('verify', uploadId, operationId)).body).toMatchObject({ ...pending, idempotent: true });
+    await saveBoard({ pdf: bytes });
+    const outcome = (await ask('status', uploadId, operationId)).body;
+    expect(outcome).toMatchObject({
+      state: 'finalized',
+      assetObjectId: expect.any(String),
+      finalizeRequestId: operationId,
+    });
+
+    const draft = { refType: 'pre_submit_prepared_reference', feature: 'tile_manager', marker: 'tile' };
+    const prepared = randomUUID();
+    const again = (await begin(member, prepared, bytes, draft)).body;
+    expect((await ask('verify', again.uploadId, prepared)).body).toMatchObject({ state: 'finalized' });
+    expect(await begin(stranger, randomUUID(), bytes, draft)).toMatchObject({ status: 403 });
+  });
+});
+
+test('files are read by those who may see them through the board', async () => {
+  const upload = newUpload(member, 'read me');
+  await askV2('verify', upload, await put(upload, await beginV2(upload)));
+  const hidden = newUpload(member, 'elsewhere', 'teamboard_2');
+  await askV2('verify', hidden, await put(hidden, await beginV2(hidden)));
+  const read = async (user: TestUser, { bytes }: Upload) => {
+    const { body } = await user.post('/api/team/assets/read-presign/batch', {
+      boardId: BOARD,
+      assetIds: [idOf(bytes)],
+    });
+    return (body.results as object[] | undefined)?.[0] ?? body;
+  };
+  const granted = { success: true, url: expect.stringContaining(`/organizations/org_1/${idOf(upload.bytes)}.png?`) };
+  for (const user of [member, guest]) expect(await read(user, upload)).toMatchObject(granted);
+  expect(await read(stranger, upload)).toEqual({ error: 'team_asset_access_denied' });
+  await saveBoard({ taken: hidden.bytes });
+  expect(await read(guest, hidden), 'its id alone opens no file').toMatchObject({ error: 'team_asset_not_found' });
+
+  const { body } = await guest.post('/api/team/assets/read-presign/v2', {
+    ...{ protocolVersion: 2, boardId: BOARD, assetId: idOf(upload.bytes), expectedAuthorityKind: 'external_editor' },
+  });
+  expect(validateHttpResponse('read', body)).toMatchObject({ success: true, sizeBytes: upload.bytes.length });
+});

@@ -1,0 +1,206 @@
+/** Uploads of an organisation's files. Both protocols share the rows; they differ in how they are spoken to. */
+import type {
+  TeamAssetAbandonReason,
+  TeamAssetAuthorityKind,
+} from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
+import type { Cloud, CloudUser, SignedPut, StoredObject } from '../../../contract.ts';
+import { Refusal } from '../../refusal.ts';
+
+export interface TeamUpload {
+  id: string;
+  operation_id: string;
+  board_id: string;
+  organization_id: string | null;
+  authority_kind: TeamAssetAuthorityKind;
+  ref_type: 'board_node' | 'page_image' | 'pre_submit_prepared_reference';
+  ref_id: string;
+  target_id: string | null;
+  asset_id: string;
+  size_bytes: number;
+  mime_type: string;
+  file_ext: string;
+  needs_proof: boolean;
+  state: 'prepared' | 'verified' | 'finalized' | 'abandoned';
+  reason_code: TeamAssetAbandonReason | null;
+  store_id: string | null;
+  state_revision: number | null;
+  asset_object_id: string | null;
+  reference_id: string;
+  begun_at: Date;
+}
+
+export type NewUpload = Pick<
+  TeamUpload,
+  | 'operation_id'
+  | 'board_id'
+  | 'authority_kind'
+  | 'ref_type'
+  | 'ref_id'
+  | 'target_id'
+  | 'asset_id'
+  | 'size_bytes'
+  | 'mime_type'
+  | 'file_ext'
+>;
+
+export interface TeamRights {
+  organization_id: string;
+  authority_kind: TeamAssetAuthorityKind;
+  role: string;
+  may_edit: boolean;
+}
+
+/** What the bytes still have to do to reach the store. */
+export type Transfer = { kind: 'skip_put' } | { kind: 'put_canonical' | 'put_proof'; put: SignedPut };
+
+/** The only life of an upload address that clients accept. */
+export const UPLOAD_SECONDS = 300;
+/** A picture that no saved board shows by then was taken away before it got there. */
+const DEFAULT_LIFE_SECONDS = 24 * 60 * 60;
+const MEMBERS = ['board_id', 'ref_type', 'ref_id', 'asset_id', 'size_bytes', 'mime_type', 'file_ext'] as const;
+
+export async function readRights(cloud: Cloud, boardId: string, user: CloudUser): Promise<TeamRights | null> {
+  const [rights] = await cloud.database.sql<TeamRights>('select * from internal.team_rights($1, $2)', [
+    boardId,
+    user.id,
+  ]);
+  return rights ?? null;
+}
+
+/** Goes on with the upload of the same operation, or begins one. Without the right to upload it has ended at once. */
+export async function beginUpload(cloud: Cloud, user: CloudUser, wanted: NewUpload): Promise<TeamUpload> {
+  const rights = await readRights(cloud, wanted.board_id, user);
+  const mayUpload = rights?.may_edit && rights.authority_kind === wanted.authority_kind;
+  const organization = mayUpload ? rights.organization_id : null;
+  const isStored = organization !== null && (await headOf(cloud, canonicalKey(organization, wanted))) !== null;
+  const row = {
+    ...{ ...wanted, user_id: user.id, organization_id: organization, begun_at: new Date(cloud.now()) },
+    needs_proof: isStored && wanted.authority_kind === 'external_editor',
+    ...(!organization && { state: 'abandoned', reason_code: 'access_revoked' }),
+  };
+  const names = Object.keys(row);
+  const [upload] = await cloud.database.sql<TeamUpload>(
+    `insert into api.team_asset_uploads (${names}) values (${names.map((_name, index) => `$${index + 1}`)})
+       on conflict (user_id, operation_id) do update set operation_id = excluded.operation_id returning *`,
+    Object.values(row),
+  );
+  if (!upload || MEMBERS.some((member) => String(upload[member]) !== String(wanted[member]))) {
+    throw new Refusal(409, 'team_asset_upload_operation_drift');
+  }
+  return currentState(cloud, user, upload);
+}
+
+/** Null when the account has no such upload. */
+export async function findUpload(
+  cloud: Cloud,
+  user: CloudUser,
+  asked: { uploadId: string; operationId: string; boardId: string },
+): Promise<TeamUpload | null> {
+  const [upload] = await cloud.database.sql<TeamUpload>(
+    'select * from api.team_asset_uploads where id = $1 and operation_id = $2 and board_id = $3 and user_id = $4',
+    [asked.uploadId, asked.operationId, asked.boardId, user.id],
+  );
+  return upload ? currentState(cloud, user, upload) : null;
+}
+
+/** Ends an upload that can't be finished any more, so that no program waits for it for ever. */
+async function currentState(cloud: Cloud, user: CloudUser, upload: TeamUpload): Promise<TeamUpload> {
+  if (upload.state === 'finalized' || upload.state === 'abandoned') return upload;
+  const lifeSeconds = Number(cloud.settings.TARVEXBRD_TEAM_UPLOAD_SECONDS ?? DEFAULT_LIFE_SECONDS);
+  const isExpired = upload.begun_at.getTime() + lifeSeconds * 1000 <= cloud.now();
+  const rights = await readRights(cloud, upload.board_id, user);
+  if (rights?.may_edit && !isExpired) return upload;
+  return change(cloud, upload, 'abandoned', { reason_code: isExpired ? 'expired' : 'access_revoked' });
+}
+
+export async function transferOf(cloud: Cloud, upload: TeamUpload): Promise<Transfer> {
+  const key = uploadKey(upload);
+  if (await headOf(cloud, key)) return { kind: 'skip_put' };
+  const put = cloud.objects.presignPut(cloud.buckets.assets, key, {
+    ...{ contentType: upload.mime_type, size: Number(upload.size_bytes), sha256: upload.asset_id },
+    expiresSeconds: UPLOAD_SECONDS,
+  });
+  return { kind: upload.needs_proof ? 'put_proof' : 'put_canonical', put };
+}
+
+/** Takes the stored bytes over into the organisation; null while they are not there. */
+export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<TeamUpload | null> {
+  if (upload.state !== 'prepared') return upload;
+  const { organization_id: organization, board_id, asset_id, file_ext } = upload;
+  const stored =
+    (await headOf(cloud, uploadKey(upload))) &&
+    organization &&
+    (await headOf(cloud, canonicalKey(organization, upload)));
+  if (!stored || !organization) return null;
+  const object = await keepTeamAsset(cloud, {
+    organization,
+    boardId: board_id,
+    assetId: asset_id,
+    fileExt: file_ext,
+    stored,
+  });
+  const isPrepared = upload.ref_type === 'pre_submit_prepared_reference';
+  const verified = await change(cloud, upload, isPrepared ? 'finalized' : 'verified', {
+    asset_object_id: object.id,
+  });
+  if (upload.needs_proof) await cloud.objects.remove(cloud.buckets.assets, uploadKey(upload));
+  // The board may have been saved with the picture before.
+  await cloud.database.sql('select internal.finalize_team_uploads(array[$1])', [upload.ref_id]);
+  const [current] = await cloud.database.sql<TeamUpload>('select * from api.team_asset_uploads where id = $1', [
+    upload.id,
+  ]);
+  return current ?? verified;
+}
+
+/** Enters a stored object as the organisation's, and lets everybody on the board read it. */
+export async function keepTeamAsset(
+  { database }: Pick<Cloud, 'database'>,
+  asset: { organization: string; boardId: string; assetId: string; fileExt: string; stored: StoredObject },
+): Promise<{ id: string }> {
+  const { organization, boardId, assetId, fileExt, stored } = asset;
+  const [object] = await database.sql<{ id: string }>(
+    `insert into api.asset_objects (asset_id, owner_organization_id, object_key, file_ext, mime_type, size_bytes)
+       values ($1, $2, $3, $4, $5, $6)
+       on conflict (owner_organization_id, asset_id) do update set object_key = excluded.object_key,
+         file_ext = excluded.file_ext, mime_type = excluded.mime_type
+       returning id`,
+    [assetId, organization, stored.key, fileExt, stored.contentType, stored.size],
+  );
+  if (!object) throw new Error('The file was not entered.');
+  await database.sql('insert into api.team_board_assets values ($1, $2) on conflict do nothing', [boardId, assetId]);
+  return object;
+}
+
+/** Only from the state that was read: another request may have ended the upload meanwhile. */
+async function change(
+  cloud: Cloud,
+  upload: TeamUpload,
+  state: TeamUpload['state'],
+  fields: Partial<TeamUpload>,
+): Promise<TeamUpload> {
+  const names = Object.keys(fields);
+  const [changed] = await cloud.database.sql<TeamUpload>(
+    `update api.team_asset_uploads set state = $3, ${names.map((name, index) => `${name} = $${index + 4}`)}
+       where id = $1 and state = $2 returning *`,
+    [upload.id, upload.state, state, ...Object.values(fields)],
+  );
+  if (changed) return changed;
+  const [current] = await cloud.database.sql<TeamUpload>('select * from api.team_asset_uploads where id = $1', [
+    upload.id,
+  ]);
+  return current ?? upload;
+}
+
+/** Where the upload sends its bytes to: the organisation's own place, or a proof that is compared and removed. */
+function uploadKey(upload: TeamUpload): string {
+  const organization = upload.organization_id ?? '';
+  return canonicalKey(upload.needs_proof ? `${organization}/proofs/${upload.id}` : organization, upload);
+}
+
+function canonicalKey(folder: string, { asset_id, file_ext }: Pick<TeamUpload, 'asset_id' | 'file_ext'>): string {
+  return `organizations/${folder}/${asset_id}.${file_ext}`;
+}
+
+function headOf(cloud: Cloud, key: string): Promise<StoredObject | null> {
+  return cloud.objects.head(cloud.buckets.assets, key);
+}
