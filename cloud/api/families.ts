@@ -16,6 +16,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   collaboration: () => import('./collaboration/index.ts'),
   teamOrganizations: () => import('./team/organizations/index.ts'),
   teamAssets: () => import('./team/assets/index.ts'),
+  vrSources: () => import('./vrSources/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),
 };
 

@@ -52,25 +52,27 @@ export interface VrCarriedMembers {
   personalSource?: VrPersonalSource;
 }
 
-/** Binds the local copy of a team's tour to the organisation's copy. Written by the main process alone. */
-export interface VrTeamSource {
-  organizationId: string;
-  projectId: string;
+/** Binds the local copy of a tour to its copy in the cloud. Written by the main process alone. */
+export interface VrSourceBinding {
+  /** Of the cloud copy that the local one was last read from or saved as. */
   revision: number;
-  /** SHA-256 of the content that last matched the organisation's copy. */
+  /** SHA-256 of the content that last matched the cloud copy. */
   savedContentHash?: string;
-  /** Local asset id to the id in the organisation's copy. */
+  /** Local asset id to the id in the cloud copy. */
   assetIds: Record<string, string>;
+  /** Names the edit lease, so that the program gets it back after a crash. */
+  sessionId?: string;
 }
 
-/** Binds a tour to its copy in the owner's personal cloud. Written by the main process alone. */
-export interface VrPersonalSource {
+export interface VrTeamSource extends VrSourceBinding {
+  organizationId: string;
+  projectId: string;
+}
+
+export interface VrPersonalSource extends VrSourceBinding {
   userId: string;
-  revision: number;
-  assetIds: Record<string, string>;
   /** Local asset id to the SHA-256 of the uploaded bytes. */
   assetHashes: Record<string, string>;
-  savedContentHash: string;
   /** Only in answers to the builder: a running session keeps the copy in step. */
   managed?: boolean;
 }

@@ -1,0 +1,23 @@
+/**
+ * Cloud copies of tours. One session edits a copy at a time, and every save names the revision that it was made from. The
+ * routes of teams and those of single accounts differ in who may come in, and in the write lease that uploads need.
+ */
+import type { VrSourceFamily } from '../../../src/shared/vr/cloudSources.ts';
+import { VR_SOURCE_ROUTES } from '../../../src/shared/vr/cloudSources.ts';
+import type { RouteFamily, RouteHandler } from '../../contract.ts';
+import { ASSET_ACTIONS, assetRequest } from './assets.ts';
+import { answer } from './requests.ts';
+import { SOURCE_ACTIONS, sourceRequest } from './sources.ts';
+
+function routesOf(family: VrSourceFamily): Record<string, RouteHandler> {
+  const route = `POST ${VR_SOURCE_ROUTES[family]}`;
+  return {
+    [route]: (request, cloud) => answer({ family, request, cloud }, sourceRequest, SOURCE_ACTIONS),
+    [`${route}/assets`]: (request, cloud) => answer({ family, request, cloud }, assetRequest, ASSET_ACTIONS),
+  };
+}
+
+export const family: RouteFamily = {
+  name: 'vr sources',
+  routes: { ...routesOf('team'), ...routesOf('personal') },
+};
