@@ -138,7 +138,9 @@ export interface VrBuilderCalls {
       action: 'reopen' | 'status' | 'flush' | 'release' | 'heartbeat';
       discardLocalChanges?: boolean;
     },
-    VrReply<WithStatus<{ project?: VrProject; released?: true; status: Partial<VrTeamSourceStatus> }>>
+    VrReply<
+      WithStatus<{ project?: VrProject; released?: true; status: Partial<VrTeamSourceStatus> & { released?: true } }>
+    >
   >;
   'vr-builder:list-projects': Call<
     { organizationId?: string } | undefined,

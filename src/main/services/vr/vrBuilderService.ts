@@ -82,7 +82,7 @@ export function createVrBuilderService({ openWindow }: VrBuilderServiceParts) {
       answerUnavailable(channels, 'vr_builder', UNBUILT);
       channels.handle(
         VR_BUILDER.OPEN_WINDOW,
-        (_, event) => answer(event, (workflow) => openWindow(channels, workflow.captureCloseHandler())) as never,
+        (_, event) => answer(event, (workflow) => openWindow(channels, workflow.onWindowClosed)) as never,
       );
       for (const name of Object.keys(OPERATIONS) as ProjectChannel[]) {
         const operation = OPERATIONS[name] as (workflow: Workflow, sent: unknown) => Promise<object>;
@@ -104,6 +104,6 @@ function requireAppWindow({ senderFrame }: ChannelEvent): void {
 
 /** Loaded with the first request: most starts of the program open no tour. */
 async function openWorkflow() {
-  const { createVrWorkflow } = await import('./vrWorkflow.ts');
-  return createVrWorkflow();
+  const { createVrWorkflowHandlers } = await import('./vrWorkflow.ts');
+  return createVrWorkflowHandlers();
 }

@@ -1,31 +1,253 @@
-/** Brings each request of the builder to the place where its tour is kept. */
-import { recordOf } from '../../../shared/records/looseValues.ts';
+/**
+ * Brings each request of the builder to the place where its tour is kept: this computer, the cloud of a team, or the
+ * user's own cloud. A tour with a cloud copy is saved on this computer first, and its session sends the edits on.
+ */
+import type { VrBuilderCalls, VrProjectListEntry, VrTeamProjectListEntry } from '../../../shared/channels/vrBuilder.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { isDefinite } from '../../../shared/errors/uncertainFailure.ts';
+import type { VrProject } from '../../../shared/vr/model.ts';
+import { cleanString } from '../../../shared/vr/values.ts';
 import { runVrAccountOperation } from './account/vrAccountScope.ts';
 import { createVrLocalAssetGc } from './assets/vrLocalAssetGcService.ts';
 import { getAssetFileUrl, importInfoMedia, importPanorama } from './assets/vrMediaImport.ts';
-import { createVrProjectStore } from './projects/vrProjectStore.ts';
+import { copyOfProject, createVrBuilderCoordinator } from './projects/vrBuilderCoordinator.ts';
+import { createVrSourceCoordinator, type OpenedSource } from './sources/vrSourceCoordinator.ts';
+import { personalSources, type SourceTarget, TEAM_PROJECT_PREFIX, teamSources } from './sources/vrSourceFamilies.ts';
+import type { SaveOptions } from './sources/vrSourceSaving.ts';
+import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
+import { createVrActiveProjects } from './vrActiveProjects.ts';
 import { createVrStorageMaintenance } from './vrStorageMaintenance.ts';
 
-export function createVrWorkflow() {
+type Sent<Channel extends keyof VrBuilderCalls> = NonNullable<VrBuilderCalls[Channel]['argument']>;
+type Opened = { project: VrProject } & Partial<OpenedSource>;
+
+export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
   const gc = createVrLocalAssetGc({ listPinnedAssetIds: async () => [] });
-  const local = createVrProjectStore(gc);
+  const local = createVrBuilderCoordinator(gc);
+  const team = createVrSourceCoordinator(teamSources);
+  const personal = createVrSourceCoordinator(personalSources);
+  const active = createVrActiveProjects((id) => sessionsOf(id)?.leave(id));
+
+  const hasPersonalCloud = () => env.VR_PERSONAL_SOURCE_ENABLED === '1';
+
+  /** Null for a tour that is only on this computer. */
+  function sessionsOf(id: string) {
+    if (isTeamId(id)) return team;
+    return personal.has(id) ? personal : null;
+  }
+
+  /** A team's tour is named by its organisation, or by the id that it has on this computer. */
+  async function teamTargetOf({ projectId, organizationId }: { projectId: string; organizationId?: string }) {
+    if (organizationId) return { organizationId, projectId };
+    return isTeamId(projectId) ? resolveTeam(projectId) : null;
+  }
+
+  async function resolveTeam(id: string): Promise<Required<SourceTarget>> {
+    const { organizationId = '', projectId = '' } = (await local.loadProject(id)).project.teamSource ?? {};
+    if (teamSources.localProjectId({ organizationId, projectId }) !== id) {
+      throw codedError('vr_team_source_local_binding_invalid');
+    }
+    return { organizationId, projectId };
+  }
+
+  async function loadPersonal(projectId: string, discardLocalChanges?: boolean): Promise<Opened> {
+    const stored = await local.loadProject(projectId).catch((error) => {
+      if (codeOf(error) !== 'vr_project_not_found' || !hasPersonalCloud()) throw error;
+      return null;
+    });
+    if (stored && !(hasPersonalCloud() && stored.project.personalSource)) return stored;
+    try {
+      return await personal.open({ projectId }, { discardLocalChanges });
+    } catch (error) {
+      if (codeOf(error) !== 'vr_personal_source_not_found') throw error;
+      // The cloud copy was deleted elsewhere. The one on this computer is still good.
+      if (stored) return stored;
+      throw codedError('vr_project_not_found');
+    }
+  }
+
+  async function listTeam(organizationId: string): Promise<VrTeamProjectListEntry[]> {
+    const [rows, stored] = await Promise.all([team.list({ organizationId }), local.listProjects()]);
+    return rows.map((row) => {
+      const { projectId } = row;
+      const localId = teamSources.localProjectId({ organizationId, projectId });
+      const copy = stored.projects.find(({ id }) => id === localId);
+      return { ...cloudEntry(row, copy), organizationId, projectId, editor: row.editor };
+    });
+  }
+
+  async function listPersonal(): Promise<VrProjectListEntry[]> {
+    const { projects } = await local.listProjects();
+    const entries = new Map(projects.filter(({ id }) => !isTeamId(id)).map((entry) => [entry.id, entry]));
+    if (!hasPersonalCloud()) return [...entries.values()];
+    const rows = await personal.list({}).catch((error) => {
+      console.warn('[vr] tours in the cloud could not be listed:', messageOf(error));
+      return [];
+    });
+    for (const row of rows) entries.set(row.projectId, cloudEntry(row, entries.get(row.projectId)));
+    return [...entries.values()].sort((one, other) => ((one.updatedAt ?? '') < (other.updatedAt ?? '') ? 1 : -1));
+  }
+
+  async function removePersonal(projectId: string) {
+    active.forget(projectId);
+    await personal.leave(projectId);
+    if (hasPersonalCloud()) {
+      await personal.remove({ projectId }).catch((error) => {
+        // While the server can't be reached, the tour would come back from there.
+        if (!isDefinite(error)) throw error;
+      });
+    }
+    return local.deleteProject(projectId);
+  }
+
+  async function duplicateTeam(target: Required<SourceTarget>): Promise<OpenedSource> {
+    const sourceId = teamSources.localProjectId(target);
+    const wasOpen = team.has(sourceId);
+    if (wasOpen) await team.flush(sourceId);
+    const { project: source } = await team.open(target, { readOnly: true });
+    if (!wasOpen) await team.leave(sourceId);
+    const { title, ...copy } = copyOfProject(source);
+    const { project: created } = await team.create({ organizationId: target.organizationId }, title);
+    const { project } = await local.saveConfig({ ...copy, title, id: created.id });
+    team.noteDirty(project);
+    return { project, ...(await team.flush(created.id)) };
+  }
+
+  /** Edits that can't reach the team any more are copied from this computer, into a tour of the user's own. */
+  function isStranded(id: string): boolean {
+    const { readOnly, dirty } = team.has(id) ? team.status(id) : { readOnly: false, dirty: false };
+    return readOnly && dirty;
+  }
+
+  function requireWritable(projectId: string): void {
+    sessionsOf(projectId)?.requireWritable(projectId);
+  }
 
   return {
     runVrAccountOperation,
     prepareStorage: createVrStorageMaintenance(gc),
-    captureCloseHandler: () => () => {},
-    create: local.createProject,
-    load: ({ projectId }: { projectId: string }) => local.loadProject(projectId),
-    save: ({ project }: { project: unknown }) => local.saveConfig(project),
-    teamSource: async (_: unknown): Promise<never> => {
-      throw new Error('vr_team_source_session_required');
+    /** Always the same function: the window calls each handler once. */
+    onWindowClosed: async () => {
+      active.clear();
+      await Promise.all([team.dispose(), personal.dispose()]);
     },
-    list: (_: unknown) => local.listProjects(),
-    remove: ({ projectId }: { projectId: string }) => local.deleteProject(projectId),
-    duplicate: ({ projectId }: { projectId: string }) => local.duplicateProject(projectId),
-    importPanorama: (sent: object) => importPanorama(recordOf(sent)),
-    importAsType: local.importProjectAsType,
-    importInfoMedia: (sent: object) => importInfoMedia(recordOf(sent)),
+
+    create: ({ organizationId, title, persist }: Sent<'vr-builder:create-project'>): Promise<Opened> =>
+      active.switchTo(() =>
+        organizationId ? team.create({ organizationId }, title) : local.createProject({ title, persist }),
+      ),
+
+    async load(sent: Sent<'vr-builder:load-project'>): Promise<Opened> {
+      const { projectId, background, readOnly, discardLocalChanges } = sent;
+      if (background) {
+        requirePersonal(sent);
+        return local.loadProject(projectId);
+      }
+      return active.switchTo<Opened>(async () => {
+        const target = await teamTargetOf(sent);
+        return target
+          ? team.open(target, { readOnly, discardLocalChanges })
+          : loadPersonal(projectId, discardLocalChanges);
+      });
+    },
+
+    async save({ project }: Sent<'vr-builder:save-config'>) {
+      const id = cleanString(project?.id, '');
+      requireWritable(id);
+      const saved = await local.saveConfig(project);
+      sessionsOf(id)?.noteDirty(saved.project);
+      return saved;
+    },
+
+    async list({ organizationId }: Sent<'vr-builder:list-projects'>) {
+      return { projects: organizationId ? await listTeam(organizationId) : await listPersonal() };
+    },
+
+    async remove(sent: Sent<'vr-builder:delete-project'>) {
+      // Nothing can be published yet.
+      if (sent.checkOnly) return { published: false };
+      const target = await teamTargetOf(sent);
+      if (!target) return removePersonal(sent.projectId);
+      const localProjectId = teamSources.localProjectId(target);
+      await team.remove(target);
+      active.forget(localProjectId);
+      return { projectId: target.projectId, deleted: true, localProjectId };
+    },
+
+    duplicate: (sent: Sent<'vr-builder:duplicate-project'>): Promise<Opened> =>
+      active.switchTo<Opened>(async () => {
+        const target = await teamTargetOf(sent);
+        if (target && !isStranded(teamSources.localProjectId(target))) return duplicateTeam(target);
+        if (target) return local.duplicateProject(teamSources.localProjectId(target));
+        await loadPersonal(sent.projectId);
+        return local.duplicateProject(sent.projectId);
+      }),
+
+    async teamSource({ action, projectId, discardLocalChanges }: Sent<'vr-builder:team-source'>) {
+      const sessions = sessionsOf(projectId) ?? team;
+      switch (action) {
+        case 'reopen': {
+          if (discardLocalChanges !== true) throw codedError('vr_team_source_discard_confirmation_required');
+          const target = isTeamId(projectId) ? await resolveTeam(projectId) : { projectId };
+          const { project, ...status } = await sessions.open(target, { discardLocalChanges });
+          return { project, ...status, status };
+        }
+        case 'release': {
+          const released = await sessions.release(projectId);
+          active.forget(projectId);
+          return { ...released, status: released };
+        }
+        case 'status':
+        case 'flush':
+        case 'heartbeat': {
+          const status = await sessions[action](projectId);
+          return { ...status, status };
+        }
+        default:
+          throw codedError('vr_team_source_action_invalid');
+      }
+    },
+
+    async importPanorama(sent: Sent<'vr-builder:import-panorama'>) {
+      requireWritable(sent.projectId);
+      return importPanorama({ ...sent });
+    },
+
+    async importInfoMedia(sent: Sent<'vr-builder:import-media'>) {
+      requireWritable(sent.projectId);
+      return importInfoMedia({ ...sent });
+    },
+
+    async importAsType({ project, sourceProjectId }: Sent<'vr-builder:import-project-as-type'>) {
+      const id = cleanString(project?.id, '');
+      requirePersonal({ projectId: id });
+      requireWritable(id);
+      const merged = await local.importProjectAsType({ project, sourceProjectId });
+      sessionsOf(id)?.noteDirty(merged.project);
+      return merged;
+    },
+
     getAssetFileUrl,
+
+    /** For publishing: the cloud copy then holds what is published. Creates it where there is none. */
+    syncPersonalPublishSource: ({ projectId, ...options }: { projectId: string } & SaveOptions) =>
+      personal.synchronize({ projectId }, options),
   };
+}
+
+function isTeamId(id: string): boolean {
+  return id.startsWith(TEAM_PROJECT_PREFIX);
+}
+
+function requirePersonal({ projectId, organizationId }: { projectId: string; organizationId?: string }): void {
+  if (organizationId || isTeamId(projectId)) throw codedError('vr_team_operation_not_supported');
+}
+
+/** The thumbnail is on this computer or nowhere. */
+function cloudEntry(row: VrListedSource, copy?: VrProjectListEntry): VrProjectListEntry {
+  const { projectId: id, title, sceneCount, createdAt, updatedAt } = row;
+  const { thumbnailAssetId = null, status = 'draft' } = copy ?? {};
+  // The copy on this computer has edits that are not in the cloud yet.
+  if (copy && (copy.updatedAt ?? '') > (updatedAt ?? '')) return { ...copy, id };
+  return { id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId, status };
 }

@@ -23,7 +23,7 @@ import { assertAssetId, assertProjectId, vrAssetDir, vrAssetOriginalWithExtensio
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
 import { displayFileName, fileStem } from './fileNames.ts';
-import { createAssetId, extensionFromFileName, findAssetOriginalPath } from './vrAssetFiles.ts';
+import { createAssetId, extensionFromFileName, findAssetOriginalPath } from './vrImportAssetCopy.ts';
 import { preparePanoramaVariantGroup } from './vrPanoramaVariantService.ts';
 
 type MediaKind = keyof typeof MEDIA;

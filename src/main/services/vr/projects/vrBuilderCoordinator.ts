@@ -15,17 +15,17 @@ import { cleanNullableString, cleanString, memberOf } from '../../../../shared/v
 import { assertProjectId, isProjectId, vrConfigPath, vrProjectDir, vrProjectRoot } from '../account/vrPaths.ts';
 import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
-import { referenceImportedVrAssets } from '../assets/vrAssetFiles.ts';
+import { referenceImportedVrAssets } from '../assets/vrImportAssetCopy.ts';
 import type { VrLocalAssetGc } from '../assets/vrLocalAssetGcService.ts';
 import { loadStoredProject, readStoredProject, writeProjectFile } from './vrProjectFile.ts';
 import { collectImportedProjectAssetIds, validateProjectReferenceShape } from './vrProjectReferences.ts';
 import { mergeImportedProjectAsType } from './vrProjectTypeImport.ts';
 
-export type VrProjectStore = ReturnType<typeof createVrProjectStore>;
+export type VrBuilderCoordinator = ReturnType<typeof createVrBuilderCoordinator>;
 
 const COPY_SUFFIX = ' (복사본)';
 
-export function createVrProjectStore({
+export function createVrBuilderCoordinator({
   scheduleUnreferencedVrAssetsExclusive: scheduleUnreferenced,
 }: Pick<VrLocalAssetGc, 'scheduleUnreferencedVrAssetsExclusive'>) {
   async function replaceProject(incoming: VrProject): Promise<{ project: VrProject; gcCleanupDeferred: boolean }> {
@@ -114,10 +114,14 @@ export function copyOfProject({ teamSource, personalSource, ...source }: VrProje
   return { ...source, id, title, createdAt, updatedAt, status, publishedAt, expiresAt, publishUrl };
 }
 
-/** The binding to a personal cloud copy belongs to the main process: what a window sends of it may be outdated. */
-function withStoredBinding({ personalSource: _, ...project }: VrProject, stored: VrProject | NoVrProject): VrProject {
-  const personalSource = stored?.id ? stored.personalSource : undefined;
-  return personalSource && !project.teamSource ? { ...project, personalSource } : project;
+/** The binding to a cloud copy belongs to the main process: what a window sends of it may be outdated. */
+function withStoredBinding(
+  { teamSource: _, personalSource: __, ...project }: VrProject,
+  stored: VrProject | NoVrProject,
+): VrProject {
+  if (!stored?.id) return project;
+  const { teamSource, personalSource } = stored;
+  return { ...project, ...(teamSource && { teamSource }), ...(personalSource && { personalSource }) };
 }
 
 function listEntryOf(project: Readonly<Record<string, unknown>>): VrProjectListEntry {

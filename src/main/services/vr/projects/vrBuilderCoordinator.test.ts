@@ -9,14 +9,14 @@ import { vrAssetOriginalWithExtension, vrAssetRoot, vrConfigPath } from '../acco
 import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
 import { createVrLocalAssetGc } from '../assets/vrLocalAssetGcService.ts';
 import { setUpVrAccount, signIn, USERS } from '../testVrAccount.ts';
-import { createVrProjectStore } from './vrProjectStore.ts';
+import { createVrBuilderCoordinator } from './vrBuilderCoordinator.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 setUpVrAccount();
 const pinned: string[] = [];
 const gc = createVrLocalAssetGc({ listPinnedAssetIds: async () => pinned });
-const store = createVrProjectStore(gc);
+const store = createVrBuilderCoordinator(gc);
 const run = runVrAccountOperation;
 const collect = () => run(() => enqueueVrProjectMutation(gc.runStartupVrLocalAssetGcExclusive));
 

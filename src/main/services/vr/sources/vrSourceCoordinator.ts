@@ -1,0 +1,273 @@
+/**
+ * Keeps tours in step with their cloud copies. Every edit is saved on this computer first and reaches the cloud from
+ * there, so nothing that happens to the connection, the lease or the program loses it.
+ */
+import { randomUUID } from 'node:crypto';
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import type { VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import { createEmptyVrProject, SCHEMA_VERSION } from '../../../../shared/vr/project.ts';
+import { requireVrAccountContext, runWithVrAccountContext } from '../account/vrAccountScope.ts';
+import { loadStoredProject } from '../projects/vrProjectFile.ts';
+import { assetIdsOf, contentHash } from './vrSourceContent.ts';
+import type { SourceTarget, VrSourceFamilyRules } from './vrSourceFamilies.ts';
+import { createVrSourceOpening, readLocalCopy } from './vrSourceOpening.ts';
+import { createVrSourceSaving, type SaveOptions } from './vrSourceSaving.ts';
+import {
+  createSession,
+  endWriting,
+  extendLease,
+  isReadOnly,
+  isUnreachable,
+  noteFailure,
+  requireWritable,
+  statusOf,
+  type VrSourceSession,
+} from './vrSourceSession.ts';
+
+export interface OpenOptions {
+  readOnly?: boolean;
+  /** Takes the cloud copy in place of local edits that can't be saved. */
+  discardLocalChanges?: boolean;
+}
+
+export type OpenedSource = { project: VrProject } & VrTeamSourceStatus;
+export type VrSourceCoordinator = ReturnType<typeof createVrSourceCoordinator>;
+
+const HEARTBEAT_MS = 30_000;
+
+export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
+  const { client } = family;
+  const prefix = `vr_${client.family}_source`;
+  const conflict = `${prefix}_local_conflict`;
+  const sessions = new Map<string, VrSourceSession>();
+  /** Opening and leaving one tour never overlap. */
+  const turns = createKeyedQueue();
+  const { acquireLease, adoptSource } = createVrSourceOpening(family, requireCurrent);
+  const save = createVrSourceSaving(family, requireCurrent);
+
+  function keyOf(localId: string, { fence } = requireVrAccountContext()): string {
+    return JSON.stringify([fence, localId]);
+  }
+
+  function find(localId: string): VrSourceSession | undefined {
+    return sessions.get(keyOf(localId));
+  }
+
+  function requireSession(localId: string): VrSourceSession {
+    const session = find(localId);
+    if (!session) throw codedError(`${prefix}_session_required`);
+    return session;
+  }
+
+  function requireCurrent(session: VrSourceSession): void {
+    if (find(session.localId) !== session) throw codedError(`${prefix}_session_changed`);
+  }
+
+  function begin(target: SourceTarget, local: VrProject | null): VrSourceSession {
+    const localId = family.localProjectId(target);
+    const session = createSession(target, localId, local && family.bindingOf(local, target));
+    session.timer = setInterval(() => void tick(session), HEARTBEAT_MS).unref();
+    sessions.set(keyOf(localId), session);
+    return session;
+  }
+
+  async function open(target: SourceTarget, options: OpenOptions = {}): Promise<OpenedSource> {
+    const localId = family.localProjectId(target);
+    return turns.run(keyOf(localId), async () => {
+      let session = find(localId);
+      if (!session || isReplaced(session, options)) {
+        if (session) await end(session);
+        const local = await readLocalCopy(localId);
+        session = begin(target, local);
+        await connect(session, local, options);
+      }
+      session.leaving = false;
+      return { project: await loadStoredProject(localId), ...statusOf(session) };
+    });
+  }
+
+  /** A session that can't save any more gives way to a new one, but never edits that are in conflict. */
+  function isReplaced(running: VrSourceSession, { readOnly, discardLocalChanges }: OpenOptions): boolean {
+    return discardLocalChanges === true || (!readOnly && isReadOnly(running) && running.error !== conflict);
+  }
+
+  async function connect(session: VrSourceSession, local: VrProject | null, options: OpenOptions): Promise<void> {
+    try {
+      // The lease comes first, so that nobody saves between the read and the first edit.
+      if (options.readOnly) endWriting(session);
+      else await acquireLease(session);
+      await adoptSource(session, local, options);
+      if (session.readOnly) endWriting(session);
+    } catch (error) {
+      if (!local || !(isUnreachable(error) || codeOf(error) === conflict)) {
+        await end(session);
+        throw error;
+      }
+      // The local copy can still be looked at, and be copied into a tour of its own.
+      noteFailure(session, error);
+      endWriting(session);
+      await releaseLease(session);
+      session.dirty = contentHash(local) !== session.savedContentHash;
+    }
+  }
+
+  async function tick(session: VrSourceSession): Promise<void> {
+    try {
+      await runWithVrAccountContext(session.context, async () => {
+        if (session.leaseUntil === 0) return;
+        await extend(session);
+        await save(session);
+      });
+    } catch (error) {
+      noteFailure(session, error);
+    }
+  }
+
+  async function extend(session: VrSourceSession): Promise<void> {
+    requireWritable(session, client.family);
+    const { expiresAt } = await client.heartbeat({ ...session.target, sessionId: session.sessionId });
+    requireCurrent(session);
+    extendLease(session, expiresAt);
+  }
+
+  async function releaseLease({ target, sessionId, leaseUntil }: VrSourceSession): Promise<void> {
+    if (leaseUntil <= Date.now()) return;
+    await client.release({ ...target, sessionId }).catch(() => {}); // It runs out by itself.
+  }
+
+  /** Edits that are not in the cloud yet stay on this computer. The next opening goes on with them. */
+  async function end(session: VrSourceSession): Promise<void> {
+    endWriting(session);
+    await session.saving?.catch(() => {}); // Noted in the session.
+    await releaseLease(session);
+    sessions.delete(keyOf(session.localId));
+  }
+
+  async function leave(localId: string): Promise<void> {
+    const session = find(localId);
+    if (!session) return;
+    session.leaving = true;
+    if (!isReadOnly(session)) await save(session).catch(() => {}); // Noted in the session.
+    await turns.run(keyOf(localId), async () => {
+      if (session.leaving && find(localId) === session) await end(session);
+    });
+  }
+
+  return {
+    open,
+    leave,
+    has: (localId: string) => find(localId) !== undefined,
+    status: (localId: string) => statusOf(requireSession(localId)),
+    requireWritable: (localId: string) => requireWritable(requireSession(localId), client.family),
+
+    async create(owner: Omit<SourceTarget, 'projectId'>, title: unknown): Promise<OpenedSource> {
+      const project = createEmptyVrProject(title);
+      const target = { ...owner, projectId: project.id };
+      await client.create({ ...target, project });
+      return open(target);
+    },
+
+    /** After every save on this computer. New files start to travel at once, other edits with the next heartbeat. */
+    noteDirty(project: VrProject): void {
+      const session = requireSession(project.id);
+      session.dirty = contentHash(project) !== session.savedContentHash;
+      const hasNewFiles = assetIdsOf(project).some((id) => !session.originals.has(id));
+      if (session.dirty && hasNewFiles) void save(session).catch(() => {}); // Noted in the session.
+    },
+
+    async flush(localId: string): Promise<VrTeamSourceStatus> {
+      const session = requireSession(localId);
+      await save(session);
+      return statusOf(session);
+    },
+
+    async heartbeat(localId: string): Promise<VrTeamSourceStatus> {
+      const session = requireSession(localId);
+      await extend(session).catch((error) => {
+        noteFailure(session, error);
+        throw error;
+      });
+      return statusOf(session);
+    },
+
+    /** Fails while edits are not in the cloud yet; `leave` does not. */
+    async release(localId: string): Promise<{ released: true }> {
+      const session = find(localId);
+      if (session) await save(session);
+      await leave(localId);
+      return { released: true };
+    },
+
+    /** Deletes the cloud copy. The one on this computer stays. */
+    async remove(target: SourceTarget): Promise<void> {
+      const localId = family.localProjectId(target);
+      await turns.run(keyOf(localId), async () => {
+        const session = find(localId);
+        await client.delete({ ...target, sessionId: session?.sessionId ?? randomUUID() });
+        if (session) await end(Object.assign(session, { leaseUntil: 0 }));
+      });
+    },
+
+    async list(owner: Omit<SourceTarget, 'projectId'>) {
+      const projects = [];
+      const cursors = new Set<string | null | undefined>();
+      for (let cursor: string | null | undefined; !cursors.has(cursor); ) {
+        cursors.add(cursor);
+        const page = await client.list({ ...owner, ...(cursor && { cursor }) });
+        projects.push(...page.projects);
+        cursor = page.nextCursor;
+        if (!cursor) return projects;
+      }
+      // The same page for ever.
+      throw codedError(`${prefix}_receipt_invalid`);
+    },
+
+    /**
+     * Makes sure that the cloud has exactly what is on this computer, and makes the cloud copy where there is none. For a
+     * publication, which shows the tour as it is here.
+     */
+    async synchronize(target: SourceTarget, options: SaveOptions): Promise<{ revision: number }> {
+      const localId = family.localProjectId(target);
+      const running = find(localId);
+      if (running) {
+        requireWritable(running, client.family);
+        await save(running, options);
+        return { revision: running.revision };
+      }
+      return turns.run(keyOf(localId), async () => {
+        const local = await loadStoredProject(localId);
+        await createIfMissing(target, local);
+        const session = begin(target, local);
+        try {
+          await acquireLease(session);
+          requireWritable(session, client.family);
+          await adoptSource(session, local, { keepLocal: true });
+          await save(session, options);
+          return { revision: session.revision };
+        } finally {
+          await end(session);
+        }
+      });
+    },
+
+    /** The builder window has closed: the last edits go to the cloud, and others can edit. */
+    async dispose(): Promise<void> {
+      const ending = [...sessions].map(async ([key, { context, localId, timer }]) => {
+        await runWithVrAccountContext(context, () => leave(localId)).catch(() => {}); // Another account is signed in.
+        clearInterval(timer);
+        sessions.delete(key);
+      });
+      await Promise.all(ending);
+    },
+  };
+
+  async function createIfMissing(target: SourceTarget, { title }: VrProject): Promise<void> {
+    await client.read(target).catch(async (error) => {
+      if (codeOf(error) !== `${prefix}_not_found`) throw error;
+      const seed = { id: target.projectId, schemaVersion: SCHEMA_VERSION, title, scenes: {}, sceneOrder: [] };
+      await client.create({ ...target, project: seed });
+    });
+  }
+}

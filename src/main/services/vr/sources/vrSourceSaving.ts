@@ -1,0 +1,84 @@
+/** Brings the edits that were saved on this computer into the cloud copy, with the files that they need. */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
+import { loadStoredProject, writeProjectFile } from '../projects/vrProjectFile.ts';
+import { assetIdsOf, contentHash, mapAssets } from './vrSourceContent.ts';
+import type { UploadRight, VrSourceFamilyRules } from './vrSourceFamilies.ts';
+import { uploadOriginals } from './vrSourceFiles.ts';
+import { bindingFor, extendLease, noteFailure, requireWritable, type VrSourceSession } from './vrSourceSession.ts';
+
+export interface SaveOptions {
+  /** For uploads; taken anew unless the caller holds one. */
+  right?: UploadRight;
+  signal?: AbortSignal;
+}
+
+export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent: (session: VrSourceSession) => void) {
+  const { client } = family;
+
+  /** Until the cloud copy has every edit that was saved before or meanwhile. */
+  async function save(session: VrSourceSession, options: SaveOptions = {}): Promise<void> {
+    while (session.dirty || session.saving) {
+      session.saving ??= saveOnce(session, options).finally(() => {
+        session.saving = null;
+        session.transfer = null;
+      });
+      await session.saving;
+      requireCurrent(session);
+    }
+  }
+
+  async function saveOnce(session: VrSourceSession, options: SaveOptions): Promise<void> {
+    try {
+      requireWritable(session, client.family);
+      session.pending ??= await prepareSave(session, options);
+      const { project, contentHash: savedContentHash } = session.pending;
+      const { target, sessionId, revision: expectedRevision } = session;
+      const receipt = await client.save({ ...target, sessionId, expectedRevision, project });
+      requireCurrent(session);
+      if (receipt.revision !== expectedRevision + 1) {
+        throw codedError(`vr_${client.family}_source_revision_invalid`);
+      }
+      if (receipt.expiresAt) extendLease(session, receipt.expiresAt);
+      Object.assign(session, { revision: receipt.revision, savedContentHash, pending: null, error: null });
+      await writeBinding(session);
+    } catch (error) {
+      noteFailure(session, error);
+      throw error;
+    }
+  }
+
+  async function prepareSave(session: VrSourceSession, { right, signal }: SaveOptions) {
+    const { target, sessionId, originals } = session;
+    const local = await loadStoredProject(session.localId);
+    const { teamSource, personalSource, ...content } = local;
+    const localIds = assetIdsOf(content).filter((id) => !originals.has(id));
+    if (localIds.length > 0) {
+      const transfer = { completed: 0, total: localIds.length };
+      session.transfer = transfer;
+      const upload = (given: UploadRight) =>
+        uploadOriginals(family, {
+          ...{ target, sessionId, localIds, signal, right: given },
+          onStored(localId, original) {
+            originals.set(localId, original);
+            transfer.completed += 1;
+          },
+        });
+      await (right ? upload(right) : family.withUploadRight(upload));
+      requireCurrent(session);
+    }
+    const project = mapAssets({ ...content, id: target.projectId }, (id) => originals.get(id)?.remoteId ?? id);
+    return { project, contentHash: contentHash(local) };
+  }
+
+  /** The binding alone: edits that were saved here meanwhile stay, and are sent next. */
+  async function writeBinding(session: VrSourceSession): Promise<void> {
+    await enqueueVrProjectMutation(async () => {
+      const latest = await loadStoredProject(session.localId);
+      await writeProjectFile(family.bind(latest, session.target, bindingFor(session)));
+      session.dirty = contentHash(latest) !== session.savedContentHash;
+    });
+  }
+
+  return save;
+}

@@ -1,0 +1,44 @@
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { VrProject } from '../../../shared/vr/model.ts';
+import { requireVrAccountContext } from './account/vrAccountScope.ts';
+
+/** Which tour the builder shows, for each account session. `leave` ends the work on a tour that it no longer shows. */
+export function createVrActiveProjects(leave: (projectId: string) => Promise<void> | undefined) {
+  const shown = new Map<string, string>();
+  const switches = new Map<string, number>();
+  const accountKey = () => JSON.stringify(requireVrAccountContext().fence);
+
+  function leaveInBackground(projectId: string): void {
+    leave(projectId)?.catch((error) => console.warn('[vr] a tour could not be left:', error));
+  }
+
+  return {
+    /** Of several openings at once the last one wins. */
+    async switchTo<Opened extends { project: VrProject }>(open: () => Promise<Opened>): Promise<Opened> {
+      const key = accountKey();
+      const turn = (switches.get(key) ?? 0) + 1;
+      switches.set(key, turn);
+      const opened = await open();
+      const { id } = opened.project;
+      const previous = shown.get(key);
+      if (switches.get(key) !== turn) {
+        if (id !== previous) leaveInBackground(id);
+        throw codedError('vr_team_source_session_changed');
+      }
+      shown.set(key, id);
+      if (previous && previous !== id) leaveInBackground(previous);
+      return opened;
+    },
+
+    forget(projectId: string): void {
+      const key = accountKey();
+      if (shown.get(key) === projectId) shown.delete(key);
+    },
+
+    /** Also for openings that still run. */
+    clear(): void {
+      shown.clear();
+      for (const [key, turn] of switches) switches.set(key, turn + 1);
+    },
+  };
+}
