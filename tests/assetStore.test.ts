@@ -117,6 +117,21 @@ describe('reading', () => {
     expect(fs.readdirSync(local()).filter((name) => name.startsWith('.'))).toEqual([]);
   });
 
+  it.each([
+    ['a read', (assetId: string) => loadAsset({ assetId })],
+    ['a repair', (assetId: string) => repairAssetCache({ assetId })],
+  ])('replaces a damaged file at %s, and shows it as it is while the server is away', async (_name, read) => {
+    const { assetId, bytes, file, answer } = await savePicture();
+    const damaged = Buffer.from(bytes).fill(0, bytes.length / 2);
+    fs.writeFileSync(file, damaged);
+    await cloud.fault({ ...GET, effect: 'status', status: 503 });
+    expect(await loadAsset({ assetId })).toEqual(answerOf(damaged));
+    await cloud.clearFaults();
+    expect(await requestsOf(() => read(assetId), GET)).toEqual([1]);
+    expect(fs.readFileSync(file)).toEqual(bytes);
+    expect(await requestsOf(async () => expect(await loadAsset({ assetId })).toEqual(answer), GET)).toEqual([0]);
+  });
+
   it('asks for a missing one again only when told to', async () => {
     const { assetId, file, answer } = await savePicture();
     fs.rmSync(file);

@@ -5,8 +5,10 @@
  * What is read through a board belongs to others: the server decides about each read, and nothing of it is kept here.
  */
 
+import { sha256Hex } from '../../../../../shared/records/shapes.ts';
 import { beginR2SessionTrace, recordAssetCacheEvent } from '../../../../storage/r2SessionMeter.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
+import { sha256Of, sha256OfFile } from '../../../../utils/contentHash.ts';
 import { finishRepair } from '../../../assetLifecycle/assetCacheRepairLogService.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { ensureAssetDir, extensionOf, findAssetFile } from '../assetFolder.ts';
@@ -71,14 +73,28 @@ export function createAssetReader({
 }: AssetReaderOptions = {}) {
   const missing = createNegativeResults<AssetCacheRepairResult>(repairNegativeMaxEntries, nowMs);
   const inFlight = new Map<string, { inputs: AssetReadInput[]; read: Promise<AssetCacheResolution> }>();
+  /** Files that were compared with their id in this run. Hashing takes about as long as reading, so once is enough. */
+  const verified = new Set<string>();
+
+  /** An asset is named by its SHA-256. A damaged file would be shown for good, although the server has a sound copy. */
+  async function isIntact(assetId: string, hash: () => Promise<string>): Promise<boolean> {
+    if (!isSha256(assetId) || verified.has(assetId)) return true;
+    if ((await hash()) !== assetId) return false;
+    verified.add(assetId);
+    return true;
+  }
 
   async function resolveAssetForRead(input: AssetReadInput): Promise<AssetReadResolution> {
     const lookup = await lookUp(input);
     if (!lookup) return unread(null, 'missing_asset_id');
-    const { assetId, localPath, count } = lookup;
-    if (localPath && isLocalRead(input)) {
-      count('local_file_hit');
-      return readLocal(localPath, { assetId, status: 'local_available', repair: null });
+    const { assetId, count } = lookup;
+    if (lookup.localPath && isLocalRead(input)) {
+      const local = await readLocal(lookup.localPath, { assetId, status: 'local_available', repair: null });
+      if (await isIntact(assetId, () => sha256Of(local.buffer))) {
+        count('local_file_hit');
+        return local;
+      }
+      lookup.localPath = null;
     }
     if (!accounts.captureAccountScope().userId) return unread(assetId, 'no_remote_session');
 
@@ -97,7 +113,12 @@ export function createAssetReader({
 
   async function repairAssetCache(input: AssetReadInput): Promise<AssetCacheRepairResult> {
     const lookup = await lookUp(input);
-    if (lookup) return (await resolveAssetCacheEntry(input, lookup)).result;
+    if (lookup) {
+      const { assetId, localPath } = lookup;
+      if (localPath && isLocalRead(input) && !(await isIntact(assetId, () => sha256OfFile(localPath))))
+        lookup.localPath = null;
+      return (await resolveAssetCacheEntry(input, lookup)).result;
+    }
     return logged([input], repairResult('missing_asset_id', { reason: 'missing_asset_id' }));
   }
 
@@ -130,7 +151,9 @@ export function createAssetReader({
     const inputs = [input];
     const read = readRemoteAsset({ ...lookup, scope, sharedBoardId }, { client, accounts })
       .then((resolution) => {
-        const { result } = resolution;
+        const { result, remote } = resolution;
+        // Originals of the file library have ids of another kind. They never match, so one download has to do.
+        if (remote && !isShared(input)) verified.add(assetId);
         const lifeMs = isShared(input) ? sharedRepairNegativeTtlMs : repairNegativeTtlMs;
         if (TERMINAL_REPAIR_FAILURE_STATUSES.includes(result.status)) missing.set(key, result, lifeMs);
         else missing.delete(key);
@@ -166,7 +189,7 @@ async function findLocal(assetId: string): Promise<string | null> {
 async function readLocal(
   file: string,
   facts: Pick<AssetReadResolution, 'assetId' | 'status' | 'repair'>,
-): Promise<AssetReadResolution> {
+): Promise<Extract<AssetReadResolution, { ok: true }>> {
   return { ok: true, ...facts, buffer: await files.readFile(file), ext: extensionOf(file) ?? 'png' };
 }
 
@@ -180,6 +203,10 @@ function unread(
 
 function isShared({ sharedBoardId }: AssetReadInput): boolean {
   return sharedBoardId !== null && sharedBoardId !== undefined;
+}
+
+function isSha256(assetId: string): boolean {
+  return sha256Hex.safeParse(assetId).success;
 }
 
 function isLocalRead(input: AssetReadInput): boolean {
