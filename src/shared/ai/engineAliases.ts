@@ -101,14 +101,20 @@ export function formatFileTimestamp(timestamp: Date | number = Date.now()): stri
   return `${date}_${digits(time.getHours())}${digits(time.getMinutes())}${digits(time.getSeconds())}`;
 }
 
+/** Latin letters only: in Korean, particles follow a name without a space. */
+const LETTER = '\\p{Script=Latin}';
+
 /**
- * Longer ids go first, so that "veo-3.1-lite" is not taken for "veo-3.1". An id counts inside a longer word, too: rather
- * an odd name on offer than a provider's.
+ * Longer ids go first, so that "veo-3.1-lite" is not taken for "veo-3.1". An id inside a longer word is left alone, or
+ * "Plumage.jpg" would lose its "luma".
  */
 const MASKS = Object.entries(ENGINE_ALIASES)
   .toSorted(([one], [other]) => other.length - one.length)
   .flatMap(([id, alias]) =>
-    spellingsInFiles(id).map((spelling) => ({ pattern: new RegExp(RegExp.escape(spelling), 'gi'), alias })),
+    spellingsInFiles(id).map((spelling) => ({
+      pattern: new RegExp(`(?<!${LETTER})${RegExp.escape(spelling)}(?!${LETTER})`, 'giu'),
+      alias,
+    })),
   );
 
 function maskEngineNames(text: string): string {
