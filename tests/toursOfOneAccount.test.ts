@@ -1,0 +1,133 @@
+/** Tours that were published: their owner finds them on every computer. A computer is a folder and a set of services. */
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '../src/desktop/testFolders.ts';
+import { createAccountWriteLeaseClient } from '../src/main/services/account/accountWriteLeaseClient.ts';
+import { createVrWorkflowHandlers } from '../src/main/services/vr/vrWorkflow.ts';
+import { authSessionProvider } from '../src/main/supabase/auth/authSessionProvider.ts';
+import type { VrProject } from '../src/shared/vr/model.ts';
+import { type LocalCloud, startLocalCloud } from './support/program.ts';
+import { connectToCloud, signInAs } from './support/signedInAccount.ts';
+
+type Workflow = ReturnType<typeof createVrWorkflowHandlers>;
+
+let cloud: LocalCloud;
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  cloud = await startLocalCloud();
+  connectToCloud(cloud, makeTestFolder('tours'));
+  await signInAs(cloud, 'ann@example.com');
+});
+afterEach(() => cloud.clearFaults());
+afterAll(() => cloud.stop());
+
+function computer() {
+  const folder = makeTestFolder('tours');
+  const workflow = createVrWorkflowHandlers();
+  return <Result>(work: (tours: Workflow) => Promise<Result>): Promise<Result> => {
+    connectToCloud(cloud, folder);
+    return workflow.runVrAccountOperation(() => work(workflow));
+  };
+}
+
+/** What comes before every publication. */
+async function publish(tours: Workflow, { id: projectId }: VrProject) {
+  const { userId, generation } = authSessionProvider.captureAccountScope();
+  const { releaseCapability } = await createAccountWriteLeaseClient().acquireWriteLease({
+    operation: 'vr_publish',
+    writeId: crypto.randomUUID(),
+    expectedAccountScope: { userId: userId ?? '', generation },
+  });
+  return tours.syncPersonalPublishSource({ projectId, right: { releaseCapability } });
+}
+
+async function publishedTour(tours: Workflow, title: string): Promise<VrProject> {
+  const { project } = await tours.create({ title, persist: true });
+  const background = { r: title.length, g: 1, b: 1 };
+  const picture = await sharp({ create: { width: 64, height: 32, channels: 3, background } })
+    .png()
+    .toBuffer();
+  const { scene } = await tours.importPanorama({ projectId: project.id, fileBytesOrPath: picture });
+  const saved = await tours.save({ project: { ...project, scenes: { [String(scene.id)]: scene } } });
+  expect(await publish(tours, project)).toEqual({ revision: 1 });
+  return saved.project;
+}
+
+const close = (tours: Workflow) => tours.onWindowClosed();
+
+test('a published tour is on the second computer, and its edits come back', async () => {
+  const [desk, laptop] = [computer(), computer()];
+  const { id: projectId } = await desk((tours) => publishedTour(tours, 'Loft'));
+  const { projects } = await laptop((tours) => tours.list({}));
+  expect(projects).toMatchObject([{ id: projectId, title: 'Loft', sceneCount: 1 }]);
+  await laptop(async (tours) => {
+    const { project, readOnly } = await tours.load({ projectId });
+    const [scene] = Object.values(project.scenes);
+    expect(readOnly).toBe(false);
+    expect((await tours.getAssetFileUrl(scene?.image.assetId ?? '')).size).toBe(scene?.image.bytes);
+    await tours.save({ project: { ...project, title: 'Loft by night' } });
+    await close(tours);
+  });
+  await desk(async (tours) => {
+    expect(await tours.load({ projectId })).toMatchObject({ dirty: false, project: { title: 'Loft by night' } });
+    await close(tours);
+  });
+});
+
+test('edits of both computers stay, and the user decides', async () => {
+  const [desk, laptop] = [computer(), computer()];
+  const { id: projectId } = await desk((tours) => publishedTour(tours, 'House'));
+  const retitle = async (tours: Workflow, title: string) => {
+    const { project } = await tours.load({ projectId });
+    await tours.save({ project: { ...project, title } });
+    await close(tours);
+  };
+  await desk(async (tours) => {
+    const { project } = await tours.load({ projectId });
+    await cloud.fault({ path: '/api/vr/', effect: 'refuse' });
+    await tours.save({ project: { ...project, title: 'From the desk' } });
+    await close(tours);
+  });
+  await cloud.clearFaults();
+  await cloud.sql('update api.vr_sources set lease_expires_at = now()');
+  await laptop((tours) => retitle(tours, 'From the laptop'));
+
+  await desk(async (tours) => {
+    const opened = await tours.load({ projectId });
+    expect(opened).toMatchObject({
+      readOnly: true,
+      error: 'vr_personal_source_local_conflict',
+      project: { title: 'From the desk' },
+    });
+    const { project: copy } = await tours.duplicate({ projectId });
+    expect(copy.title).toBe('From the desk (복사본)');
+    const taken = await tours.load({ projectId, discardLocalChanges: true });
+    expect(taken).toMatchObject({ readOnly: false, project: { title: 'From the laptop' } });
+    await close(tours);
+  });
+});
+
+test('a publication never goes back behind what another computer saved', async () => {
+  const [desk, laptop] = [computer(), computer()];
+  const project = await desk((tours) => publishedTour(tours, 'Office'));
+  await laptop(async (tours) => {
+    const { project: copy } = await tours.load({ projectId: project.id });
+    await tours.save({ project: { ...copy, title: 'Newer' } });
+    await close(tours);
+  });
+  await expect(desk((tours) => publish(tours, project))).rejects.toMatchObject({
+    code: 'vr_personal_source_local_conflict',
+  });
+  expect((await desk((tours) => tours.load({ projectId: project.id, background: true }))).project.title).toBe('Office');
+});
+
+test('a deleted tour does not come back from the cloud', async () => {
+  const desk = computer();
+  const { id: projectId } = await desk((tours) => publishedTour(tours, 'Gone'));
+  await cloud.fault({ path: '/api/vr/', effect: 'refuse', times: 1 });
+  await expect(desk((tours) => tours.remove({ projectId }))).rejects.toThrow();
+  expect(await desk((tours) => tours.remove({ projectId }))).toMatchObject({ deleted: true });
+  const { projects } = await desk((tours) => tours.list({}));
+  expect(projects.map(({ id }) => id)).not.toContain(projectId);
+});
