@@ -4,8 +4,20 @@ import { getDb, initDb } from '../src/main/db/index.ts';
 import { startLocalCloud } from '../tests/support/program.ts';
 import { connectToCloud, signInAs } from '../tests/support/signedInAccount.ts';
 
-/** The main process's services in this process, with an account of their own. */
-export async function openAccount() {
+type OpenAccount = Awaited<ReturnType<typeof signInToOwnCloud>>;
+
+let opened: Promise<OpenAccount> | undefined;
+
+/**
+ * The main process's services in this process, signed in to a cloud. Benchmarks of one run share them: the services
+ * keep the address of the first cloud, and a second one would never hear of its account.
+ */
+export function openAccount(): Promise<OpenAccount> {
+  opened ??= signInToOwnCloud();
+  return opened;
+}
+
+async function signInToOwnCloud() {
   for (const method of ['log', 'info', 'warn'] as const) console[method] = () => undefined;
   const folder = makeTestFolder('tarvexbrd-bench');
   const cloud = await startLocalCloud();
