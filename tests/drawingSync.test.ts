@@ -1,0 +1,175 @@
+/** Slides on two computers, through kills, lost answers and offline spells: no edit is lost, and pictures come along. */
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { DrawingDocumentCalls } from '../src/shared/channels/drawingDocument.ts';
+import type { DrawingServerStatus } from '../src/shared/drawing/serverStatus.ts';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+
+const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
+const BOARD = 'board_lobby';
+
+const programs: Program[] = [];
+let cloud: LocalCloud;
+let first: Program;
+let second: Program;
+let userId: string;
+
+beforeAll(async () => {
+  cloud = await startLocalCloud();
+  first = await start();
+  ({ userId } = await signUp(first, ACCOUNT));
+  await first.invoke('project:create-catalog', { expectedUserId: userId, projectId: 'proj_work', name: 'Work' });
+  await cloud.sql(
+    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
+     values ($1, $2, 'proj_work', 'proj_work', $3, 'Lobby')`,
+    [BOARD, userId, `personal_${userId}`],
+  );
+  second = await start();
+  await second.invoke('auth:signin', ACCOUNT);
+});
+afterAll(async () => {
+  for (const program of programs) await program.kill();
+  await cloud?.stop();
+});
+
+async function start(profile?: string): Promise<Program> {
+  const program = await startProgram({ cloud, ...(profile && { profile }) });
+  programs.push(program);
+  return program;
+}
+
+type Channel = keyof DrawingDocumentCalls;
+type Success<Name extends Channel> = Extract<DrawingDocumentCalls[Name]['answer'], { ok: true }>;
+
+/** Fails for a refusal. */
+async function call<Name extends Channel>(program: Program, name: Name, payload: object = {}): Promise<Success<Name>> {
+  const space = { documentSpace: { kind: 'personal' }, expectedAccountUserId: userId };
+  const answer = await program.invoke(name, { ...space, ...payload });
+  if (!answer.ok) throw new Error(`${name}: ${answer.error}`);
+  return answer as Success<Name>;
+}
+
+const drawn = (text: string, ...objects: object[]) => ({
+  schemaVersion: 1,
+  objects: [{ type: 'i-text', id: 'words', text }, ...objects],
+});
+
+async function create(program: Program, title: string, text: string): Promise<string> {
+  const page = { title, boardId: BOARD, overlayJson: drawn(text) };
+  return (await call(program, 'drawing-document:create', page)).document.id;
+}
+
+/** Opens the document as a window does, and saves its first page. */
+async function write(program: Program, id: string, text: string, ...objects: object[]): Promise<void> {
+  const { document } = await call(program, 'drawing-document:load', { id });
+  await call(program, 'drawing-document:save', {
+    id,
+    operation: 'save-page',
+    pageId: document.activePageId,
+    expectedPageRevision: document.pageRevision,
+    overlayJson: drawn(text, ...objects),
+  });
+}
+
+async function textOf(program: Program, id: string): Promise<unknown> {
+  const { document } = await call(program, 'drawing-document:load', { id });
+  return (document.overlayJson.objects as { text: string }[])[0]?.text;
+}
+
+const statusOf = async (program: Program, id: string): Promise<DrawingServerStatus> =>
+  (await call(program, 'drawing-document:server-status', { id })).status;
+const settled = (program: Program, id: string) =>
+  expect.poll(() => statusOf(program, id), { interval: 300 }).toMatchObject({ state: 'synced' });
+
+/** As the list of slides shows them: the text of each by its title. */
+async function documents(program: Program): Promise<Record<string, unknown>> {
+  const { documents } = await call(program, 'drawing-document:list', { boardId: BOARD });
+  const texts = documents.map(async ({ id, title }) => [title, await textOf(program, id)]);
+  return Object.fromEntries(await Promise.all(texts));
+}
+
+test('a document is on the second computer with its pictures, and says who edits it', async () => {
+  const id = await create(first, 'Plan', 'first words');
+  await call(first, 'drawing-document:claim-edit', { id });
+  const buffer = await sharp({ create: { width: 300, height: 200, channels: 3, background: '#a9794b' } })
+    .png()
+    .toBuffer();
+  const { document } = await call(first, 'drawing-document:load', { id });
+  const imported = await call(first, 'drawing-document:import-overlay-media', {
+    id,
+    expectedRevision: document.revision,
+    buffer: new Uint8Array(buffer),
+  });
+  const media = 'media' in imported ? imported.media : null;
+  await write(first, id, 'with a picture', { type: 'sorn-drawing-image', sornDrawingMediaId: media?.id });
+  await settled(first, id);
+
+  const { documents: listed } = await call(second, 'drawing-document:list');
+  expect(listed).toMatchObject([{ id, title: 'Plan', serverOnly: true }]);
+  expect(await textOf(second, id)).toBe('with a picture');
+  const read = await call(second, 'drawing-document:read-overlay-media', { id, mediaId: media?.id });
+  expect(read.media).toEqual(media);
+  await call(second, 'drawing-document:claim-edit', { id });
+  await expect
+    .poll(() => statusOf(second, id))
+    .toMatchObject({ state: 'locked', holder: { email: ACCOUNT.email, displayName: expect.any(String) } });
+  await call(first, 'drawing-document:release-edit');
+  await settled(second, id);
+  await call(second, 'drawing-document:release-edit');
+  await call(second, 'drawing-document:delete', { id, trash: true });
+  const items = await first.invoke('item-trash:list', { boardIds: [BOARD] });
+  expect(items).toMatchObject({ items: [{ kind: 'slides', id }] });
+});
+
+test('offline edits on two computers end in a conflict copy on both, also after a kill', async () => {
+  const id = await create(first, 'Lobby', 'agreed');
+  await settled(first, id);
+  expect(await textOf(second, id)).toBe('agreed');
+
+  await cloud.fault({ path: '/rest/v1/rpc/rpc_markup', effect: 'refuse' });
+  await write(first, id, 'from the first');
+  await write(second, id, 'from the second');
+  await expect.poll(() => statusOf(second, id)).toMatchObject({ state: 'offline' });
+  await second.kill();
+  await cloud.clearFaults();
+  await settled(first, id);
+
+  second = await start(second.profile);
+  const copy = 'Lobby (충돌 사본)';
+  const both = { Lobby: 'from the first', [copy]: 'from the second' };
+  expect(await textOf(second, id)).toBe('from the first');
+  const status = await statusOf(second, id);
+  expect(status).toMatchObject({ conflictCopyTitle: copy });
+  await settled(second, String(status.conflictCopyId));
+  expect(await documents(second)).toEqual(both);
+  // Lists of the server are kept for half a minute.
+  await expect.poll(() => documents(first), { interval: 5_000 }).toMatchObject(both);
+});
+
+test('no edit is lost or doubled by lost answers and kills', async () => {
+  const id = await create(first, 'Stairs', 'start');
+  await settled(first, id);
+  const edits: string[] = [];
+  const edit = async (program: Program) => {
+    edits.push(`edit-${edits.length}`);
+    await write(program, id, `${await textOf(program, id)} ${edits.at(-1)}`);
+  };
+  for (const procedure of ['document_save', 'edit_acquire', 'document_save', 'document_read', 'pages_read']) {
+    await cloud.fault({ path: `/rest/v1/rpc/rpc_markup_${procedure}`, effect: 'drop-answer', times: 2 });
+    await edit(first);
+    await expect.poll(() => statusOf(first, id)).not.toMatchObject({ state: 'pending' });
+    // Written on top of what the server may have or not.
+    await edit(first);
+    if (procedure === 'edit_acquire') {
+      await first.kill();
+      first = await start(first.profile);
+    }
+    await call(first, 'drawing-document:list');
+  }
+  await cloud.clearFaults();
+  await settled(first, id);
+  expect(await textOf(first, id)).toBe(['start', ...edits].join(' '));
+  expect(await textOf(second, id)).toBe(['start', ...edits].join(' '));
+  const made = await cloud.sql("select title from api.drawing_documents where title like 'Stairs%'");
+  expect(made).toEqual([{ title: 'Stairs' }]);
+});
