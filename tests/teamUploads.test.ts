@@ -1,0 +1,205 @@
+/** Images of a team board: whenever the program dies, each image is stored once, everybody sees it, and no upload stays open. */
+import { createHash, randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Fault } from '../cloud/contract.ts';
+import { makeTestFolder } from '../src/desktop/testFolders.ts';
+import type { Calls } from '../src/shared/channels/index.ts';
+import { openLiveBoard } from './support/liveBoard.ts';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { connectToCloud, signInAs, TEST_PASSWORD } from './support/signedInAccount.ts';
+
+const ROUTES = '/api/team/assets/upload-session';
+const STORE = '/organizations/';
+const MINA = 'mina@example.com';
+const JUN = 'jun@example.com';
+const PATIENCE = { timeout: 60_000, interval: 200 };
+
+let cloud: LocalCloud;
+let program: Program;
+let userId: string;
+let boardId: string;
+
+beforeAll(async () => {
+  cloud = await startLocalCloud();
+  program = await startProgram({ cloud });
+  ({ userId } = await signUp(program, { email: MINA, password: TEST_PASSWORD }));
+  const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
+  const team = await program.invoke('team-organization:create-organization', {
+    ...{ ...account, requestId: randomUUID(), name: 'Studio' },
+  });
+  if (!team.success) throw new Error(team.error);
+  const { organizationId, membership } = team;
+  const [folder] = await cloud.sql<{ id: string }>('select id from board_folders order by created_at desc limit 1');
+  const board = await program.invoke('team-organization:create-board', {
+    ...{ ...account, requestId: randomUUID(), organizationId, projectId: membership.organizations[0]?.projectId },
+    ...{ folderId: folder?.id, name: 'Lobby' },
+  });
+  if (!board.success) throw new Error(board.error);
+  boardId = board.receipt.boardId;
+});
+afterAll(async () => {
+  await program?.kill();
+  await cloud?.stop();
+});
+
+interface Image {
+  bytes: Uint8Array;
+  assetId: string;
+  nodeId: string;
+  operationId: string;
+  finalizeRequestId: string;
+}
+
+let images = 0;
+
+async function newImage(): Promise<Image> {
+  images += 1;
+  const background = { r: images, g: 90, b: 200 };
+  const bytes = new Uint8Array(
+    await sharp({ create: { width: 40, height: 30, channels: 3, background } })
+      .png()
+      .toBuffer(),
+  );
+  const assetId = createHash('sha256').update(bytes).digest('hex');
+  const ids = { operationId: randomUUID(), finalizeRequestId: randomUUID() };
+  return { bytes, assetId, nodeId: `image-${images}`, ...ids };
+}
+
+const media = { mimeType: 'image/png', fileExt: 'png' };
+const geometry = { x: 0, y: 0, width: 200, height: 150 };
+const authority = { expectedAuthorityKind: 'team_member' };
+
+/** What the board page does with a new image, up to the moment that it lies on the board. */
+const pages = {
+  async first({ bytes, nodeId, operationId, finalizeRequestId }: Omit<Image, 'assetId'>, isVerified = false) {
+    const card = { expectedUserId: userId, boardId, nodeId, operationId, finalizeRequestId };
+    const pending = { ...card, transferId: `image_transfer_${operationId}`, bytes, ...media, geometry };
+    const unsent = { ...pending, uploadId: null, assetId: null };
+    if (!isVerified) await program.invoke('asset:team-pending-checkpoint', unsent);
+    const { uploadId, assetId } = await program.invoke('asset:team-upload-start', { ...card, bytes, ...media });
+    await program.invoke('asset:team-pending-checkpoint', { ...pending, uploadId, assetId });
+    const status = () => program.invoke('asset:team-upload-status', { ...card, uploadId, assetId });
+    await status();
+    return { uploadId, assetId, status };
+  },
+  async second({ bytes, nodeId, operationId }: Image) {
+    const start = { expectedUserId: userId, boardId, nodeId, operationId, ...authority, bytes, ...media, geometry };
+    const { uploadId, finalizeRequestId, assetId } = await program.invoke('asset:team-upload-v2-start', start);
+    const ids = { uploadId, operationId, finalizeRequestId, assetId };
+    await program.invoke('asset:team-upload-v2-status', {
+      expectedUserId: userId,
+      boardId,
+      nodeId,
+      ...ids,
+      ...authority,
+    });
+  },
+};
+
+/** Starts an upload that stops at the given request: before the server acts, or right after. */
+async function uploadUntil(protocol: keyof typeof pages, fault: Omit<Fault, 'times'>): Promise<Image> {
+  const image = await newImage();
+  const reached = async () => (await cloud.requests({ path: fault.path })).length;
+  const before = await reached();
+  await cloud.fault({ ...fault, times: 1, ms: 600_000 });
+  void pages[protocol](image).catch(() => {});
+  await vi.waitFor(async () => expect(await reached()).toBeGreaterThan(before), PATIENCE);
+  return image;
+}
+
+const effects = ['delay', 'drop-answer'] as const;
+const steps = [
+  ...[`${ROUTES}/begin`, STORE, `${ROUTES}/verify`, `${ROUTES}/status`].map((path) => ['first', path] as const),
+  ...[`${ROUTES}/v2/begin`, STORE, `${ROUTES}/v2/verify`, `${ROUTES}/v2/status`].map(
+    (path) => ['second', path] as const,
+  ),
+];
+
+test('a program that is killed anywhere in an upload finishes it after the restart', async () => {
+  const uploads: Image[] = [];
+  for (const [protocol, path] of steps) {
+    for (const effect of effects) uploads.push(await uploadUntil(protocol, { path, effect }));
+  }
+  await program.kill();
+  await cloud.clearFaults();
+  program = await startProgram({ cloud, profile: program.profile });
+  await vi.waitFor(async () => {
+    expect(await program.invoke('auth:get-session')).toMatchObject({ session: { user: { id: userId } } });
+  }, PATIENCE);
+
+  connectToCloud(cloud, makeTestFolder('tarvexbrd-data'));
+  const live = await openLiveBoard(await signInAs(cloud, MINA), boardId);
+  const place = ({ nodeId, assetId }: { nodeId: string; assetId: string }) => {
+    const node = { id: nodeId, type: 'referenceNode', position: { x: 0, y: 0 }, data: { assetId, boardId } };
+    live.edit({ type: 'nodes.add', nodes: [node] });
+  };
+  const onBoard = { expectedUserId: userId, boardId };
+
+  const { records: pending } = await program.invoke('asset:team-pending-list', onBoard);
+  expect(pending).toHaveLength(8);
+  const finishFirst = async ({ nodeId, transferId, replay, bytes }: (typeof pending)[number]) => {
+    const { operationId, finalizeRequestId } = replay;
+    const image = { bytes, nodeId, operationId, finalizeRequestId };
+    const { status, uploadId, assetId } = await pages.first(image, replay.uploadId !== null);
+    place({ nodeId, assetId });
+    await vi.waitFor(async () => expect(await status()).toMatchObject({ state: 'finalized' }), PATIENCE);
+    const ended = { ...onBoard, nodeId, transferId, operationId, finalizeRequestId, uploadId, assetId };
+    await program.invoke('asset:team-pending-remove', { ...ended, terminal: 'finalized' });
+  };
+
+  const listed = () => program.invoke('asset:team-upload-v2-recovery-list', { ...onBoard, ...authority });
+  const { records } = await listed();
+  expect(records).toHaveLength(8);
+  const finishSecond = async (record: (typeof records)[number]) => {
+    const { nodeId, operationId, finalizeRequestId, assetId, uploadId } = record;
+    const ids = { ...onBoard, nodeId, operationId, finalizeRequestId, assetId };
+    const status = (id: string | null) =>
+      program.invoke('asset:team-upload-v2-status', { ...ids, ...authority, uploadId: id });
+    const { uploadId: known } = await status(uploadId);
+    place({ nodeId, assetId });
+    const { terminal } = await vi.waitFor(async () => {
+      const answer = await status(known);
+      expect(answer.state).toBe('finalized');
+      return answer;
+    }, PATIENCE);
+    const outcome = { wireProtocolVersion: 2, terminal, rendererResult: 'finalized_node_committed' };
+    await program.invoke('asset:team-upload-v2-renderer-ack', { ...ids, uploadId: known, ...outcome });
+  };
+  await Promise.all([...pending.map(finishFirst), ...records.map(finishSecond)]);
+
+  expect(await program.invoke('asset:team-pending-list', onBoard)).toEqual({ records: [] });
+  expect(await listed()).toEqual({ protocolVersion: 2, records: [] });
+  const stored = await cloud.sql<{ asset_id: string }>('select asset_id from api.asset_objects order by asset_id');
+  expect(stored.map(({ asset_id }) => asset_id)).toEqual(uploads.map(({ assetId }) => assetId).sort());
+  expect(await cloud.sql("select 1 from api.team_asset_uploads where state <> 'finalized'")).toEqual([]);
+  await live.leave();
+});
+
+test('a foreign file in the upload store stops its account alone', async () => {
+  const image = await newImage();
+  const start = (expectedUserId: string): Promise<Calls['asset:team-upload-v2-start']['answer']> => {
+    const { bytes, nodeId, operationId } = image;
+    const upload = { expectedUserId, boardId, nodeId, operationId, ...authority, bytes, ...media, geometry };
+    return program.invoke('asset:team-upload-v2-start', upload);
+  };
+  writeFileSync(join(program.userData, 'team-pending-image-replay-v3', userId, '.DS_Store'), '');
+  await expect(start(userId)).rejects.toThrow('team_asset_upload_v2_store_corrupt');
+
+  const { id: jun } = (await signInAs(cloud, JUN)).user;
+  await cloud.sql("insert into organization_members select id, $1, 'editor' from organizations", [jun]);
+  await program.invoke('auth:signout');
+  // The window loads anew for the next account.
+  await vi.waitFor(() => program.invoke('auth:signin', { email: JUN, password: TEST_PASSWORD }), PATIENCE);
+  expect(await start(jun)).toMatchObject({ state: 'verified_pending_snapshot' });
+
+  // What the other member has uploaded is everybody's.
+  const [first] = await cloud.sql<{ asset_id: string }>(
+    'select asset_id from api.asset_objects order by created_at limit 1',
+  );
+  const read = { expectedUserId: jun, boardId, assetId: first?.asset_id };
+  const answer = await program.invoke('asset:team-read', read);
+  expect(answer).toMatchObject({ assetId: first?.asset_id, mimeType: 'image/png', bytes: expect.anything() });
+});
