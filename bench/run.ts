@@ -7,12 +7,14 @@ import { measurePictureMemory } from './pictureMemory.ts';
 import { measureProjects } from './projects.ts';
 import { measureStart } from './start.ts';
 import { type Measured, printTable } from './table.ts';
+import { measureTours } from './tours.ts';
 
 const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured[]>]> = {
   start: ['A second start, beside the bare browser with an empty page', measureStart],
   memory: ['Memory on the first screen', measureMemory],
   bridge: ['Page to main process, beside a bare WebSocket', measureBridge],
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
+  tours: ['Tours, beside the bare image library', measureTours],
   projects: ['Projects and boards, beside the bare database query', measureProjects],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],
