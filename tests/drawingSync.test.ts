@@ -119,6 +119,13 @@ test('a document is on the second computer with its pictures, and says who edits
   await call(second, 'drawing-document:delete', { id, trash: true });
   const items = await first.invoke('item-trash:list', { boardIds: [BOARD] });
   expect(items).toMatchObject({ items: [{ kind: 'slides', id }] });
+
+  const item = { kind: 'slides', itemId: id, documentSpace: { kind: 'personal' }, expectedAccountUserId: userId };
+  expect(await second.invoke('item-trash:restore', item)).toEqual({ success: true });
+  const copy = { ...item, targetBoardId: BOARD, title: 'Second plan' };
+  expect(await second.invoke('item-copy:copy', copy)).toMatchObject({ success: true, item: { title: 'Second plan' } });
+  const restored = { Plan: 'with a picture', 'Second plan': 'with a picture' };
+  expect(await documents(second)).toEqual(restored);
 });
 
 test('offline edits on two computers end in a conflict copy on both, also after a kill', async () => {

@@ -1,17 +1,16 @@
 /** Copies of pages, sheets and slide documents. */
+import type { DrawingRequest } from './drawingDocument.ts';
 import type { Call } from './form.ts';
 import type { BoardItemKind } from './itemTrash.ts';
 
-export type DocumentSpace = { kind: 'personal' } | { kind: 'team'; boardId: string };
+export type { DrawingSpace as DocumentSpace } from '../drawing/drawingDocument.ts';
 
-export interface ItemCopyRequest {
+export interface ItemCopyRequest extends Partial<DrawingRequest> {
   kind: BoardItemKind;
   itemId: string;
   targetBoardId: string;
   /** Null keeps the item's name. */
   title: string | null;
-  documentSpace?: DocumentSpace;
-  expectedAccountUserId?: string | null;
 }
 
 export interface CopiedItem {
@@ -25,6 +24,6 @@ export interface CopiedItem {
 export type ItemCopyAnswer = { success: true; item: CopiedItem } | { success: false; error: string };
 
 export interface ItemCopyCalls {
-  /** To the item's own board, or to another one of the same owner. */
+  /** To the item's own board, or to another one of the same owner. Slides need their document space. */
   'item-copy:copy': Call<ItemCopyRequest, ItemCopyAnswer>;
 }

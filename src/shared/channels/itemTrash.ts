@@ -1,4 +1,5 @@
 /** Pages, sheets and slide documents that were deleted and can still come back. */
+import type { DrawingRequest } from './drawingDocument.ts';
 import type { Call } from './form.ts';
 
 export type BoardItemKind = 'page' | 'sheet' | 'slides';
@@ -18,5 +19,9 @@ type Failure = { success: false; error: string };
 export interface ItemTrashCalls {
   /** Of up to 200 boards. */
   'item-trash:list': Call<{ boardIds: readonly string[] }, { success: true; items: readonly TrashedItem[] } | Failure>;
-  'item-trash:restore': Call<{ kind: BoardItemKind; itemId: string }, { success: true } | Failure>;
+  /** Slides need their document space. */
+  'item-trash:restore': Call<
+    { kind: BoardItemKind; itemId: string } & Partial<DrawingRequest>,
+    { success: true } | Failure
+  >;
 }

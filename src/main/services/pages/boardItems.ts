@@ -1,15 +1,16 @@
 /** Copies of the items of boards, and deleted ones, which the server keeps restorable for 30 days. */
 
-import type { ItemCopyAnswer } from '../../../shared/channels/itemCopy.ts';
-import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
+import type { CopiedItem, ItemCopyAnswer } from '../../../shared/channels/itemCopy.ts';
+import type { BoardItemKind, TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
+import { drawingDocuments } from '../drawing/drawingDocuments.ts';
 
 const MAX_BOARD_IDS = 200;
 const MAX_ID = 200;
 const MAX_TITLE = 300;
-const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'];
+const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'] satisfies BoardItemKind[];
 
 type Failure = { success: false; error: string };
 
@@ -17,17 +18,24 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
   const { kind, ...given } = recordOf(sent);
   const [itemId, targetBoardId, title] = [trimmed(given.itemId), trimmed(given.targetBoardId), trimmed(given.title)];
   const areIds = [itemId, targetBoardId].every((id) => id !== '' && id.length <= MAX_ID);
-  // Slide documents are copied by way of their own store, which first sends what only this computer has.
-  if ((kind !== 'page' && kind !== 'sheet') || !areIds || title.length > MAX_TITLE)
-    return refusal('item_copy_input_invalid');
+  if (!isItemKind(kind) || !areIds || title.length > MAX_TITLE) return refusal('item_copy_input_invalid');
+  if (kind === 'slides') return copySlides({ ...given, id: itemId, targetBoardId, title: title || null });
   const scope = authSessionProvider.captureAccountScope();
   const copy = { p_kind: kind, p_item_id: itemId, p_target_board_id: targetBoardId, p_title: title || null };
   const answer = await call('rpc_board_item_copy', copy, 'item_copy_failed');
   if (!answer.success) return answer;
   if (!authSessionProvider.isAccountScopeCurrent(scope)) return refusal('project_write_account_changed');
-  const { id, boardId, title: name, teamBoard } = answer;
-  const place = { boardId: String(boardId), teamBoard: teamBoard === true };
-  return { success: true, item: { kind, id: String(id), title: trimmed(name), ...place } };
+  return { success: true, item: copiedItem(kind, answer) };
+}
+
+/** By way of the documents' own store, which first sends what only this computer has. */
+async function copySlides(request: LooseRecord): Promise<ItemCopyAnswer> {
+  const reply = await (await drawingDocuments()).copyDocument(request);
+  return reply.ok ? { success: true, item: copiedItem('slides', recordOf(reply.item)) } : refusal(reply.error);
+}
+
+function copiedItem(kind: BoardItemKind, { id, boardId, title, teamBoard }: LooseRecord): CopiedItem {
+  return { kind, id: String(id), boardId: String(boardId), title: trimmed(title), teamBoard: teamBoard === true };
 }
 
 export async function listTrash(boardIds: unknown): Promise<{ success: true; items: TrashedItem[] } | Failure> {
@@ -44,10 +52,14 @@ export async function listTrash(boardIds: unknown): Promise<{ success: true; ite
   };
 }
 
-export async function restoreItem(kind: unknown, itemId: unknown): Promise<{ success: true } | Failure> {
-  // Slide documents come back by way of their own store, which also keeps them on this computer.
-  const isKnown = (kind === 'page' || kind === 'sheet') && typeof itemId === 'string' && itemId.trim() !== '';
-  if (!isKnown) return refusal('item_restore_input_invalid');
+export async function restoreItem(sent: unknown): Promise<{ success: true } | Failure> {
+  const { kind, itemId, ...given } = recordOf(sent);
+  if (!isItemKind(kind) || trimmed(itemId) === '') return refusal('item_restore_input_invalid');
+  if (kind === 'slides') {
+    // By way of their own store: the deletion may not have left this computer yet.
+    const reply = await (await drawingDocuments()).restoreFromTrash({ ...given, id: itemId });
+    return reply.ok ? { success: true } : refusal(reply.error);
+  }
   const answer = await call('rpc_board_item_restore', { p_kind: kind, p_item_id: itemId }, 'item_restore_failed');
   return answer.success ? { success: true } : answer;
 }
@@ -69,9 +81,9 @@ async function call(
 }
 
 function trashedItemOf(row: LooseRecord): TrashedItem | null {
-  if (!KINDS.includes(row.kind) || typeof row.id !== 'string') return null;
+  if (!isItemKind(row.kind) || typeof row.id !== 'string') return null;
   return {
-    kind: row.kind as TrashedItem['kind'],
+    kind: row.kind,
     id: row.id,
     boardId: String(row.boardId),
     title: typeof row.title === 'string' ? row.title : '',
@@ -79,6 +91,10 @@ function trashedItemOf(row: LooseRecord): TrashedItem | null {
     restoreUntil: typeof row.restoreUntil === 'string' ? row.restoreUntil : null,
     teamBoard: row.teamBoard === true,
   };
+}
+
+function isItemKind(value: unknown): value is BoardItemKind {
+  return KINDS.includes(value);
 }
 
 function trimmed(value: unknown): string {

@@ -10,7 +10,7 @@ const trash = () => import('./boardItems.ts');
 export function register(channels: AppChannels): void {
   const { LIST, RESTORE } = IPC_CHANNELS.ITEM_TRASH;
   channels.handle(LIST, (sent) => answered(async () => (await trash()).listTrash(sent?.boardIds)));
-  channels.handle(RESTORE, (sent) => answered(async () => (await trash()).restoreItem(sent?.kind, sent?.itemId)));
+  channels.handle(RESTORE, (sent) => answered(async () => (await trash()).restoreItem(sent)));
 }
 
 async function answered<Answer>(operation: () => Promise<Answer>) {
