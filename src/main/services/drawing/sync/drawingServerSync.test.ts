@@ -160,7 +160,10 @@ test('without a connection work goes on here, and is sent with the next renewal'
   await first.write(id, 'offline');
   expect(await first.push(id)).toMatchObject({ ok: false });
   expect(await first.open(id)).toMatchObject({ ok: true });
-  expect(await first.sync.serverStatus(first.scoped, id)).toMatchObject({ state: 'offline', error: 'fetch failed' });
+  expect(await first.sync.serverStatus(first.scoped, id)).toMatchObject({
+    state: 'offline',
+    error: 'network_unavailable',
+  });
   server.clearFaults();
   await vi.advanceTimersByTimeAsync(10_000);
   await until(() => first.statuses.at(-1)?.state === 'synced');

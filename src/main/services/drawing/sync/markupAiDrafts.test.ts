@@ -48,7 +48,7 @@ test.each([
   ['a refusal', {}, { data: { success: false, error: 'markup_ai_draft_busy' } }, 'markup_ai_draft_busy'],
   ['a refusal without a code', {}, { data: { success: false } }, 'markup_server_unavailable'],
   ['a refusal with an empty code', {}, { data: { error: '' } }, 'markup_ai_draft_claim_failed'],
-  ['a broken connection', {}, { error: { message: 'fetch failed' } }, 'fetch failed'],
+  ['a broken connection', {}, { error: { message: 'fetch failed' } }, 'network_unavailable'],
   ['a damaged target', {}, { data: { success: true, documentId: 5 } }, 'invalid_request'],
 ])('a claim with %s is refused', async (_name, payload, answer, error) => {
   const { drafts } = draftsWith(answer);

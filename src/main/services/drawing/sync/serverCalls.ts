@@ -3,6 +3,7 @@ import type { SupabaseClient } from '@supabase/supabase-js';
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { errorTextForPage } from '../../../bridge/channelFailures.ts';
 import { type AccountSessions, isSameAccount } from '../../../supabase/auth/accountGuard.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext, type UserScopedDataContext } from '../../../supabase/userDataClient.ts';
@@ -66,7 +67,7 @@ export async function callProcedure(
   const deadline = { ms: RPC_TIMEOUT_MS, code: 'markup_server_timeout' };
   const { data, error } = await withDeadline(async () => client.rpc(procedure, parameters), deadline);
   assertAccountCurrent();
-  if (error) throw codedError(error.message || SERVER_UNAVAILABLE);
+  if (error) throw codedError(errorTextForPage(error, SERVER_UNAVAILABLE));
   return recordOf(data);
 }
 

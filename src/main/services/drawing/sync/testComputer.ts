@@ -1,9 +1,7 @@
 /** For tests: one computer with its drawing documents, beside a server that others use too. */
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { makeTestFolder } from '../../../../desktop/testFolders.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -29,7 +27,7 @@ export type TestComputer = ReturnType<typeof openComputer>;
 export function openComputer(
   server: TestServer,
   {
-    rootDir = mkdtempSync(join(tmpdir(), 'drawing-sync-')),
+    rootDir = makeTestFolder('drawing-sync'),
     files = localFileStorageService,
     email = 'designer@example.com',
   }: ComputerOptions = {},
