@@ -1,6 +1,6 @@
 /** Images of a team board: whenever the program dies, each image is stored once, everybody sees it, and no upload stays open. */
 import { createHash, randomUUID } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -24,6 +24,7 @@ let boardId: string;
 
 beforeAll(async () => {
   cloud = await startLocalCloud();
+  connectToCloud(cloud, makeTestFolder('tarvexbrd-data'));
   program = await startProgram({ cloud });
   ({ userId } = await signUp(program, { email: MINA, password: TEST_PASSWORD }));
   const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
@@ -130,7 +131,6 @@ test('a program that is killed anywhere in an upload finishes it after the resta
     expect(await program.invoke('auth:get-session')).toMatchObject({ session: { user: { id: userId } } });
   }, PATIENCE);
 
-  connectToCloud(cloud, makeTestFolder('tarvexbrd-data'));
   const live = await openLiveBoard(await signInAs(cloud, MINA), boardId);
   const place = ({ nodeId, assetId }: { nodeId: string; assetId: string }) => {
     const node = { id: nodeId, type: 'referenceNode', position: { x: 0, y: 0 }, data: { assetId, boardId } };
@@ -178,6 +178,25 @@ test('a program that is killed anywhere in an upload finishes it after the resta
   await live.leave();
 });
 
+test('an image of a team page belongs to the team once the page is saved with it', async () => {
+  const { bytes, assetId } = await newImage();
+  const created = await program.invoke('pages:create', { boardId, title: 'Notes' });
+  if (!created.success) throw new Error(created.error);
+  const { id: pageId, revision } = created.page;
+  const upload = (change = {}) =>
+    program.invoke('pages:upload-image', { pageId, bytes, mimeType: 'image/png', expectedUserId: userId, ...change });
+  expect(await upload({ mimeType: 'image/jpeg' })).toEqual({
+    success: false,
+    error: 'team_asset_desktop_media_invalid',
+  });
+  expect(await upload()).toEqual({ success: true, assetId });
+  const state = () => cloud.sql('select state from api.team_asset_uploads where asset_id = $1', [assetId]);
+  expect(await state()).toEqual([{ state: 'verified' }]);
+  const content = [{ id: 'image', type: 'image', props: { url: `tarvexbrd-asset:${assetId}` }, children: [] }];
+  expect(await program.invoke('pages:update-content', { pageId, content, revision })).toMatchObject({ success: true });
+  expect(await state()).toEqual([{ state: 'finalized' }]);
+});
+
 test('a foreign file in the upload store stops its account alone', async () => {
   const image = await newImage();
   const start = (expectedUserId: string): Promise<Calls['asset:team-upload-v2-start']['answer']> => {
@@ -185,7 +204,9 @@ test('a foreign file in the upload store stops its account alone', async () => {
     const upload = { expectedUserId, boardId, nodeId, operationId, ...authority, bytes, ...media, geometry };
     return program.invoke('asset:team-upload-v2-start', upload);
   };
-  writeFileSync(join(program.userData, 'team-pending-image-replay-v3', userId, '.DS_Store'), '');
+  const folder = join(program.userData, 'team-pending-image-replay-v3', userId);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '.DS_Store'), '');
   await expect(start(userId)).rejects.toThrow('team_asset_upload_v2_store_corrupt');
 
   const { id: jun } = (await signInAs(cloud, JUN)).user;

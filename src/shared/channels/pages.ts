@@ -1,7 +1,7 @@
 /** The block pages of boards. They live on the server alone and are edited by one window at a time. */
 import type { PageBlock } from '../pages/pageBlocks.ts';
 import type { EstimateBusinessProfile } from '../pages/pageEstimateContract.ts';
-import type { Call, Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
 
 export interface PageRecord {
   id: string;
@@ -78,7 +78,14 @@ type ProfileAnswer<Profile> = PageAnswer<{ userId: string; profile: Profile }>;
 
 export interface PagesCalls {
   /** Into pages of teams; other pages take their pictures from `asset:save`. */
-  'pages:upload-image': Unbuilt;
+  /**
+   * Stores an image for a page of a team; the window must hold the page's edit lease. Show it as any page image, and save
+   * the page: until then only this account can read it.
+   */
+  'pages:upload-image': Call<
+    { pageId: string; bytes: Uint8Array; mimeType: string; expectedUserId: string },
+    { success: true; assetId: string } | PageFailure
+  >;
   'pages:list': Call<OfBoard, PageAnswer<{ pages: readonly PageRecord[] }>>;
   /** Of up to 30 boards, the newest change first; only ids, titles, icons and times say anything. */
   'pages:list-recent': Call<{ boardIds: readonly string[] }, PageAnswer<{ pages: readonly PageRecord[] }>>;

@@ -2,14 +2,14 @@
 
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { PagesCalls } from '../../../shared/channels/pages.ts';
-import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
-import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
+
+import type { TeamPageImage } from './teamPageImageUpload.ts';
 
 type Services = Awaited<ReturnType<typeof openServices>>;
-type PageChannel = Exclude<keyof PagesCalls, 'pages:upload-image'>;
+type PageChannel = keyof PagesCalls;
 
 /** The services test what a window sends; an argument that is missing reads as an empty one. */
 type Operations = {
@@ -21,6 +21,7 @@ type Operations = {
 };
 
 const OPERATIONS: Operations = {
+  'pages:upload-image': ({ uploadImage }, image, windowId) => uploadImage(image, windowId),
   'pages:list': ({ pages }, { boardId }) => pages.listPages(boardId),
   'pages:list-recent': ({ pages }, { boardIds }) => pages.listRecentPages(boardIds),
   'pages:create': ({ pages }, { boardId, title, initialContent }, windowId) =>
@@ -56,8 +57,6 @@ const OPERATIONS: Operations = {
 let opened: Promise<Services> | null = null;
 
 export function register(channels: AppChannels): void {
-  // Pages of teams are not built yet.
-  answerUnavailable(channels, 'pages', [IPC_CHANNELS.PAGES.UPLOAD_IMAGE]);
   for (const name of Object.keys(OPERATIONS) as PageChannel[])
     channels.handle(name, (sent, event) => answer(name, sent, event) as never);
 }
@@ -76,16 +75,22 @@ async function answer(name: PageChannel, sent: unknown, { sender }: ChannelEvent
 }
 
 async function openServices() {
-  const [{ createPageEditLease }, { createPagesRepository }, placements, profile] = await Promise.all([
-    import('./pageEditLease.ts'),
-    import('./pagesRepository.ts'),
-    import('./placements.ts'),
-    import('./estimateBusinessProfile.ts'),
-  ]);
+  const [{ createPageEditLease }, { createPagesRepository }, placements, profile, images, teamAssets] =
+    await Promise.all([
+      import('./pageEditLease.ts'),
+      import('./pagesRepository.ts'),
+      import('./placements.ts'),
+      import('./estimateBusinessProfile.ts'),
+      import('./teamPageImageUpload.ts'),
+      import('../teamAssets/teamAssetDesktopClient.ts'),
+    ]);
   const lease = createPageEditLease();
+  const pages = createPagesRepository({ lease });
+  const parts = { pages, lease, client: teamAssets.teamAssetDesktopClient };
   return {
     lease,
-    pages: createPagesRepository({ lease }),
+    pages,
+    uploadImage: (image: TeamPageImage, windowId: string) => images.uploadTeamPageImage(parts, image, windowId),
     notes: placements.createNoteCardPlacements(),
     photos: placements.createMobilePhotoPlacements(),
     profile,
