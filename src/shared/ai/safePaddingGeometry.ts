@@ -75,7 +75,13 @@ function exactCanvas(
   return {
     canvasSize: { width: unit.width * scale, height: unit.height * scale },
     exactAspectRatioPadding: {
-      ...{ label, width, height, ratio, tolerance, bucketSize, mode },
+      label,
+      width,
+      height,
+      ratio,
+      tolerance,
+      bucketSize,
+      mode,
       sourceAspectRatio: roundToMillionths(sourceRatio),
       delta: roundToMillionths(delta),
     },

@@ -149,7 +149,11 @@ function partsOf(entry: LooseRecord) {
   const policy = fromAny('requestPolicy');
   const edit = fromAny('img2imgEdit');
   return {
-    ...{ options, providerOutput, output, policy, edit },
+    options,
+    providerOutput,
+    output,
+    policy,
+    edit,
     stylePreset: firstRecord(options.stylePreset, policy.stylePreset, edit.stylePreset),
     recipes: ['img2styleRecipe', 'conceptToImageRecipe'].map((field) => firstRecord(options[field], entry[field])),
   };

@@ -20,7 +20,10 @@ it('shows a whole entry and the server row of the same generation alike', () => 
   const display = buildHistoryDisplayEntry(entry);
   expect(display).toEqual(buildHistoryDisplayEntry(row));
   expect(display).toMatchObject({
-    ...{ nodeId: 'node', previewAssetId: 'thumb', taskId: 't', modelFormat: 'glb' },
+    nodeId: 'node',
+    previewAssetId: 'thumb',
+    taskId: 't',
+    modelFormat: 'glb',
     options: { format: 'glb', quadMesh: false },
   });
   expect(display.options).not.toHaveProperty('modelFormat');

@@ -20,13 +20,22 @@ test.each([
 
 test('documents and videos get the form in which they are stored; the rest stays as it is', () => {
   expect(normalizeLibraryItemForSave({ id: 'a', path: '/files/Plan.PDF' })).toEqual({
-    ...{ id: 'a', path: '/files/Plan.PDF' },
-    ...{ assetType: 'document', nodeType: 'documentFileNode', fileExt: '.pdf' },
+    id: 'a',
+    path: '/files/Plan.PDF',
+    assetType: 'document',
+    nodeType: 'documentFileNode',
+    fileExt: '.pdf',
   });
   const film = { id: 'b', fileExt: '.mov', category: 'x', metadata: {}, videoRecipe: {}, nodeData: { secret: 1 } };
   expect(normalizeLibraryItemForSave(film)).toEqual({
-    ...{ id: 'b', fileExt: '.mov', category: null, assetType: 'video', type: 'video', nodeType: 'mediaNode' },
-    ...{ mimeType: 'video/quicktime', nodeData: { mimeType: 'video/quicktime', assetType: 'video', mode: 'video' } },
+    id: 'b',
+    fileExt: '.mov',
+    category: null,
+    assetType: 'video',
+    type: 'video',
+    nodeType: 'mediaNode',
+    mimeType: 'video/quicktime',
+    nodeData: { mimeType: 'video/quicktime', assetType: 'video', mode: 'video' },
   });
   const picture = { id: 'c', assetType: 'image' };
   expect(normalizeLibraryItemForSave(picture)).toEqual(picture);

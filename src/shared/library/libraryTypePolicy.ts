@@ -65,7 +65,11 @@ export function normalizeLibraryItemForSave<Saved extends Item>(item: Saved): Sa
   const mimeType = first(item, ['mimeType']) || (VIDEO_MIME_TYPES[extension] ?? 'video/mp4');
   return {
     ...video,
-    ...{ assetType: 'video', type: 'video', nodeType: 'mediaNode', mimeType, category: null },
+    assetType: 'video',
+    type: 'video',
+    nodeType: 'mediaNode',
+    mimeType,
+    category: null,
     nodeData: { mimeType, assetType: 'video', mode: 'video' },
   } as unknown as Saved;
 }

@@ -37,8 +37,13 @@ export const validateIpcRequest: {
     requireMessage<TeamAssetUploadV2Start>(
       request,
       {
-        ...{ ...onNode, operationId: uuid, expectedAuthorityKind: authority, bytes: rules.bytes },
-        ...{ mimeType: anything, fileExt: media, geometry: rules.geometry },
+        ...onNode,
+        operationId: uuid,
+        expectedAuthorityKind: authority,
+        bytes: rules.bytes,
+        mimeType: anything,
+        fileExt: media,
+        geometry: rules.geometry,
       },
       REQUEST_INVALID,
     ),
@@ -46,7 +51,8 @@ export const validateIpcRequest: {
     requireMessage<TeamAssetUploadV2Retry>(
       request,
       {
-        ...{ ...onNode, priorOperationId: uuid },
+        ...onNode,
+        priorOperationId: uuid,
         operationId: (id, { priorOperationId }) => isUuid(id) && id !== priorOperationId,
         expectedAuthorityKind: authority,
       },
@@ -56,8 +62,12 @@ export const validateIpcRequest: {
     requireMessage<TeamAssetUploadV2StatusRequest>(
       request,
       {
-        ...{ ...onNode, uploadId: (id) => id === null || isUuid(id), operationId: uuid, finalizeRequestId: uuid },
-        ...{ assetId, expectedAuthorityKind: authority },
+        ...onNode,
+        uploadId: (id) => id === null || isUuid(id),
+        operationId: uuid,
+        finalizeRequestId: uuid,
+        assetId,
+        expectedAuthorityKind: authority,
       },
       REQUEST_INVALID,
     ),
@@ -71,8 +81,14 @@ export const validateIpcRequest: {
     requireMessage<TeamAssetUploadV2Acknowledgement>(
       request,
       {
-        ...{ ...onNode, uploadId: uuid, operationId: uuid, finalizeRequestId: uuid, assetId },
-        ...{ wireProtocolVersion: protocol, terminal: isTerminalOfNode, rendererResult: fitsOutcome },
+        ...onNode,
+        uploadId: uuid,
+        operationId: uuid,
+        finalizeRequestId: uuid,
+        assetId,
+        wireProtocolVersion: protocol,
+        terminal: isTerminalOfNode,
+        rendererResult: fitsOutcome,
       },
       REQUEST_INVALID,
     ),
@@ -85,7 +101,11 @@ export const validateIpcRequest: {
 };
 
 const operationAnswer = {
-  ...{ protocolVersion: protocol, uploadId: uuid, operationId: uuid, finalizeRequestId: uuid, assetId },
+  protocolVersion: protocol,
+  uploadId: uuid,
+  operationId: uuid,
+  finalizeRequestId: uuid,
+  assetId,
   replayed: boolean,
 };
 const outcome = {
@@ -143,8 +163,15 @@ function validateRecoveryRecord(value: unknown): TeamAssetUploadV2RecoveryRecord
   return requireMessage<TeamAssetUploadV2RecoveryRecord>(
     value,
     {
-      ...{ boardId: safeText, nodeId: safeText, operationId: uuid, finalizeRequestId: uuid, assetId },
-      ...{ mimeType: anything, fileExt: media, sizeBytes: rules.size, geometry: rules.geometry },
+      boardId: safeText,
+      nodeId: safeText,
+      operationId: uuid,
+      finalizeRequestId: uuid,
+      assetId,
+      mimeType: anything,
+      fileExt: media,
+      sizeBytes: rules.size,
+      geometry: rules.geometry,
       state: (state) => typeof state === 'string' && Object.hasOwn(RECOVERY_STATES, state),
       uploadId: (id, { state }) => (state === 'prepared' ? id === null : isUuid(id)),
       terminal: (terminal, record) =>
@@ -203,9 +230,16 @@ export function serializeAckDigestInput(value: unknown): string {
   const input = requireMessage<TeamAssetAcknowledgementInput>(
     value,
     {
-      ...{ accountId: uuid, assetId, boardId: isDigestText, finalizeRequestId: uuid, nodeId: isDigestText },
-      ...{ operationId: uuid, uploadId: uuid, wireProtocolVersion: protocol },
-      ...{ terminal: isTerminalOfNode, rendererResult: fitsOutcome },
+      accountId: uuid,
+      assetId,
+      boardId: isDigestText,
+      finalizeRequestId: uuid,
+      nodeId: isDigestText,
+      operationId: uuid,
+      uploadId: uuid,
+      wireProtocolVersion: protocol,
+      terminal: isTerminalOfNode,
+      rendererResult: fitsOutcome,
     },
     'team_asset_upload_v2_ack_invalid',
   );
@@ -219,7 +253,10 @@ export function serializeAckDigestInput(value: unknown): string {
     operationId: input.operationId,
     rendererResult: input.rendererResult,
     terminal: {
-      ...{ outcome: end, reasonCode, storeId, stateRevision },
+      outcome: end,
+      reasonCode,
+      storeId,
+      stateRevision,
       reference:
         reference?.refType === 'board_node'
           ? {

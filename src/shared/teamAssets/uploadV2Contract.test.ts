@@ -206,8 +206,15 @@ describe('a message of the pages', () => {
   });
 
   const record = {
-    ...{ boardId: 'board', nodeId: 'node', operationId: ID, finalizeRequestId: ID, assetId: ASSET, sizeBytes: 10 },
-    ...{ mimeType: 'image/png', fileExt: 'png', geometry: start.geometry },
+    boardId: 'board',
+    nodeId: 'node',
+    operationId: ID,
+    finalizeRequestId: ID,
+    assetId: ASSET,
+    sizeBytes: 10,
+    mimeType: 'image/png',
+    fileExt: 'png',
+    geometry: start.geometry,
   };
   it.each([
     ['prepared', null, null, null, true],
@@ -226,13 +233,22 @@ describe('a message of the pages', () => {
   it('gives an acknowledgement one text, whatever the order of its keys', () => {
     const { expectedUserId: accountId, ...node } = onNode;
     const input = {
-      ...{ accountId, ...node, uploadId: ID, operationId: ID, finalizeRequestId: ID, assetId: ASSET },
-      ...{ wireProtocolVersion: 2, terminal: finalized, rendererResult: 'finalized_node_committed' },
+      accountId,
+      ...node,
+      uploadId: ID,
+      operationId: ID,
+      finalizeRequestId: ID,
+      assetId: ASSET,
+      wireProtocolVersion: 2,
+      terminal: finalized,
+      rendererResult: 'finalized_node_committed',
     };
     const text = serializeAckDigestInput(input);
     expect(serializeAckDigestInput(Object.fromEntries(Object.entries(input).reverse()))).toBe(text);
     // Stored files hold this digest.
-    expect(createHash('sha256').update(text).digest('hex')).toMatchInlineSnapshot(`"51866abd05441c3f51d6f76444a4838e2c4f495eb8087eab7f80e9357b3caab3"`);
+    expect(createHash('sha256').update(text).digest('hex')).toMatchInlineSnapshot(
+      `"51866abd05441c3f51d6f76444a4838e2c4f495eb8087eab7f80e9357b3caab3"`,
+    );
     expect(() => serializeAckDigestInput({ ...input, rendererResult: 'abandoned_pending_removed' })).toThrow(
       'team_asset_upload_v2_renderer_result_invalid',
     );

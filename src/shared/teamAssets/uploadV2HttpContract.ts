@@ -33,8 +33,14 @@ export const validateHttpRequest: { [Route in TeamAssetUploadV2Route]: (body: un
     const request = requireMessage<TeamAssetBeginRequest>(
       body,
       {
-        ...{ protocolVersion: protocol, boardId: safeText, ...operation, checksumSha256: assetId },
-        ...{ sizeBytes: rules.size, mimeType: anything, fileExt: rules.media, reference: anything },
+        protocolVersion: protocol,
+        boardId: safeText,
+        ...operation,
+        checksumSha256: assetId,
+        sizeBytes: rules.size,
+        mimeType: anything,
+        fileExt: rules.media,
+        reference: anything,
       },
       code,
     );
@@ -53,8 +59,13 @@ export const validateHttpRequest: { [Route in TeamAssetUploadV2Route]: (body: un
     requireMessage<TeamAssetStatusRequest>(
       body,
       {
-        ...{ protocolVersion: protocol, boardId: safeText, uploadId: uuid, operationId: uuid },
-        ...{ finalizeRequestId: uuid, assetId, expectedAuthorityKind: authority },
+        protocolVersion: protocol,
+        boardId: safeText,
+        uploadId: uuid,
+        operationId: uuid,
+        finalizeRequestId: uuid,
+        assetId,
+        expectedAuthorityKind: authority,
       },
       'team_asset_upload_v2_http_request_invalid',
     ),
@@ -181,7 +192,11 @@ function requireUploadTarget(
   if (action.kind === 'skip_put') return;
   const { organizationId: organization, assetId: asset, uploadId } = answer;
   validateTargetPolicy(action.kind, action.target, {
-    ...{ organizationId: organization, assetId: asset, uploadId, mimeType, trustedHostnames },
+    organizationId: organization,
+    assetId: asset,
+    uploadId,
+    mimeType,
+    trustedHostnames,
     ...(fileExt !== undefined && { fileExt }),
     ...(sizeBytes !== undefined && { sizeBytes }),
   });
@@ -216,7 +231,10 @@ function validatePreparedResponse(answer: unknown): TeamAssetPreparedAnswer {
   return requireMessage<TeamAssetPreparedAnswer>(
     answer,
     {
-      ...{ success: only(true), state: only('prepared'), ...upload, ...rights },
+      success: only(true),
+      state: only('prepared'),
+      ...upload,
+      ...rights,
       action: (action) => Boolean(validateTransferActionShape(action)),
     },
     HTTP_SUCCESS_INVALID,
@@ -236,8 +254,10 @@ function validateTerminalResponse(answer: unknown): TeamAssetTerminalAnswer {
   return requireMessage<TeamAssetTerminalAnswer>(
     answer,
     {
-      ...{ success: only(true), state: (state) => state === 'finalized' || state === 'abandoned' },
-      ...{ ...upload, replayed: boolean },
+      success: only(true),
+      state: (state) => state === 'finalized' || state === 'abandoned',
+      ...upload,
+      replayed: boolean,
       terminal: (terminal, message) =>
         Boolean(validateTerminal(terminal, { assetId: String(message.assetId), state: message.state })),
     },
@@ -249,8 +269,13 @@ function validateReadResponse(answer: unknown): TeamAssetReadAnswer {
   return requireMessage<TeamAssetReadAnswer>(
     answer,
     {
-      ...{ success: only(true), protocolVersion: protocol, assetId, mimeType: rules.mimeType, sizeBytes: rules.size },
-      ...{ ...rights, target: (target) => Boolean(validateTargetShape(target, 'read')) },
+      success: only(true),
+      protocolVersion: protocol,
+      assetId,
+      mimeType: rules.mimeType,
+      sizeBytes: rules.size,
+      ...rights,
+      target: (target) => Boolean(validateTargetShape(target, 'read')),
     },
     HTTP_SUCCESS_INVALID,
   );
@@ -262,7 +287,8 @@ function validateHttpError(answer: unknown): TeamAssetErrorAnswer {
   return requireMessage<TeamAssetErrorAnswer>(
     answer,
     {
-      ...{ success: only(false), protocolVersion: protocol },
+      success: only(false),
+      protocolVersion: protocol,
       error: (value) => Boolean(requireMessage<TeamAssetErrorAnswer['error']>(value, error, code)),
     },
     code,

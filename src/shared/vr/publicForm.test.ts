@@ -13,18 +13,32 @@ const secrets = Object.fromEntries(
 );
 const fileFacts = { ...Object.fromEntries(PRIVATE_ASSET_KEYS.map((key) => [key, PRIVATE])), ...secrets };
 const leaf = (assetId: string) => ({
-  ...{ assetId, fileName: `${PRIVATE}.jpg`, ext: 'webp', mimeType: 'image/webp', width: 8192, height: 4096 },
-  ...{ bytes: 5, sha256: PRIVATE, sourceSha256: PRIVATE, variantRole: PRIVATE, policyVersion: 1 },
+  assetId,
+  fileName: `${PRIVATE}.jpg`,
+  ext: 'webp',
+  mimeType: 'image/webp',
+  width: 8192,
+  height: 4096,
+  bytes: 5,
+  sha256: PRIVATE,
+  sourceSha256: PRIVATE,
+  variantRole: PRIVATE,
+  policyVersion: 1,
 });
 const imported = {
   ...leaf('high'),
-  ...{ source: leaf(`${PRIVATE}_source`), variants: { high: leaf('high'), standard: leaf(`${PRIVATE}_standard`) } },
-  ...{ thumbnail: leaf('thumbnail'), variantPolicyVersion: 1, originalWidth: 9999, downscaled: true },
+  source: leaf(`${PRIVATE}_source`),
+  variants: { high: leaf('high'), standard: leaf(`${PRIVATE}_standard`) },
+  thumbnail: leaf('thumbnail'),
+  variantPolicyVersion: 1,
+  originalWidth: 9999,
+  downscaled: true,
 };
 
 it('holds nothing that is private, wherever it stands', () => {
   const tour = {
-    ...{ id: 'vr_project_1', ...secrets },
+    id: 'vr_project_1',
+    ...secrets,
     teamSource: { organizationId: PRIVATE, savedContentHash: PRIVATE },
     personalSource: { userId: PRIVATE, assetHashes: { a: PRIVATE } },
     settings: { ...secrets, icons: { home: { assetId: 'icon', ...fileFacts } }, themeOverrides: { nested: [secrets] } },
@@ -33,7 +47,10 @@ it('holds nothing that is private, wherever it stands', () => {
     floorplans: [{ image: { assetId: 'plan', ...fileFacts } }],
     scenes: {
       a: {
-        ...{ image: imported, images: { vr_global_set_base: imported }, group: secrets, ...secrets },
+        image: imported,
+        images: { vr_global_set_base: imported },
+        group: secrets,
+        ...secrets,
         individualOptions: [{ image: imported, ...secrets }],
         infoHotspots: [{ image: { assetId: 'photo', ...fileFacts }, ...secrets }],
         nadirPatch: { assetId: 'nadir', ...fileFacts },

@@ -56,60 +56,79 @@ function byId(value: fc.Arbitrary<unknown>): fc.Arbitrary<unknown> {
 
 const file = {
   assetId: fc.constantFrom('vr_asset_1', 'vr_asset_2', 5, ''),
-  ...{ fileName: texts, mimeType: texts, ext: texts, extension: texts, contentType: texts },
-  ...{ width: numbers, height: numbers, bytes: numbers, size: numbers, sha256: texts, policyVersion: numbers },
+  fileName: texts,
+  mimeType: texts,
+  ext: texts,
+  extension: texts,
+  contentType: texts,
+  width: numbers,
+  height: numbers,
+  bytes: numbers,
+  size: numbers,
+  sha256: texts,
+  policyVersion: numbers,
 };
 export const storedPicture = loosely({
   ...file,
-  ...{ thumbnail: loosely(file), source: loosely(file), downscaled: fc.boolean(), originalWidth: numbers },
+  thumbnail: loosely(file),
+  source: loosely(file),
+  downscaled: fc.boolean(),
+  originalWidth: numbers,
   variants: loosely({ high: loosely(file), standard: loosely(file) }),
 });
 const colors = { iconColor: texts, iconBgColor: texts, labelBgColor: texts, bgColor: texts, pointColor: texts };
 const scales = { iconScale: fc.oneof(numbers, texts), labelScale: numbers, buttonScale: texts, textScale: numbers };
 export const storedHotspot = loosely({
-  ...{
-    id: ids,
-    yaw: numbers,
-    pitch: numbers,
-    rotationDeg: numbers,
-    showLabel: fc.boolean(),
-    label: texts,
-    title: texts,
-  },
-  ...{ icon: texts, iconStyle: texts, target: ids, optionId: ids, individualOptionId: ids, image: storedPicture },
-  ...{ ...colors, ...scales, iconBgEnabled: fc.boolean() },
+  id: ids,
+  yaw: numbers,
+  pitch: numbers,
+  rotationDeg: numbers,
+  showLabel: fc.boolean(),
+  label: texts,
+  title: texts,
+  icon: texts,
+  iconStyle: texts,
+  target: ids,
+  optionId: ids,
+  individualOptionId: ids,
+  image: storedPicture,
+  ...colors,
+  ...scales,
+  iconBgEnabled: fc.boolean(),
 });
 const option = loosely({ id: ids, name: texts, label: texts, image: storedPicture });
 
 export const storedScene = loosely({
-  ...{
-    id: ids,
-    name: texts,
-    typeId: ids,
-    group: hostile,
-    image: storedPicture,
-    images: byId(storedPicture),
-    options: listOf(option),
-  },
+  id: ids,
+  name: texts,
+  typeId: ids,
+  group: hostile,
+  image: storedPicture,
+  images: byId(storedPicture),
+  options: listOf(option),
   initialView: loosely({ yaw: numbers, pitch: numbers, fov: numbers }),
   viewLimits: loosely({ yaw: loosely({ enabled: fc.constant(true), leftYaw: numbers, rightYaw: numbers }) }),
   individualOptions: listOf(option),
-  ...{
-    individualHotspots: listOf(storedHotspot),
-    linkHotspots: listOf(storedHotspot),
-    infoHotspots: listOf(storedHotspot),
-  },
+  individualHotspots: listOf(storedHotspot),
+  linkHotspots: listOf(storedHotspot),
+  infoHotspots: listOf(storedHotspot),
   floorplanPos: loosely({ floorplanId: ids, x: numbers, y: numbers, headingOffset: numbers }),
   nadirPatch: loosely(file),
 });
 
 const position = loosely({ x: numbers, y: numbers });
 export const storedViewer = loosely({
-  ...{ viewerTitle: texts, autorotate: fc.boolean(), autorotateSpeed: numbers },
+  viewerTitle: texts,
+  autorotate: fc.boolean(),
+  autorotateSpeed: numbers,
   overlayPositions: loosely({ menu: position, globalButtons: position, globalToggleButtons: position }),
-  ...{ globalButtonsPosition: fc.constantFrom('top-left', 'x'), minimapPosition: fc.constantFrom('bottom-right', '') },
+  globalButtonsPosition: fc.constantFrom('top-left', 'x'),
+  minimapPosition: fc.constantFrom('bottom-right', ''),
   design: loosely({
-    ...{ ...colors, ...scales, controlsIconScale: numbers, buttonStyle: fc.constantFrom('text', 'x') },
+    ...colors,
+    ...scales,
+    controlsIconScale: numbers,
+    buttonStyle: fc.constantFrom('text', 'x'),
     controls: loosely({ ...colors, ...scales }),
     groupButtons: loosely({ ...colors, ...scales, style: texts }),
     menu: loosely({ ...colors, scale: numbers, align: fc.constantFrom('right', 'x') }),
@@ -120,7 +139,11 @@ export const storedViewer = loosely({
 export const storedTour = fc
   .tuple(
     loosely({
-      ...{ title: texts, activeTypeId: ids, startSceneId: ids, globalOptionToggle: hostile, notes: hostile },
+      title: texts,
+      activeTypeId: ids,
+      startSceneId: ids,
+      globalOptionToggle: hostile,
+      notes: hostile,
       settings: loosely({ themeId: texts, icons: hostile, viewer: storedViewer }),
       scenes: byId(storedScene),
       sceneOrder: listOf(ids),

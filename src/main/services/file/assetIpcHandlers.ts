@@ -70,7 +70,13 @@ async function save(request: AssetSaveRequest) {
   const { base64Data, mimeType, storageFormatRole, remoteUpload, includeRemoteMetadata, returnResult } = request;
   const expectedUserId = request.expectedUserId?.trim() || null;
   const saved = await saveAsset({
-    ...{ base64Data, mimeType, storageFormatRole, remoteUpload, includeRemoteMetadata, returnResult, expectedUserId },
+    base64Data,
+    mimeType,
+    storageFormatRole,
+    remoteUpload,
+    includeRemoteMetadata,
+    returnResult,
+    expectedUserId,
     draftReferenceMarker: request.draftReferenceMarker,
     // Saves that belong to no account, as those of somebody signed out, name no user.
     expectedAccountScope: expectedUserId ? captureRequiredAssetIpcAccountScope(expectedUserId) : null,

@@ -113,8 +113,15 @@ export function createBoardDocumentUploadCoordinator({
       ),
     );
     return {
-      ...{ boardId, sourceFileNodeId, operationKey, revision, assetId },
-      ...{ assetObjectId: durable.assetObjectId, fileName, kind, sizeBytes },
+      boardId,
+      sourceFileNodeId,
+      operationKey,
+      revision,
+      assetId,
+      assetObjectId: durable.assetObjectId,
+      fileName,
+      kind,
+      sizeBytes,
       createdRemoteAsset: 'createdRemoteAsset' in durable && durable.createdRemoteAsset,
     };
   }

@@ -37,8 +37,11 @@ afterEach(() => rmSync(folder, { recursive: true }));
 const target = {
   url: `https://bucket.r2.cloudflarestorage.com/users/${OWNER}/documents/${assetId}/${operationKey}.pdf?X-Amz-Signature=x`,
   headers: {
-    ...{ 'cache-control': 'private, no-store', 'content-length': String(PLAN.length), 'if-none-match': '*' },
-    ...{ 'content-type': 'application/pdf', 'x-amz-checksum-sha256': Buffer.from(assetId, 'hex').toString('base64') },
+    'cache-control': 'private, no-store',
+    'content-length': String(PLAN.length),
+    'if-none-match': '*',
+    'content-type': 'application/pdf',
+    'x-amz-checksum-sha256': Buffer.from(assetId, 'hex').toString('base64'),
   },
   expiresInSeconds: 300,
 };
@@ -86,7 +89,12 @@ it('stores a document under a lease and is told once what became of it', async (
   const upload = await importSource({ ...request, filePath: plan });
   expect(steps).toEqual(['begin', 'put true', 'finalize', 'completed']);
   expect(upload).toEqual({
-    ...{ ...request, assetId, assetObjectId: ID, fileName: 'Plan.PDF', kind: 'pdf', sizeBytes: PLAN.length },
+    ...request,
+    assetId,
+    assetObjectId: ID,
+    fileName: 'Plan.PDF',
+    kind: 'pdf',
+    sizeBytes: PLAN.length,
     createdRemoteAsset: true,
   });
   const complete = (outcome: BoardDocumentOutcome) =>

@@ -45,7 +45,10 @@ async function preview(url: string) {
 
 it('shows a page with its own words and a small picture, wherever it has moved', async () => {
   expect(await preview('https://shop.example/moved')).toEqual({
-    ...{ url: 'https://shop.example/oak', title: 'Oak & ash', description: '', siteName: '' },
+    url: 'https://shop.example/oak',
+    title: 'Oak & ash',
+    description: '',
+    siteName: '',
     imageDataUrl: expect.stringMatching(/^data:image\/webp;base64,/),
   });
 });
@@ -73,7 +76,10 @@ it('takes the first and best words of a page, and none of its markup', () => {
   const page = `<meta name=description content='A "warm" floor'><META content="Oak&#x20;floor <b>wide</b>" property="OG:Title">
     <meta property="og:title" content="Second"><title>Third</title><meta name="twitter:image" content="http://shop.example/a.jpg">`;
   expect(extractLinkMetadata(page, 'https://shop.example/')).toEqual({
-    ...{ title: 'Oak floor wide', description: 'A "warm" floor', siteName: '', imageUrl: null },
+    title: 'Oak floor wide',
+    description: 'A "warm" floor',
+    siteName: '',
+    imageUrl: null,
   });
   const long = extractLinkMetadata(`<title>${'a'.repeat(300)}&#xD800;</title>`, 'https://shop.example/');
   expect(long.title).toHaveLength(200);

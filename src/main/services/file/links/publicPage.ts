@@ -46,7 +46,11 @@ async function requestPublicHtml(address: URL, { lookup, request = sendHttps }: 
   const target = await resolvePublicAddress(address.hostname, lookup);
   const exchange = async (signal: AbortSignal) => {
     const call = request({
-      ...{ hostname: address.hostname, port: 443, path: address.pathname + address.search, headers: HEADERS, signal },
+      hostname: address.hostname,
+      port: 443,
+      path: address.pathname + address.search,
+      headers: HEADERS,
+      signal,
       agent: false, // a kept connection may lead to an address that was vetted for another request
       lookup: alwaysAnswer(target),
       timeout: CONNECT_TIMEOUT_MS,

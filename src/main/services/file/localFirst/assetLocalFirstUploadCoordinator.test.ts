@@ -44,8 +44,12 @@ const accounts = {
 function startRun() {
   const outbox = createAssetLocalFirstOutbox({ userDataDir: folder });
   const coordinator = createAssetLocalFirstUploadCoordinator({
-    ...{ outbox, accounts, scheduleCleanup, processInstanceId: randomUUID() },
-    ...{ uploadRemote: server.uploadRemote, settleRemote: server.settleRemote },
+    outbox,
+    accounts,
+    scheduleCleanup,
+    processInstanceId: randomUUID(),
+    uploadRemote: server.uploadRemote,
+    settleRemote: server.settleRemote,
     async prepareLocal({ sourceBytes, mimeType, beforeLocalPublish }) {
       const bytes = sourceBytes ?? Buffer.alloc(0);
       const assetId = sha256(bytes);
@@ -65,13 +69,23 @@ function startRun() {
   const start = (name: string) =>
     coordinator.start(
       {
-        ...{ expectedUserId: USER, expectedAccountScope: { ...scope }, transferId: name, bytes: Buffer.from(name) },
-        ...{ mimeType: 'image/png', boardId: 'board-1', nodeId: `node-${name}`, geometry: PLACE },
+        expectedUserId: USER,
+        expectedAccountScope: { ...scope },
+        transferId: name,
+        bytes: Buffer.from(name),
+        mimeType: 'image/png',
+        boardId: 'board-1',
+        nodeId: `node-${name}`,
+        geometry: PLACE,
       },
       window,
     );
   const requestFor = ({ operationId, transferId }: { operationId: string; transferId: string }) => ({
-    ...{ operationId, transferId, boardId: 'board-1', expectedUserId: USER, expectedAccountScope: { ...scope } },
+    operationId,
+    transferId,
+    boardId: 'board-1',
+    expectedUserId: USER,
+    expectedAccountScope: { ...scope },
   });
   const list = () =>
     coordinator.listRecoverable({ boardId: 'board-1', expectedUserId: USER, expectedAccountScope: { ...scope } });

@@ -98,8 +98,17 @@ export function createAssetLocalFirstUploadCoordinator({
     const pending = transfers.all().filter(({ isRemoved }) => !isRemoved);
     if (pending.length >= maxPending) throw codedError('asset_local_first_backpressure');
     const transfer = transfers.add({
-      ...{ operationId: randomUUID(), transferId, scope, route, status: 'preparing', record: null, result: null },
-      ...{ isDelivered: false, isRemoved: false, step: null, cleanup: null },
+      operationId: randomUUID(),
+      transferId,
+      scope,
+      route,
+      status: 'preparing',
+      record: null,
+      result: null,
+      isDelivered: false,
+      isRemoved: false,
+      step: null,
+      cleanup: null,
     });
     const answer = begin(transfer, request).catch((error: unknown) => {
       transfers.forget(transfer);
@@ -112,7 +121,11 @@ export function createAssetLocalFirstUploadCoordinator({
   async function begin(transfer: Transfer, request: StartRequest): Promise<AssetLocalFirstStartResult> {
     const { bytes, mimeType, storageFormatRole, expectedUserId, expectedAccountScope } = request;
     const prepared = await prepareLocal({
-      ...{ sourceBytes: bytes, mimeType, storageFormatRole, expectedUserId, expectedAccountScope },
+      sourceBytes: bytes,
+      mimeType,
+      storageFormatRole,
+      expectedUserId,
+      expectedAccountScope,
       beforeLocalPublish: async (facts) => {
         transfer.record = await outbox.create(firstRecord(transfer, request, facts));
       },
@@ -130,11 +143,30 @@ export function createAssetLocalFirstUploadCoordinator({
     const { assetId, filePath: localPath, mimeType, fileExt, sizeBytes } = facts;
     const createdAt = new Date(now()).toISOString();
     return {
-      ...{ version: OUTBOX_VERSION, revision: 1, state: 'prepared', originProcessInstanceId: processInstanceId },
-      ...{ userId, accountGeneration: scope.generation, boardId, nodeId, transferId, operationId },
-      ...{ assetId, localPath, mimeType, fileExt, sizeBytes, ...newUploadIds(randomUUID), geometry },
-      ...{ admission: null, terminal: null, serverReleaseState: 'none', promotionState: 'none', errorCode: null },
-      ...{ createdAt, updatedAt: createdAt },
+      version: OUTBOX_VERSION,
+      revision: 1,
+      state: 'prepared',
+      originProcessInstanceId: processInstanceId,
+      userId,
+      accountGeneration: scope.generation,
+      boardId,
+      nodeId,
+      transferId,
+      operationId,
+      assetId,
+      localPath,
+      mimeType,
+      fileExt,
+      sizeBytes,
+      ...newUploadIds(randomUUID),
+      geometry,
+      admission: null,
+      terminal: null,
+      serverReleaseState: 'none',
+      promotionState: 'none',
+      errorCode: null,
+      createdAt,
+      updatedAt: createdAt,
     };
   }
 

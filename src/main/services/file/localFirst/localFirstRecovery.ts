@@ -271,14 +271,25 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
 }
 
 const EMPTY_TRANSFER = {
-  ...{ status: 'uploading' as const, record: null, result: null },
-  ...{ isDelivered: false, isRemoved: false, step: null, cleanup: null },
+  status: 'uploading' as const,
+  record: null,
+  result: null,
+  isDelivered: false,
+  isRemoved: false,
+  step: null,
+  cleanup: null,
 };
 
 function recoveryAnswer(record: OutboxRecord, bytes: Uint8Array | undefined): AssetLocalFirstStartResult {
   const { operationId, transferId, assetId, mimeType, terminal, promotionState } = record;
   return {
-    ...{ operationId, transferId, assetId, mimeType, timingsMs: { localPrepare: 0 }, recovered: true, promotionState },
+    operationId,
+    transferId,
+    assetId,
+    mimeType,
+    timingsMs: { localPrepare: 0 },
+    recovered: true,
+    promotionState,
     ...(bytes && { bytes }),
     ...(terminal && { terminal }),
   };
@@ -292,8 +303,19 @@ function listedRecord(record: OutboxRecord): LocalFirstRecord {
   const { version, boardId, nodeId, transferId, operationId, assetId, mimeType, geometry, terminal } = record;
   const { serverReleaseState, promotionState, errorCode } = record;
   return {
-    ...{ version, state: record.state as LocalFirstRecord['state'], boardId, nodeId, transferId, operationId },
-    ...{ assetId, mimeType, geometry, terminal, serverReleaseState, promotionState, errorCode },
+    version,
+    state: record.state as LocalFirstRecord['state'],
+    boardId,
+    nodeId,
+    transferId,
+    operationId,
+    assetId,
+    mimeType,
+    geometry,
+    terminal,
+    serverReleaseState,
+    promotionState,
+    errorCode,
   };
 }
 

@@ -231,7 +231,10 @@ export function succeed(
   const { queueAdmission, executeRelease, leaseSession, r2Put, finalize } = timingsMs;
   transfer.status = 'succeeded_unacked';
   transfer.result = {
-    ...{ ...namesOf(transfer), status: 'succeeded', assetObjectId, createdRemoteAsset },
+    ...namesOf(transfer),
+    status: 'succeeded',
+    assetObjectId,
+    createdRemoteAsset,
     timingsMs: { queueAdmission, executeRelease, leaseSession, r2Put, finalize },
     ...(isRecovered && { recovered: true, promotionState }),
   };

@@ -89,7 +89,11 @@ export function createLocalFirstSettlement({ transfers, settleRemote, scheduleCl
 export function uploadOf(transfer: Transfer) {
   const { userId, assetId, fileExt, mimeType, writeId, beginRequestId, finalizeRequestId } = recordOf(transfer);
   return {
-    ...{ userId, hash: assetId, ext: fileExt, mimeType, expectedAccountScope: transfer.scope },
+    userId,
+    hash: assetId,
+    ext: fileExt,
+    mimeType,
+    expectedAccountScope: transfer.scope,
     recoveryIdentity: { writeId, beginRequestId, finalizeRequestId },
   };
 }

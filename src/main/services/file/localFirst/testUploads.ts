@@ -12,13 +12,33 @@ export const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).
 export function outboxRecord(assetRoot: string, changes: object = {}) {
   const assetId = sha256(Buffer.from('picture'));
   return {
-    ...{ version: 1, revision: 1, state: 'prepared', originProcessInstanceId: randomUUID(), userId: USER },
-    ...{ accountGeneration: 1, boardId: 'board-1', nodeId: 'node-1', transferId: 'transfer-1' },
-    ...{ operationId: randomUUID(), assetId, localPath: `${assetRoot}/${assetId}.png`, mimeType: 'image/png' },
-    ...{ fileExt: 'png', sizeBytes: 7, writeId: randomUUID(), beginRequestId: randomUUID() },
-    ...{ finalizeRequestId: randomUUID(), geometry: { x: 0, y: 0, width: 48, height: 48 } },
-    ...{ admission: null, terminal: null, serverReleaseState: 'none', promotionState: 'none', errorCode: null },
-    ...{ createdAt: CREATED_AT, updatedAt: CREATED_AT, ...changes },
+    version: 1,
+    revision: 1,
+    state: 'prepared',
+    originProcessInstanceId: randomUUID(),
+    userId: USER,
+    accountGeneration: 1,
+    boardId: 'board-1',
+    nodeId: 'node-1',
+    transferId: 'transfer-1',
+    operationId: randomUUID(),
+    assetId,
+    localPath: `${assetRoot}/${assetId}.png`,
+    mimeType: 'image/png',
+    fileExt: 'png',
+    sizeBytes: 7,
+    writeId: randomUUID(),
+    beginRequestId: randomUUID(),
+    finalizeRequestId: randomUUID(),
+    geometry: { x: 0, y: 0, width: 48, height: 48 },
+    admission: null,
+    terminal: null,
+    serverReleaseState: 'none',
+    promotionState: 'none',
+    errorCode: null,
+    createdAt: CREATED_AT,
+    updatedAt: CREATED_AT,
+    ...changes,
   };
 }
 
@@ -33,7 +53,11 @@ export function createTestServer() {
   function result(assetId: string, existingAsset: boolean): AssetUploadRemoteResult {
     const assetObjectId = objects.get(assetId) ?? '';
     return {
-      ...{ ok: true, existingAsset, r2Key: '', assetObjectId, assetObject: { id: assetObjectId, asset_id: assetId } },
+      ok: true,
+      existingAsset,
+      r2Key: '',
+      assetObjectId,
+      assetObject: { id: assetObjectId, asset_id: assetId },
       upload: { ok: true, serverSession: true, idempotent: existingAsset },
       timingsMs: { queueAdmission: 1, executeRelease: 0, leaseSession: 1, r2Put: 1, finalize: 1 },
     };

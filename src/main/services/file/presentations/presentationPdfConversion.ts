@@ -105,7 +105,9 @@ async function convertOnce(
     const work = ['--convert-to', 'pdf:impress_pdf_Export', '--outdir', output, filePath];
     const timeout = Math.max(1, deadline - Date.now());
     await run(program, [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, ...work], {
-      ...{ timeout, killSignal: 'SIGKILL', windowsHide: true },
+      timeout,
+      killSignal: 'SIGKILL',
+      windowsHide: true,
     }).catch(async (cause: unknown) => {
       // Some releases end with an error after a sound export.
       if (!(await files.exists(pdf))) throw codedError(PROCESS_FAILED, { cause });

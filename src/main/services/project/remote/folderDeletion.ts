@@ -71,8 +71,14 @@ export async function deleteRemoteProject(
     // The folder may be gone although the answer was not readable. It counts as deleted only when it is.
     if (await readFolder(client, userId, id)) throw codedError('project_delete_unconfirmed');
     return {
-      ...{ projectId: id, targetProjectId: target, movedBoards: null, boardCount: null, nodeCount: null },
-      ...{ movedBoardReceipts: [], movedBoardReceiptsComplete: false, deleteReceiptConfirmed: false },
+      projectId: id,
+      targetProjectId: target,
+      movedBoards: null,
+      boardCount: null,
+      nodeCount: null,
+      movedBoardReceipts: [],
+      movedBoardReceiptsComplete: false,
+      deleteReceiptConfirmed: false,
       warnings: [{ code: 'project_delete_receipt_invalid' }],
     };
   }
@@ -85,8 +91,12 @@ export async function deleteRemoteProject(
     warnings.push({ code: 'moved_board_receipts_incomplete', ...facts });
   }
   return {
-    ...{ projectId: id, targetProjectId: target, ...counts },
-    ...{ movedBoardReceipts: receipts, movedBoardReceiptsComplete: complete, deleteReceiptConfirmed: true },
+    projectId: id,
+    targetProjectId: target,
+    ...counts,
+    movedBoardReceipts: receipts,
+    movedBoardReceiptsComplete: complete,
+    deleteReceiptConfirmed: true,
     warnings,
   };
 }
@@ -158,8 +168,13 @@ function readMovedBoard(row: LooseRecord, target: string): MovedBoardReceipt | n
   if (!boardId || serverRevision === null || !serverUpdatedAt || !currentRealProjectId) return null;
   if (!isInTarget || !isMarkerReadable) return null;
   return {
-    ...{ boardId, serverRevision, serverUpdatedAt, currentProjectId: target, currentBoardFolderId: target },
-    ...{ currentRealProjectId, referencesSyncedRevision },
+    boardId,
+    serverRevision,
+    serverUpdatedAt,
+    currentProjectId: target,
+    currentBoardFolderId: target,
+    currentRealProjectId,
+    referencesSyncedRevision,
   };
 }
 

@@ -151,9 +151,12 @@ async function requireUnusedId(client: Client, boardId: string): Promise<void> {
 
 function placeOf(projectId: string, boardFolderId: string, realProjectId: string) {
   return {
-    ...{ projectId, project_id: projectId },
-    ...{ boardFolderId, board_folder_id: boardFolderId },
-    ...{ realProjectId, real_project_id: realProjectId },
+    projectId,
+    project_id: projectId,
+    boardFolderId,
+    board_folder_id: boardFolderId,
+    realProjectId,
+    real_project_id: realProjectId,
   };
 }
 

@@ -82,8 +82,14 @@ export function createInviteNotices({
     const client = openClient(scope);
     const forgetSession = followSignIn({ session, scope, client, accessToken, onLost: () => end(subscription) });
     const subscription: Subscription = {
-      ...{ sender, subscriptionId, userId, scope, client },
-      ...{ sequence: 0, joined: false, closed: false },
+      sender,
+      subscriptionId,
+      userId,
+      scope,
+      client,
+      sequence: 0,
+      joined: false,
+      closed: false,
       answer(result) {
         clearTimeout(timer);
         resolve(result);

@@ -61,12 +61,21 @@ it.each([
 });
 
 const batch: SessionBatch = {
-  ...{ operationId: ID, sourceBoardId: 'a', targetBoardId: 'b', assetIds: ids(2) },
-  ...{ expectedUserId: ID, expectedAccountScope: { userId: ID, generation: 0 } },
+  operationId: ID,
+  sourceBoardId: 'a',
+  targetBoardId: 'b',
+  assetIds: ids(2),
+  expectedUserId: ID,
+  expectedAccountScope: { userId: ID, generation: 0 },
 };
 const accounts = { isCurrentSessionUsable: () => true, isAccountScopeCurrent: () => true };
 const asset = (assetId: string) => ({
-  ...{ assetId, assetObjectId: ID, createdRemoteAsset: true, mimeType: 'image/png', fileExt: 'png', sizeBytes: 1 },
+  assetId,
+  assetObjectId: ID,
+  createdRemoteAsset: true,
+  mimeType: 'image/png',
+  fileExt: 'png',
+  sizeBytes: 1,
 });
 const answer = { success: true, operationId: ID, sourceBoardId: 'a', targetBoardId: 'b', assets: ids(2).map(asset) };
 

@@ -96,8 +96,11 @@ async function materialize(
       sourceOrigin,
     };
     const answer = await session.materialize({
-      ...{ ...paste, assetIds: batch.assetIds, expectedUserId: guard.expectedUserId ?? '' },
-      ...{ expectedAccountScope, ...documents },
+      ...paste,
+      assetIds: batch.assetIds,
+      expectedUserId: guard.expectedUserId ?? '',
+      expectedAccountScope,
+      ...documents,
     });
     guard.assertCurrent();
     for (const asset of answer.assets) {
@@ -109,7 +112,9 @@ async function materialize(
     for (const admission of answer.documentAdmissions) admissions.set(admission.operationKey, admission);
   }
   return Object.freeze({
-    ...{ success: true, ...paste, fallback: false },
+    success: true,
+    ...paste,
+    fallback: false,
     assets: Object.freeze(sourceAssetIds.flatMap((assetId) => assets.get(assetId) ?? [])),
     ...(documentDescriptors && {
       documentAdmissions: Object.freeze(

@@ -80,7 +80,10 @@ async function encode(sharp: ImageLibrary, source: Uint8Array, role: string | nu
     throw codedError('image_storage_magic_mismatch', { message, format });
   }
   return {
-    ...{ buffer, format, converted, hasAlpha },
+    buffer,
+    format,
+    converted,
+    hasAlpha,
     mime: IMAGE_STORAGE_MIME_BY_FORMAT[format],
     ext: IMAGE_STORAGE_EXT_BY_FORMAT[format],
   };

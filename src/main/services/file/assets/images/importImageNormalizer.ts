@@ -87,8 +87,13 @@ export async function normalizeImportImage(
   const result = await fitIntoBytes(source, mode, maxBytes);
   const { mimeType, fileExt } = OUTPUT[result.format];
   return Object.freeze({
-    ...{ buffer: result.buffer, mimeType, fileExt, width: result.width, height: result.height },
-    ...{ sourceBytes: bytes.length, resultBytes: result.buffer.length },
+    buffer: result.buffer,
+    mimeType,
+    fileExt,
+    width: result.width,
+    height: result.height,
+    sourceBytes: bytes.length,
+    resultBytes: result.buffer.length,
     resized: Math.max(result.width, result.height) < source.longSide,
   });
 }
@@ -100,7 +105,9 @@ async function openSource(bytes: Uint8Array): Promise<Source> {
   // A drawing has no pixels of its own, so it gets the density at which it is worth looking at.
   const options = format === 'svg' ? { ...DECODING, density: svgDensity(longSide) } : DECODING;
   return {
-    ...{ format, hasAlpha, longSide },
+    format,
+    hasAlpha,
+    longSide,
     async encode(format, box) {
       const image = sharp(bytes, options).autoOrient().keepMetadata();
       if (box) image.resize({ ...box, fit: 'inside', withoutEnlargement: true });

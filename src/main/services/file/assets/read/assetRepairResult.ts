@@ -39,8 +39,16 @@ export function repairResult(
   fields: Partial<AssetCacheRepairResult>,
 ): AssetCacheRepairResult {
   return {
-    ...{ ok: GOOD.includes(status), assetId: null, status, localExists: false, remoteExists: false, repaired: false },
-    ...{ assetObject: null, r2Key: null, reason: null, error: null },
+    ok: GOOD.includes(status),
+    assetId: null,
+    status,
+    localExists: false,
+    remoteExists: false,
+    repaired: false,
+    assetObject: null,
+    r2Key: null,
+    reason: null,
+    error: null,
     ...fields,
   };
 }

@@ -44,7 +44,13 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
   accountGuard.assertCurrent();
 
   const prepared = {
-    ...{ accountGuard, assetId, buffer, sizeBytes: buffer.length, ext, mimeType, expectedAccountScope },
+    accountGuard,
+    assetId,
+    buffer,
+    sizeBytes: buffer.length,
+    ext,
+    mimeType,
+    expectedAccountScope,
     userId: accountGuard.expectedUserId ?? signedInUserId,
     localPrepareMs: Math.max(performance.now() - startedAt, 0),
     ...dimensions,

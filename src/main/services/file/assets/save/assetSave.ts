@@ -119,7 +119,9 @@ function saveResult(
   const { leaseSession = 0, r2Put = 0, finalize = 0 } = remote?.timingsMs ?? {};
   const dataUrl = imageDimensionsDataUrl ?? (returnResult ? dataUrlOf(buffer, mimeType) : undefined);
   return {
-    ...{ assetId, mimeType, timingsMs: { localPrepare: localPrepareMs, leaseSession, r2Put, finalize } },
+    assetId,
+    mimeType,
+    timingsMs: { localPrepare: localPrepareMs, leaseSession, r2Put, finalize },
     ...(dataUrl && { dataUrl }),
     ...(width && height && { width, height }),
     ...(includeRemoteMetadata && {
@@ -141,8 +143,15 @@ async function publishToTeam(
     throw new Error('team_prepared_scope_required');
   const receipt = await assetStorePorts.teamAssets
     .startPrepared({
-      ...{ bytes: buffer, mimeType, fileExt: ext, boardId, feature: feature ?? '', marker: draftId },
-      ...{ operationId: randomUUID(), finalizeRequestId: randomUUID(), expectedAccountScope },
+      bytes: buffer,
+      mimeType,
+      fileExt: ext,
+      boardId,
+      feature: feature ?? '',
+      marker: draftId,
+      operationId: randomUUID(),
+      finalizeRequestId: randomUUID(),
+      expectedAccountScope,
     })
     .catch((error: unknown) => {
       throw withCodeInMessage(error, 'team_asset_upload_in_progress');

@@ -67,7 +67,11 @@ async function releasePreparedReferences(release: DraftReferenceRelease): Promis
   let count = 0;
   for (const preparedReferenceImages of slicesOf(candidates, CANDIDATES_PER_REQUEST)) {
     const answer = await assetStorePorts.preparedReferences.schedulePreSubmitPreparedReferenceCleanup({
-      ...{ draftId, feature, ownerScope: 'organization', boardId: boardId ?? '', expectedAccountScope },
+      draftId,
+      feature,
+      ownerScope: 'organization',
+      boardId: boardId ?? '',
+      expectedAccountScope,
       userId: expectedAccountScope.userId ?? '',
       preparedReferenceImages,
     });

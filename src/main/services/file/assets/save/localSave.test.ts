@@ -30,7 +30,10 @@ it('keeps the bytes as they are under their own hash', async () => {
     assetId: idOf(bytes),
     mimeType: 'image/png',
     timingsMs: { localPrepare: expect.any(Number), leaseSession: 0, r2Put: 0, finalize: 0 },
-    ...{ remote: null, assetObjectId: null, r2Key: null, createdRemoteAsset: false },
+    remote: null,
+    assetObjectId: null,
+    r2Key: null,
+    createdRemoteAsset: false,
   });
   const file = at(`${idOf(bytes)}.png`);
   const first = fs.statSync(file);

@@ -21,8 +21,16 @@ export function preparedUpload(
   const createdAt = new Date(time);
   if (Number.isNaN(createdAt.getTime())) throw codedError('asset_upload_server_clock_invalid');
   return {
-    ...{ version: JOURNAL_VERSION, state: 'prepared', userId: scope.userId, ...ids },
-    ...{ assetId, checksumSha256: assetId, sizeBytes, mimeType, fileExt, createdAt: createdAt.toISOString() },
+    version: JOURNAL_VERSION,
+    state: 'prepared',
+    userId: scope.userId,
+    ...ids,
+    assetId,
+    checksumSha256: assetId,
+    sizeBytes,
+    mimeType,
+    fileExt,
+    createdAt: createdAt.toISOString(),
   };
 }
 

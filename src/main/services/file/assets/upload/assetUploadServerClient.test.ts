@@ -10,8 +10,13 @@ const checksum = createHash('sha256').update(bytes).digest();
 const assetId = checksum.toString('hex');
 
 const input = {
-  ...{ requestId: ID, checksumSha256: assetId, sizeBytes: bytes.length, mimeType: 'image/png', fileExt: 'png' },
-  ...{ releaseCapability: 'c'.repeat(88), expectedAccountScope: { userId: USER, generation: 1 } },
+  requestId: ID,
+  checksumSha256: assetId,
+  sizeBytes: bytes.length,
+  mimeType: 'image/png',
+  fileExt: 'png',
+  releaseCapability: 'c'.repeat(88),
+  expectedAccountScope: { userId: USER, generation: 1 },
 };
 const headers = {
   'content-type': 'image/png',
@@ -22,8 +27,13 @@ const headers = {
 const store = 'https://bucket.account.r2.cloudflarestorage.com';
 const key = `users/${USER}/assets/${assetId}.png`;
 const session: NewAssetUploadSession = {
-  ...{ success: true, existingAsset: false, uploadId: ID, assetId, expiresInSeconds: 300 },
-  ...{ url: `${store}/${key}?X-Amz-Signature=x`, headers },
+  success: true,
+  existingAsset: false,
+  uploadId: ID,
+  assetId,
+  expiresInSeconds: 300,
+  url: `${store}/${key}?X-Amz-Signature=x`,
+  headers,
 };
 const existing = { success: true, existingAsset: true, uploadId: ID, assetId, assetObjectId: ID };
 
@@ -50,7 +60,9 @@ it.each([
   ['nothing', null],
 ])('does not trust an answer with %s', async (_case, answer) => {
   await expect(answering(answer).begin(input)).rejects.toMatchObject({
-    ...{ code: 'asset_upload_begin_response_uncertain', mutationUncertain: true, retryWithSameRequestId: true },
+    code: 'asset_upload_begin_response_uncertain',
+    mutationUncertain: true,
+    retryWithSameRequestId: true,
   });
 });
 

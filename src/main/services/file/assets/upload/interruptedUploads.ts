@@ -28,7 +28,12 @@ export async function finishInterruptedUploads(
     if (isResumedElsewhere(writeId)) continue;
     try {
       await settle({
-        ...{ expectedUserId: userId, expectedAccountScope: scope, assetId, sizeBytes, mimeType, fileExt },
+        expectedUserId: userId,
+        expectedAccountScope: scope,
+        assetId,
+        sizeBytes,
+        mimeType,
+        fileExt,
         recoveryIdentity: { writeId, beginRequestId, finalizeRequestId },
       });
       counts.finished += 1;

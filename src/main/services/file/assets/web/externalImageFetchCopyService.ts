@@ -119,7 +119,11 @@ async function exchange(
   { request = sendHttps, connectTimeoutMs, maxBytes }: ExternalImageOptions,
 ): Promise<Answer> {
   const call = request({
-    ...{ hostname: host, port: address.port || 443, path: address.pathname + address.search, headers: HEADERS, signal },
+    hostname: host,
+    port: address.port || 443,
+    path: address.pathname + address.search,
+    headers: HEADERS,
+    signal,
     agent: false, // a kept connection may lead to an address that was vetted for another request
     lookup: alwaysAnswer(target),
     timeout: connectTimeoutMs || CONNECT_TIMEOUT_MS,
