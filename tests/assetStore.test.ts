@@ -52,6 +52,8 @@ beforeAll(async () => {
   owner = await signInAs(cloud, 'owner@example.com');
   await cloud.sql(`create or replace function internal.board_people(board text) returns setof uuid language sql stable
     as $$ select id from auth.users $$`);
+  await cloud.sql(`create or replace function internal.objects_on_board(board text) returns setof api.asset_objects
+    language sql stable as $$ select * from api.asset_objects $$`);
 });
 beforeEach(() => void provider.beginSessionIncarnation(owner));
 afterEach(() => cloud.clearFaults());

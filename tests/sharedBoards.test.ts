@@ -273,3 +273,31 @@ it('a window that was killed with edits on their way has them again, without a c
   await vi.waitFor(() => expect(again.texts()).toEqual(expect.arrayContaining(['alone', 'meanwhile'])), PATIENCE);
   await vi.waitFor(() => expect(there.nodes()).toContain('alone@0'), PATIENCE);
 });
+
+it('a board shows a member’s pictures that they have put there, and none that somebody else only names', async () => {
+  const [shown, kept] = ['a'.repeat(64), 'b'.repeat(64)];
+  for (const id of [shown, kept])
+    await cloud.sql(
+      `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+       values ($1, $2, $1, 'png', 'image/png', 1)`,
+      [id, jun.user.id],
+    );
+  const [owner, member] = await Promise.all([join(mina), join(jun)]);
+  const pictureNode = (id: string, assetId: string) => ({ ...node(id), type: 'mediaNode', data: { assetId } });
+  member.edit({ type: 'nodes.add', nodes: [pictureNode('shown', shown)] });
+  owner.edit({ type: 'nodes.add', nodes: [pictureNode('named', kept)] });
+  await vi.waitFor(() => expect(member.nodes()).toEqual(expect.arrayContaining(['shown@0', 'named@0'])), PATIENCE);
+  // Jun notices nothing and goes on working with both.
+  const data = { assetId: kept, label: 'What is this?' };
+  member.edit({ type: 'nodes.patch', patches: [{ id: 'named', set: { data, position: { x: 7, y: 0 } } }] });
+  await vi.waitFor(() => expect(owner.nodes()).toContain('named@7'), PATIENCE);
+  await vi.waitFor(async () => expect(await rowOf()).toEqual(expect.arrayContaining(['named', 'shown'])), PATIENCE);
+
+  const read = (assetId: string) => call(mina, '/api/assets/read-presign', { assetId, boardId: BOARD });
+  for (const status of ['active', 'revoked'] as const) {
+    await share(status);
+    expect(await read(shown)).toMatchObject({ assetOwnerUserId: jun.user.id });
+    await expect(read(kept)).rejects.toThrow('asset_read_not_found');
+  }
+  await share('active');
+});

@@ -26,7 +26,7 @@ test('an account reads and names itself and nobody else', async () => {
 test('a social sign-in takes the provider’s name on request', async () => {
   const client = cloud.client();
   const { data } = await client.auth.signInWithOAuth({ provider: 'kakao', options: { skipBrowserRedirect: true } });
-  const state = /name="state" value="([^"]+)"/.exec(await (await fetch(data.url!)).text())![1]!;
+  const state = /name="state" value="([^"]+)"/.exec(await (await fetch(cloud.withPass(data.url!))).text())![1]!;
   const tokens = await cloud.follow(`${cloud.address}/auth/v1/callback`, {
     state,
     email: 'k@example.com',

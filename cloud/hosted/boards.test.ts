@@ -363,8 +363,9 @@ test('copies are real, repeat safely and wait for pictures that only somebody el
     success: true,
   });
   await cloud.backEnd.database.sql(
-    "insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_src', $1, $1)",
-    [other.userId],
+    `with member as (insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_src', $1, $1))
+     select internal.put_pictures_on_board('board_src', $1, $2)`,
+    [other.userId, [picture]],
   );
   expect(await duplicate()).toEqual({ success: false, error: 'project_copy_foreign_assets' });
   await store(mina.userId);

@@ -25,6 +25,7 @@ afterAll(() => server.stop());
 
 async function share(boardId: string, user: TestUser) {
   await server.cloud.database.sql('insert into internal.guests values ($1, $2)', [boardId, user.id]);
+  await server.cloud.database.sql('select internal.put_own_pictures_on_board($1)', [boardId]);
 }
 
 async function lease(user: TestUser) {
@@ -157,17 +158,21 @@ test('an asset is read by its owner and by those who see a board that shows it',
   expect(await read(guest, hidden, board.id)).toEqual(missing);
 });
 
-test('a picture stays on a board when the one who put it there no longer shares it', async () => {
-  const picture = Buffer.from('left behind');
-  await keep(guest, picture);
-  const board = await saveBoard(owner, { 'node-1': [picture] });
-  const read = () => owner.post('/api/assets/read-presign', { assetId: idOf(picture), boardId: board.id });
-  expect(await read(), 'a stranger has the same picture').toMatchObject({ status: 404 });
-  await server.cloud.database.sql(
-    `insert into board_memberships (board_id, member_user_id, status, source_invite_id) values ($1, $2, 'revoked', $2)`,
-    [board.id, guest.id],
-  );
-  expect(await read()).toMatchObject({ status: 200, body: { assetOwnerUserId: guest.id } });
+test('a board shows a picture only from the store of the one who put it there, also after they have left', async () => {
+  const { database } = server.cloud;
+  const [left, kept] = [Buffer.from('left behind'), Buffer.from('never shown')];
+  await keep(guest, left);
+  await keep(guest, kept);
+  // The owner knows the ids of both.
+  const board = await saveBoard(owner, { 'node-1': [left, kept] });
+  await share(board.id, guest);
+  await database.sql('select internal.put_pictures_on_board($1, $2, $3)', [board.id, guest.id, [idOf(left)]]);
+  const read = (bytes: Buffer) => owner.post('/api/assets/read-presign', { assetId: idOf(bytes), boardId: board.id });
+  for (const when of ['before', 'after']) {
+    expect(await read(left), when).toMatchObject({ status: 200, body: { assetOwnerUserId: guest.id } });
+    expect(await read(kept), when).toMatchObject({ status: 404 });
+    await database.sql('delete from internal.guests where board_id = $1', [board.id]);
+  }
 });
 
 test('tells whether a node is the only one that uses an asset', async () => {

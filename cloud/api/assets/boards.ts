@@ -1,4 +1,4 @@
-/** Rights that boards give: whoever sees a board reads what it shows, from the stores of those who put it there. */
+/** Rights that boards give: whoever sees a board reads what it shows, from the store of the one who put it there. */
 import type { Cloud, CloudUser } from '../../contract.ts';
 import { type AssetObject, findAsset } from './objects.ts';
 
@@ -19,9 +19,8 @@ export async function findOnBoard(
   if (own) return own;
   await cloud.database.sql('select internal.settle_board_references($1)', [boardId]);
   const [shown] = await cloud.database.sql<AssetObject>(
-    `select object.* from api.asset_objects as object
-       where asset_id = $2 and owner_user_id in (select internal.board_contributors($1))
-         and exists (select from api.asset_references where board_id = $1 and asset_id = $2)
+    `select * from internal.objects_on_board($1)
+       where asset_id = $2 and exists (select from api.asset_references where board_id = $1 and asset_id = $2)
        order by created_at limit 1`,
     [boardId, assetId],
   );

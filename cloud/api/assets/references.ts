@@ -23,7 +23,7 @@ export const referenceRoutes: RouteFamily['routes'] = {
     const found = (await findAsset(cloud.database, user.id, request.assetId)) !== undefined;
     await cloud.database.sql(
       `select internal.settle_board_references(id) from public.boards
-         where (user_id = $1 or id = $2) and deleted_at is null
+         where (user_id = $1 or id = $2 and $1 in (select internal.board_people(id))) and deleted_at is null
            and references_synced_revision is distinct from revision`,
       [user.id, request.boardId],
     );

@@ -58,7 +58,8 @@ const routes: RouteFamily['routes'] = {
     }
     const existing = await findStoredAsset(cloud, storageOwnerUserId, request.assetId);
     // Somebody who only knows the id of one of the owner's files must send the file, or they could read it on the board.
-    const hasFile = user.id === storageOwnerUserId || (await findOnBoard(cloud, user, request.boardId, request.assetId));
+    const hasFile =
+      user.id === storageOwnerUserId || (await findOnBoard(cloud, user, request.boardId, request.assetId));
     if (existing && hasFile) {
       await settle(cloud.database, upload, { assetObjectId: existing.id, created: false });
       const durable = { ...session, assetObjectId: existing.id, state: 'finalized', reused: true };

@@ -18,6 +18,7 @@ import { type Access, ENDINGS, type Ending, endingOf, type Place, placeName, rea
 import {
   logUpdate,
   namesBehind,
+  picturesIn,
   readDocument,
   readReceipt,
   readState,
@@ -58,6 +59,7 @@ export function openRooms(cloud: Cloud) {
   const sockets = new WebSocketServer({ noServer: true });
   const receipts = new Map<string, StateReceipt>();
   const trials = new WeakMap<Document, DocumentTrial>();
+  const pictures = new WeakMap<Document, Set<string>>();
   /** By document: storing it empties its log, so no edit may be half taken meanwhile. */
   const turns = createKeyedQueue();
   /** Nobody comes into a row while it is being emptied. */
@@ -131,7 +133,7 @@ export function openRooms(cloud: Cloud) {
 
   /** Checks an edit, logs it and writes it. One that fails anywhere ends its connection and is not acknowledged. */
   async function take(document: Document, connection: Connection, update: Uint8Array): Promise<void> {
-    const { place, socket } = connection.context as Seat;
+    const { place, socket, userId } = connection.context as Seat;
     const trial = trials.get(document) ?? createDocumentTrial(document);
     trials.set(document, trial);
     let ending: Ending = ENDINGS.protocolInvalid;
@@ -140,8 +142,13 @@ export function openRooms(cloud: Cloud) {
       if (!changed) return;
       ending = ENDINGS.reconnect;
       const mended = repair ? Y.mergeUpdates([update, repair]) : update;
-      await logUpdate(database, place, mended);
+      const named = picturesIn(update);
+      if (named.size && !pictures.has(document)) pictures.set(document, picturesIn(Y.encodeStateAsUpdate(document)));
+      const known = pictures.get(document) ?? new Set();
+      // Whoever only edits a node has not put its picture there, although the update may name it.
+      await logUpdate(database, place, { update: mended, userId, newPictures: [...named.difference(known)] });
       Y.applyUpdate(document, mended, { source: 'connection', connection });
+      for (const id of named) known.add(id);
     } catch (error) {
       console.warn('[cloud] A change of a shared board was not taken:', error);
       trial.forget();

@@ -32,6 +32,39 @@ begin
   update public.boards set references_synced_revision = revision where id = board;
 end $$;
 
+-- From now on the board shows these pictures to everybody on it, from the store of this account.
+create function internal.put_pictures_on_board(p_board_id text, p_account uuid, p_asset_ids text[]) returns void
+language sql set search_path = public as $$
+  insert into api.board_pictures (board_id, asset_id, user_id)
+  select distinct p_board_id, asset_id, p_account from unnest(p_asset_ids) as asset_id
+  where p_account is not null on conflict do nothing
+$$;
+
+-- A private row holds only what its owner has put there. That must be known before others come in.
+create function internal.put_own_pictures_on_board(board text) returns void language plpgsql set search_path = public as $$
+begin
+  perform internal.settle_board_references(board);
+  perform internal.put_pictures_on_board(board, user_id, array(select asset_id from api.asset_references
+    where board_id = board and ref_type in ('board_node', 'board_global_reference')))
+  from boards where id = board;
+end $$;
+
+-- For copies: whoever may copy from a board sees its pictures anyway. They come from the stores of those who share both.
+create function internal.keep_pictures_of_copy(p_asset_ids text[], p_from_board_id text, p_to_board_id text) returns void
+language sql set search_path = public as $$
+  insert into api.board_pictures (board_id, asset_id, user_id)
+  select p_to_board_id, asset_id, user_id from api.board_pictures
+  where board_id = p_from_board_id and asset_id = any(p_asset_ids)
+    and user_id in (select internal.board_contributors(p_to_board_id)) on conflict do nothing
+$$;
+
+-- The stored objects behind the pictures of a board.
+create function internal.objects_on_board(board text) returns setof api.asset_objects language sql stable as $$
+  select object.* from api.board_pictures as picture
+  join api.asset_objects as object on object.owner_user_id = picture.user_id and object.asset_id = picture.asset_id
+  where picture.board_id = board
+$$;
+
 create function internal.forget_references() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   delete from api.asset_references where board_id = old.id;

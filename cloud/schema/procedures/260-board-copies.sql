@@ -11,9 +11,8 @@ language sql stable set search_path = public as $$
     union all
     select to_json(media_asset_ids) from api.drawing_documents where board_id = p_board_id and deleted_at is null and p_canvas_id is null
   )
-  select distinct asset_id from api.asset_objects
-  where owner_user_id in (select internal.board_contributors(p_board_id))
-    and asset_id in (select internal.asset_ids_in(content) from body)
+  select distinct asset_id from internal.objects_on_board(p_board_id)
+  where asset_id in (select internal.asset_ids_in(content) from body)
 $$;
 
 -- Every stored object in a copy must belong to the account. Pictures that only other people have stored are copied to it
@@ -61,6 +60,8 @@ begin
     select id, name, row_number() over (order by position, created_at, id) as place
     from board_canvases where board_id = p_source.id and deleted_at is null
   ) as source;
+  perform internal.keep_pictures_of_copy(array(select asset_id from api.board_pictures where board_id = p_source.id),
+    p_source.id, v_copy.id);
   perform internal.copy_pages(p_source.id, v_copy);
   perform internal.copy_drawings(p_source.id, v_copy);
   perform internal.settle_board_references(v_copy.id);
@@ -101,6 +102,8 @@ create function internal.add_canvas_copy(p_target boards, p_source_canvas_id tex
 returns jsonb language plpgsql set search_path = public as $$
 declare
   v_name text := internal.canvas_name(p_name);
+  v_source board_canvases;
+  v_pictures text[];
 begin
   if internal.is_full(p_target.id) then
     return internal.canvas_answer(p_target, 'board_canvas_limit', '{"limit": 20}');
@@ -110,6 +113,11 @@ begin
   end if;
   perform internal.copy_canvas(p_source_canvas_id, p_new_canvas_id, p_target.id, v_name,
     internal.next_canvas_position(p_target.id));
+  select * into v_source from board_canvases where id = p_source_canvas_id;
+  v_pictures := array(select internal.asset_ids_in(json_build_array(v_source.nodes_json, v_source.global_references_json,
+    v_source.object_analysis_json, v_source.draw_strokes_map_json)));
+  perform internal.keep_pictures_of_copy(v_pictures, v_source.board_id, p_target.id);
+  perform internal.put_pictures_on_board(p_target.id, auth.uid(), v_pictures);
   update boards set references_synced_revision = null where id = p_target.id;
   return internal.canvas_answer(p_target, null, jsonb_build_object('canvasId', p_new_canvas_id, 'replay', false, 'skipped', '{}'::jsonb));
 end $$;

@@ -95,6 +95,7 @@ begin
   values (p_comment_id, p_thread.id, p_thread.board_id, p_parent_id, auth.uid(), p_body, coalesce(p_media, '{}'));
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id)
   select 'board_review_comment', p_comment_id::text, asset, auth.uid(), p_thread.board_id from unnest(v_media) as asset;
+  perform internal.put_pictures_on_board(p_thread.board_id, auth.uid(), v_media);
 exception when unique_violation then
   raise exception 'board_review_request_reused';
 end $$;

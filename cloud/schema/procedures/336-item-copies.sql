@@ -4,19 +4,24 @@ create function internal.owning_organization(p_board_id text) returns text langu
   select w.org_id from boards b join projects_v2 w on w.id = b.real_project_id where b.id = p_board_id
 $$;
 
--- The given pictures that lie where the row can read them: with the people who work on it, or with its team.
+-- The given pictures that the row can show: those on it, the account's own, or those of the row's team.
 create function internal.pictures_within_reach(p_asset_ids text[], p_board_id text) returns setof text
 language sql stable set search_path = public as $$
-  select distinct asset_id from api.asset_objects
-  where asset_id = any(p_asset_ids) and case
-    when internal.owning_organization(p_board_id) is null then owner_user_id in (select internal.board_contributors(p_board_id))
+  select asset_id from api.asset_objects where asset_id = any(p_asset_ids) and case
+    when internal.owning_organization(p_board_id) is null then owner_user_id = auth.uid()
     else owner_organization_id = internal.owning_organization(p_board_id) end
+  union
+  select asset_id from internal.objects_on_board(p_board_id)
+  where asset_id = any(p_asset_ids) and internal.owning_organization(p_board_id) is null
 $$;
 
+-- A copy shows the same stored pictures, so they must lie with somebody of the other row.
 create function internal.leaves_pictures_behind(p_asset_ids text[], p_from_board_id text, p_to_board_id text) returns boolean
-language sql stable as $$
+language sql stable set search_path = public as $$
   select exists (select internal.pictures_within_reach(p_asset_ids, p_from_board_id)
-    except select internal.pictures_within_reach(p_asset_ids, p_to_board_id))
+    except select asset_id from api.asset_objects where asset_id = any(p_asset_ids) and case
+      when internal.owning_organization(p_to_board_id) is null then owner_user_id in (select internal.board_contributors(p_to_board_id))
+      else owner_organization_id = internal.owning_organization(p_to_board_id) end)
 $$;
 
 -- Items are copied on their row, or to another one of the same person or team. An empty answer means that this account may

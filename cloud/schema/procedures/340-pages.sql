@@ -66,8 +66,11 @@ language sql security definer set search_path = public as $$
   select internal.release_edit_lease(p_page_id, p_holder_session_id, p_lease_token)
 $$;
 
--- Which pictures a page shows. Who sees the board may then load them.
+-- Which pictures a page shows. Who sees the board may then load them. Only new ones are put there by whoever saves the page.
 create function internal.note_page_pictures(p_page pages) returns void language sql set search_path = public as $$
+  select internal.put_pictures_on_board(p_page.board_id, auth.uid(), array(
+    select internal.asset_ids_in(p_page.content)
+    except select asset_id from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':')));
   delete from api.asset_references where ref_type = 'page_image' and starts_with(ref_id, 'page:' || p_page.id || ':');
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id, uses)
   select 'page_image', format('page:%s:image:%s', p_page.id, found[1]), found[1], p_page.user_id, p_page.board_id, count(*)
@@ -172,6 +175,7 @@ begin
   values ('page_' || gen_random_uuid(), v_target.id, v_target.user_id, coalesce(p_title, v_source.title), v_source.icon,
     v_source.content, internal.next_page_place(v_target.id))
   returning * into v_page;
+  perform internal.keep_pictures_of_copy(array(select internal.asset_ids_in(v_source.content)), v_source.board_id, v_target.id);
   perform internal.note_page_pictures(v_page);
   return internal.copied_item(v_page.id, v_target, v_page.title);
 end $$;

@@ -83,8 +83,11 @@ language sql security definer set search_path = public as $$
   select internal.release_edit_lease(p_document_id, p_holder_session_id, p_lease_token)
 $$;
 
--- Which pictures a document shows. Who sees the board may then load them.
+-- Which pictures a document shows. Who sees the board may then load them. Only new ones are put there by whoever saves.
 create function internal.note_drawing_pictures(p_document api.drawing_documents) returns void language sql set search_path = public as $$
+  select internal.put_pictures_on_board(p_document.board_id, auth.uid(), array(
+    select unnest(p_document.media_asset_ids)
+    except select asset_id from api.asset_references where ref_type = 'drawing_media' and ref_id = p_document.id));
   delete from api.asset_references where ref_type = 'drawing_media' and ref_id = p_document.id;
   insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id)
   select 'drawing_media', p_document.id, asset_id, b.user_id, b.id
@@ -305,6 +308,7 @@ begin
   elsif not internal.has_room_for_drawing(v_target.id) then
     return internal.refusal('markup_board_document_limit');
   end if;
+  perform internal.keep_pictures_of_copy(v_source.media_asset_ids, v_source.board_id, v_target.id);
   v_copy := internal.insert_drawing_copy(v_source, v_target, coalesce(p_title, v_source.title));
   return internal.copied_item(v_copy.id, v_target, v_copy.title);
 end $$;
