@@ -119,6 +119,20 @@ test('what cannot be kept is refused and leaves nothing behind', async () => {
   expect(changed).not.toHaveBeenCalled();
 });
 
+test('a model for another program is for this user’s eyes alone, and follows no link', async () => {
+  vi.stubEnv('TMPDIR', folder);
+  const handOff = path.join(folder, 'tarvexboard_lib');
+  const elsewhere = path.join(folder, 'elsewhere');
+  fs.mkdirSync(handOff, { mode: 0o777 });
+  fs.writeFileSync(elsewhere, 'untouched');
+  fs.symlinkSync(elsewhere, path.join(handOff, `${SOFA}.glb`));
+  const file = await ask('library:write-temp-glb', { assetId: SOFA, buffer: PNG });
+  vi.unstubAllEnvs();
+  expect(file).toBe(path.join(handOff, `${SOFA}.glb`));
+  const modes = [handOff, String(file)].map((name) => fs.lstatSync(name).mode & 0o777);
+  expect([modes, fs.readFileSync(elsewhere, 'utf8')]).toEqual([[0o700, 0o600], 'untouched']);
+});
+
 test('folders hold items, and give them back when they go', async () => {
   const folderOf = (id: string) => ({ id, name: id, parentId: null, createdAt: '2026-01-01' });
   await ask('library:add-folder', folderOf('living'));

@@ -8,6 +8,7 @@ import type { LibraryCalls } from '../../../shared/channels/library.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { isSupportedLibraryItem, normalizeLibraryItemForSave } from '../../../shared/library/libraryTypePolicy.ts';
 import { sendEvent } from '../../bridge/channels.ts';
+import { durableFiles } from '../../utils/durableFiles.ts';
 import {
   softDeleteLocalLibraryItemAssetReference,
   syncLocalLibraryAssetReferences,
@@ -218,8 +219,16 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
     async 'library:write-temp-glb'({ assetId, buffer }) {
       requireUser();
       if (!isSafeName(assetId)) return null;
-      const file = files.join(os.tmpdir(), HAND_OFF_FOLDER, `${assetId}.glb`);
-      return files.writeFile(file, buffer).catch(() => null);
+      const folder = files.join(os.tmpdir(), HAND_OFF_FOLDER);
+      const file = files.join(folder, `${assetId}.glb`);
+      try {
+        // Other users of the computer see the temporary folder, too.
+        await durableFiles.openFolder(folder, { create: true, unsafe: 'library_hand_off_folder_unsafe' });
+        await durableFiles.replace(file, buffer);
+        return file;
+      } catch {
+        return null; // The window says that the model could not be handed over.
+      }
     },
 
     /** Only what the store holds goes to the board, never the window's own record. */
