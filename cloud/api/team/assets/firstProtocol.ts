@@ -62,7 +62,7 @@ export const firstProtocolRoutes: RouteFamily['routes'] = {
         authority_kind: rights.authority_kind,
       },
       ...{ ref_type: reference.refType, target_id: isNode ? reference.nodeId : null },
-      ref_id: isNode ? reference.refId : `draft:${reference.feature}:${reference.marker}`,
+      ref_id: isNode ? reference.refId : `${user.id}:${reference.feature}:${reference.marker}`,
       ...{ asset_id: checksumSha256, size_bytes: sizeBytes, mime_type: mimeType, file_ext: fileExt },
     });
     requireLive(upload);

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { validateHttpResponse } from '../../../../src/shared/teamAssets/uploadV2HttpContract.ts';
 import type { TeamAssetAuthorityKind } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
+import { preparedReferenceRoutes as routes } from '../../ai/preparedReferences.ts';
 import { startTestCloud, type TestUser } from '../../testCloud.ts';
 import { family } from './index.ts';
 
@@ -16,7 +17,7 @@ const sql = (text: string, values: unknown[] = []) => server.cloud.database.sql(
 const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
 beforeAll(async () => {
-  server = await startTestCloud(family);
+  server = await startTestCloud(family, { name: 'prepared references', routes });
   member = await server.signUp('member@example.com');
   guest = await server.signUp('guest@example.com');
   stranger = await server.signUp('stranger@example.com');
@@ -225,7 +226,13 @@ describe('the first protocol', () => {
     const draft = { refType: 'pre_submit_prepared_reference', feature: 'tile_manager', marker: 'tile' };
     const prepared = randomUUID();
     const again = (await begin(member, prepared, bytes, draft)).body;
-    expect((await ask('verify', again.uploadId, prepared)).body).toMatchObject({ state: 'finalized' });
+    const { assetObjectId, ...final } = (await ask('verify', again.uploadId, prepared)).body;
+    expect(final).toMatchObject({ state: 'finalized' });
+    const release = await member.post('/api/ai/gemini-image/prepared-references', {
+      ...{ action: 'release', feature: 'tile_manager', marker: 'tile', ownerScope: 'organization', boardId: BOARD },
+      candidates: [{ assetId: idOf(bytes), assetObjectId }],
+    });
+    expect(release.body).toMatchObject({ ok: true, count: 1 });
     expect(await begin(stranger, randomUUID(), bytes, draft)).toMatchObject({ status: 403 });
   });
 });

@@ -57,6 +57,7 @@ export type Transfer = { kind: 'skip_put' } | { kind: 'put_canonical' | 'put_pro
 export const UPLOAD_SECONDS = 300;
 /** A picture that no saved board shows by then was taken away before it got there. */
 const DEFAULT_LIFE_SECONDS = 24 * 60 * 60;
+const DRAFT_LIFE_MS = 24 * 60 * 60 * 1000;
 const MEMBERS = ['board_id', 'ref_type', 'ref_id', 'asset_id', 'size_bytes', 'mime_type', 'file_ext'] as const;
 
 export async function readRights(cloud: Cloud, boardId: string, user: CloudUser): Promise<TeamRights | null> {
@@ -140,6 +141,14 @@ export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<Te
     stored,
   });
   const isPrepared = upload.ref_type === 'pre_submit_prepared_reference';
+  if (isPrepared) {
+    // Released by the program when its draft is sent or given up.
+    await cloud.database.sql(
+      `insert into api.asset_references (ref_type, ref_id, asset_id, board_id, expires_at) values ($1, $2, $3, $4, $5)
+         on conflict (ref_type, ref_id, asset_id) do update set expires_at = excluded.expires_at`,
+      [upload.ref_type, `${upload.ref_id}:${object.id}`, asset_id, board_id, new Date(cloud.now() + DRAFT_LIFE_MS)],
+    );
+  }
   const verified = await change(cloud, upload, isPrepared ? 'finalized' : 'verified', {
     asset_object_id: object.id,
   });
