@@ -66,6 +66,16 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
     }
   }
 
+  /** The window offers what only a running session can do. */
+  function withManaged<Answer extends { project: VrProject }>(answer: Answer): Answer {
+    const { id, personalSource } = answer.project;
+    if (!personalSource) return answer;
+    return {
+      ...answer,
+      project: { ...answer.project, personalSource: { ...personalSource, managed: personal.has(id) } },
+    };
+  }
+
   async function listTeam(organizationId: string): Promise<VrTeamProjectListEntry[]> {
     const [rows, stored] = await Promise.all([team.list({ organizationId }), local.listProjects()]);
     return rows.map((row) => {
@@ -145,9 +155,8 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
       }
       return active.switchTo<Opened>(async () => {
         const target = await teamTargetOf(sent);
-        return target
-          ? team.open(target, { readOnly, discardLocalChanges })
-          : loadPersonal(projectId, discardLocalChanges);
+        if (target) return team.open(target, { readOnly, discardLocalChanges });
+        return withManaged(await loadPersonal(projectId, discardLocalChanges));
       });
     },
 
@@ -156,7 +165,7 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
       requireWritable(id);
       const saved = await local.saveConfig(project);
       sessionsOf(id)?.noteDirty(saved.project);
-      return saved;
+      return withManaged(saved);
     },
 
     async list({ organizationId }: Sent<'vr-builder:list-projects'>) {

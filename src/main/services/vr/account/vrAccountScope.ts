@@ -5,12 +5,14 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { createHash } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isSameSignIn } from '../../../supabase/auth/accountGuard.ts';
 import { authSessionProvider as auth } from '../../../supabase/auth/authSessionProvider.ts';
 import { assertVrAccountStorageBoundary } from './vrPathBoundary.ts';
 
 /** The account session that started the work. A new sign-in of the same user is another session. */
 export interface VrAccountFence {
   readonly userId: string;
+  /** Goes along with requests to the server. */
   readonly accountGeneration: number;
   readonly sessionIncarnation: number;
 }
@@ -48,11 +50,8 @@ export function createVrAccountContext(fence: VrAccountFence, trustedPaths: Iter
   return Object.freeze({ fence, storageKey, trustedExternalPaths: new Set(trustedPaths) });
 }
 
-export function assertVrAccountFenceCurrent({ userId, accountGeneration, sessionIncarnation }: VrAccountFence): void {
-  const isCurrent =
-    auth.isAccountScopeCurrent({ userId, generation: accountGeneration }) &&
-    auth.getSessionIncarnation() === sessionIncarnation;
-  if (!isCurrent) throw codedError('vr_account_changed');
+export function assertVrAccountFenceCurrent(fence: VrAccountFence): void {
+  if (!isSameSignIn(fence, auth, { allowUnusable: true })) throw codedError('vr_account_changed');
 }
 
 /** One request of a window, for whoever is signed in now. */

@@ -79,7 +79,11 @@ export function createLeaf(
     ext: extension,
     extension,
     mimeType,
-    ...{ width, height, bytes, sha256, sourceSha256 },
+    width,
+    height,
+    bytes,
+    sha256,
+    sourceSha256,
     variantRole: role,
     policyVersion: PANORAMA_VARIANT_POLICY_VERSION,
   };

@@ -177,8 +177,11 @@ async function storeFloorplan(bytes: Uint8Array, fileName: string) {
   const asset: VrImportedFloorplan = {
     assetId: await storeAsset(data, 'png'),
     fileName: `${fileStem(fileName) || 'asset'}.png`,
-    ...{ ext: 'png', extension: 'png', mimeType: 'image/png' },
-    ...{ kind: VR_FLOORPLAN_MEDIA_KIND, mediaType: VR_INFO_HOTSPOT_MEDIA_TYPE_IMAGE },
+    ext: 'png',
+    extension: 'png',
+    mimeType: 'image/png',
+    kind: VR_FLOORPLAN_MEDIA_KIND,
+    mediaType: VR_INFO_HOTSPOT_MEDIA_TYPE_IMAGE,
     ...size,
     ...originalSize,
     downscaled: resized,

@@ -23,11 +23,15 @@ it('keeps the file and makes two sizes and a thumbnail of it, once', async () =>
   const source = await panorama(6000, 3000).jpeg().toBuffer();
   const image = await prepare(source);
   expect(image).toMatchObject({
-    ...{ fileName: 'Living Room_.high.webp', width: 6000, height: 3000, mimeType: 'image/webp' },
+    fileName: 'Living Room_.high.webp',
+    width: 6000,
+    height: 3000,
+    mimeType: 'image/webp',
     source: { fileName: 'Living Room_.jpg', bytes: source.length, width: 6000 },
     variants: { high: { width: 6000 }, standard: { width: 4096, height: 2048 } },
     thumbnail: { fileName: 'Living Room_.thumbnail.webp', width: 320, height: 240 },
-    ...{ originalWidth: 6000, originalHeight: 3000 },
+    originalWidth: 6000,
+    originalHeight: 3000,
   });
   expect(image).not.toHaveProperty('downscaled');
   expect(readFileSync(join(await assetRoot(), image.source?.assetId ?? '', 'original.jpg'))).toEqual(source);

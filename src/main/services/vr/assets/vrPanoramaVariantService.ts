@@ -4,7 +4,8 @@
  */
 import type { Sharp, SharpOptions } from 'sharp';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { pause } from '../../../../shared/async/pause.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrImageRef } from '../../../../shared/vr/model.ts';
 import { sha256Of, sha256OfFile } from '../../../utils/contentHash.ts';
@@ -108,6 +109,8 @@ async function openImage(input: PanoramaInput): Promise<Sharp> {
   const sharp = await loadImageLibrary().catch((cause: unknown) => {
     throw codedError('vr_image_processor_unavailable', { cause });
   });
+  // On Windows a file can't be moved while the library's cache holds it open.
+  sharp.cache({ files: 0 });
   return sharp(input, OPEN_OPTIONS);
 }
 
@@ -166,8 +169,22 @@ async function encode(role: keyof typeof VARIANTS, source: StagedSource) {
 
 /** A folder that exists already stays as it is: other tours may show its file. */
 async function commitAssetDirectory(leaf: PanoramaLeaf, staging: string): Promise<void> {
-  if (!(await files.exists(vrAssetDir(leaf.assetId)))) await files.rename(staging, vrAssetDir(leaf.assetId));
+  if (!(await files.exists(vrAssetDir(leaf.assetId)))) await moveWhenFree(staging, vrAssetDir(leaf.assetId));
   else if (!(await isStored(leaf))) throw codedError('vr_panorama_variant_asset_conflict');
+}
+
+/** On Windows a virus scanner may hold new files for a moment. */
+async function moveWhenFree(from: string, to: string): Promise<void> {
+  for (const wait of [50, 100, 150, 200, 250]) {
+    try {
+      await files.rename(from, to);
+      return;
+    } catch (error) {
+      if (!['EBUSY', 'EPERM'].includes(codeOf(error) ?? '')) throw error;
+      await pause(wait);
+    }
+  }
+  await files.rename(from, to);
 }
 
 async function loadCachedGroup(sourceSha256: string): Promise<PanoramaLeaves | null> {

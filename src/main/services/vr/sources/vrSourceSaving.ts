@@ -58,7 +58,11 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       session.transfer = transfer;
       const upload = (given: UploadRight) =>
         uploadOriginals(family, {
-          ...{ target, sessionId, localIds, signal, right: given },
+          target,
+          sessionId,
+          localIds,
+          signal,
+          right: given,
           onStored(localId, original) {
             originals.set(localId, original);
             transfer.completed += 1;

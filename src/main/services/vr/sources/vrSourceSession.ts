@@ -68,7 +68,11 @@ export function createSession(target: SourceTarget, localId: string, binding: Vr
 export function statusOf(session: VrSourceSession): VrTeamSourceStatus {
   const { localId: projectId, revision, dirty, saving, transfer, editor, error, leaseUntil } = session;
   return {
-    ...{ projectId, revision, dirty, error, editor },
+    projectId,
+    revision,
+    dirty,
+    error,
+    editor,
     readOnly: isReadOnly(session),
     saving: saving !== null,
     transfer: transfer && { ...transfer },
@@ -80,7 +84,9 @@ export function bindingFor(session: VrSourceSession): SourceState {
   const { revision, savedContentHash, sessionId, originals } = session;
   const entries = [...originals];
   return {
-    ...{ revision, savedContentHash, sessionId },
+    revision,
+    savedContentHash,
+    sessionId,
     assetIds: Object.fromEntries(entries.map(([localId, { remoteId }]) => [localId, remoteId])),
     assetHashes: Object.fromEntries(entries.map(([localId, { sha256 }]) => [localId, sha256])),
   };

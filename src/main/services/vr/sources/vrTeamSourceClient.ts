@@ -57,7 +57,9 @@ export function createVrTeamSourceClient({ personal = false } = {}) {
     return async (body: object): Promise<z.output<Receipt>> => {
       const { userId, accountGeneration: generation } = assertCurrentVrAccountFence().fence;
       const sent = await requestJson(VR_SOURCE_ROUTES[family] + path, {
-        ...{ method: 'POST', body: { action: name, ...body }, expectedAccountScope: { userId, generation } },
+        method: 'POST',
+        body: { action: name, ...body },
+        expectedAccountScope: { userId, generation },
         timeoutMs: timeoutMs || null,
       });
       assertCurrentVrAccountFence();
@@ -112,7 +114,10 @@ export function createVrTeamSourceClient({ personal = false } = {}) {
     async put({ url, headers }: SourcePut, bytes: Readable, size: number, signal?: AbortSignal): Promise<void> {
       await transfer(url, { size, signal }, async (signal) => {
         const answer = await httpFetch(url, {
-          ...{ method: 'PUT', headers, redirect: 'error', signal },
+          method: 'PUT',
+          headers,
+          redirect: 'error',
+          signal,
           body: Readable.toWeb(bytes) as ReadableStream<Uint8Array>,
         });
         await answer.body?.cancel();

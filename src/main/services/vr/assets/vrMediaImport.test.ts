@@ -1,0 +1,71 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, it } from 'vitest';
+import { createEmptyVrProject, normalizeVrProject } from '../../../../shared/vr/project.ts';
+import { noteChosenFiles } from '../../file/localFileAccess.ts';
+import { runVrAccountOperation } from '../account/vrAccountScope.ts';
+import { createVrBuilderCoordinator } from '../projects/vrBuilderCoordinator.ts';
+import { panorama, setUpVrAccount } from '../testVrAccount.ts';
+import { getAssetFileUrl, importInfoMedia, importPanorama } from './vrMediaImport.ts';
+
+const MEBIBYTE = 1024 * 1024;
+
+const account = setUpVrAccount();
+const projectId = 'vr_project_1';
+const importMedia = (request: object) => runVrAccountOperation(() => importInfoMedia({ projectId, ...request }));
+
+it('keeps a plan small and upright', async () => {
+  const bytes = await panorama(2000, 3000).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  const answer = await importMedia({ kind: ' Floorplan ', bytes, fileName: 'Level 1.jpeg' });
+  expect(answer).toMatchObject({
+    asset: { fileName: 'Level 1.png', width: 1500, height: 1000, originalWidth: 3000, downscaled: true },
+    floorplanResize: { resized: true, maxEdge: 1500 },
+  });
+  const stored = await runVrAccountOperation(() => getAssetFileUrl(answer.asset.assetId));
+  expect(stored).toMatchObject({ ext: '.png', mimeType: 'image/png' });
+  expect(await sharp(stored.buffer).metadata()).toMatchObject({ width: 1500, height: 1000 });
+});
+
+it('keeps the media of a hotspot as they are', async () => {
+  const bytes = Buffer.from('moving pictures');
+  const { asset } = await importMedia({ kind: 'video', bytes, fileName: 'Tour.MOV' });
+  expect(asset).toMatchObject({ fileName: 'Tour.MOV', ext: 'mov', mimeType: 'video/quicktime', width: null });
+  const { buffer } = await runVrAccountOperation(() => getAssetFileUrl({ assetId: asset.assetId }));
+  expect(buffer.equals(bytes)).toBe(true);
+});
+
+it.each<[request: { kind: string; size?: number; [member: string]: unknown }, code: string]>([
+  [{ kind: 'sound', bytes: [1] }, 'vr_info_media_kind_invalid'],
+  [{ kind: 'image' }, 'vr_info_media_file_required'],
+  [{ kind: 'floorplan', bytes: [1], fileName: 'plan.pdf' }, 'vr_floorplan_type_unsupported'],
+  [{ kind: 'video', bytes: [1], fileName: 'film.avi' }, 'vr_info_video_type_unsupported'],
+  [{ kind: 'video', size: 200 * MEBIBYTE + 1 }, 'vr_info_video_file_too_large'],
+  [{ kind: 'floorplan', size: 50 * MEBIBYTE + 1 }, 'vr_floorplan_file_too_large'],
+  [{ kind: 'image', filePath: 'relative.jpg' }, 'vr_external_path_invalid'],
+])('refuses %j with its own code', async ({ size, ...request }, code) => {
+  const bytes = size && { bytes: new Uint8Array(size) };
+  await expect(importMedia({ ...request, ...bytes })).rejects.toMatchObject({ code });
+});
+
+it('reads only files that the user picked', async () => {
+  const path = join(account.userData, 'room.png');
+  writeFileSync(path, await panorama(8, 4).png().toBuffer());
+  const request = { kind: 'image', fileBytesOrPath: path };
+  await expect(importMedia(request)).rejects.toMatchObject({ code: 'vr_external_path_not_authorized' });
+  noteChosenFiles(path);
+  expect(await importMedia(request)).toMatchObject({ asset: { fileName: 'room.png', width: 8, height: 4 } });
+});
+
+it('puts the panorama of a new scene where the tour looks for it', async () => {
+  const store = createVrBuilderCoordinator({ scheduleUnreferencedVrAssetsExclusive: async () => {} });
+  const globalOptionSets = [{ id: 'set_day', name: 'Day', role: 'group' as const }];
+  const bytes = await panorama(8, 4).png().toBuffer();
+  const { project, scene } = await runVrAccountOperation(async () => {
+    const { project } = await store.saveConfig({ ...createEmptyVrProject('Loft'), globalOptionSets });
+    return { project, ...(await importPanorama({ projectId: project.id, bytes, fileName: 'Hall.png' })) };
+  });
+  expect(scene).toMatchObject({ name: 'Hall', typeId: project.activeTypeId });
+  const saved = normalizeVrProject({ ...project, scenes: { hall: scene } });
+  expect(saved.scenes.hall?.image.assetId).toBe(scene.image.assetId);
+});
