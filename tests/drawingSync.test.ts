@@ -153,6 +153,15 @@ test('offline edits on two computers end in a conflict copy on both, also after 
   await expect.poll(() => documents(first), { interval: 5_000 }).toMatchObject(both);
 });
 
+test('the last edit leaves with the program', async () => {
+  const id = await create(first, 'Hall', 'before');
+  await settled(first, id);
+  await write(first, id, 'right before the end');
+  expect(await first.quit()).toBe(0);
+  expect(await textOf(second, id)).toBe('right before the end');
+  first = await start(first.profile);
+});
+
 test('no edit is lost or doubled by lost answers and kills', async () => {
   const id = await create(first, 'Stairs', 'start');
   await settled(first, id);

@@ -17,6 +17,7 @@ import { reportBoardReferenceSyncFailure } from '../services/assetLifecycle/boar
 import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boardReferenceSyncReplayService.ts';
 import { maintenanceService } from '../services/assetLifecycle/maintenanceService.ts';
 import { createDrawingDocumentService } from '../services/drawing/drawingDocumentService.ts';
+import { flushDrawingDocuments } from '../services/drawing/drawingDocuments.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { awaitUploadsIn } from '../services/file/assets/upload/assetBackgroundUploads.ts';
@@ -183,6 +184,7 @@ export function createCloseProtectionPorts(updates: DesktopUpdate): CloseProtect
       prepareForShutdown,
       markHeldLeasesReleasingForForcedExit,
     },
+    flushDrawings: flushDrawingDocuments,
     hasUnconfirmedTeamChanges: projectCoordinator.hasUnconfirmedBoardCollaborationChanges,
     updates,
     errorLog: errorLogService,

@@ -312,6 +312,9 @@ export function createDrawingDocumentCoordinator({
 
     releaseHolder: (holder: number) => claims.releaseHolder(holder),
 
+    /** Before the program ends. */
+    flush: async () => void (await sync?.flush()),
+
     /** The window that edits the document, so that it can be brought to the front. */
     editHolderOf(payload: LooseRecord): Holder {
       try {

@@ -1,9 +1,12 @@
 /** The program's one coordinator of drawing documents, for the windows' channels and for other services. */
 import type { Desktop } from '../../../desktop/contract.ts';
+import { withDeadline } from '../../../shared/async/deadline.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 import type { DrawingCoordinator } from './drawingCoordinator.ts';
+
+const FLUSH_LIMIT_MS = 5_000;
 
 export type DrawingPlatform = Pick<Desktop, 'windows' | 'schemes'>;
 
@@ -19,6 +22,16 @@ export function bindDrawingPlatform(desktop: DrawingPlatform): void {
 export function drawingDocuments(): Promise<DrawingCoordinator> {
   opened ??= open();
   return opened;
+}
+
+/**
+ * Sends the last edits to the server before the program ends. They are safe on this computer, so a slow server does not hold
+ * up the end for long.
+ */
+export async function flushDrawingDocuments(): Promise<void> {
+  if (!opened) return;
+  const flush = async () => (await opened)?.flush();
+  await withDeadline(flush, { ms: FLUSH_LIMIT_MS, code: 'markup_server_timeout' }).catch(() => {});
 }
 
 async function open(): Promise<DrawingCoordinator> {

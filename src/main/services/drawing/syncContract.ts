@@ -88,6 +88,8 @@ export interface DrawingServerSync {
   holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   /** No window on this computer edits the document any more. Unsent edits are sent first. */
   dropLease(documentId: string): Promise<unknown>;
+  /** The program is about to end: sends saved edits that are still waiting for others. */
+  flush(): Promise<unknown>;
 }
 
 type DraftOperation<Name extends 'list' | 'claim' | 'release' | 'finish' | 'discard'> = (

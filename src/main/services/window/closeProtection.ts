@@ -30,6 +30,8 @@ export interface CloseProtectionPorts {
     prepareForShutdown(input: { reason: 'completed' } & CloseLifecycle): Promise<ClosePreparation>;
     markHeldLeasesReleasingForForcedExit(input: { reason: 'failed' }): Promise<unknown> | unknown;
   };
+  /** Drawing documents send their last edits while the write leases are still held. Never fails. */
+  flushDrawings(): Promise<void>;
   hasUnconfirmedTeamChanges(): boolean;
   updates: {
     noteCloseChoice(choice: CloseRecoveryChoice | null, input: { aborted: boolean }): void;
@@ -70,6 +72,7 @@ export function installCloseProtection(
     if (current) {
       const library = await ports.fileLibrary.prepareForShutdown(lifecycle);
       if (!library.ready) return library;
+      await ports.flushDrawings();
     }
     // A stale fence goes straight here: the lease step refuses it with the code that says why.
     return ports.writeLeases.prepareForShutdown({ reason: 'completed', ...lifecycle });

@@ -159,5 +159,6 @@ export function createDrawingServerSync({
 
     holdLease: lease.holdLease,
     dropLease: lease.dropLease,
+    flush: schedule.flush,
   };
 }

@@ -3,9 +3,10 @@
  * it, saves stay on this computer until it is held again.
  */
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
-import { createLeaseCalls, holderCard, type LeaseAnswer, type RefusedLease, revisionOf } from './leaseCalls.ts';
+import { createLeaseCalls, holderCard, type LeaseAnswer, revisionOf } from './leaseCalls.ts';
+import { createLeaseEntries, type LeaseEntry, startTimer, stopTimer } from './leaseEntries.ts';
+import { createPushLease } from './pushLease.ts';
 import { type PushSchedule, RETRY_MAX_MS } from './pushSchedule.ts';
 import type { CallContext } from './serverCalls.ts';
 import { ACCOUNT_CHANGED, DOCUMENT_NOT_FOUND, EDIT_FORBIDDEN, errorCode, isTransient } from './syncCodes.ts';
@@ -15,21 +16,6 @@ import type { DrawingServerSyncState } from './syncState.ts';
 const LEASE_RENEW_MS = 10_000;
 const LOCKED_STATUS_POLL_MS = 5_000;
 const READONLY_STATUS_POLL_MS = 30_000;
-
-interface LeaseEntry {
-  /** A window on this computer edits the document. */
-  wanted: boolean;
-  token: string | null;
-  scoped: ScopedDrawingRepository | null;
-  /** The server copy is ahead of the open document. Pushes wait until the window opens it again. */
-  stale: boolean;
-  /** What the windows were last asked to reload for. */
-  staleRevision: number | string | null;
-  holding: boolean;
-  polling: boolean;
-  /** Renews the lease, or asks whether it is free again. */
-  timer: { task: 'renew' | 'poll'; ms: number; handle: NodeJS.Timeout } | null;
-}
 
 export interface LeaseNeighbours {
   parts: SyncParts;
@@ -44,34 +30,18 @@ export type EditLease = ReturnType<typeof createEditLease>;
 
 export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSave }: LeaseNeighbours) {
   const { states, statuses, calls } = parts;
-  const entries = new Map<string, LeaseEntry>();
+  const entries = createLeaseEntries();
+  const { isCurrent, isWanted } = entries;
   const server = createLeaseCalls(parts);
-
-  function entryOf(documentId: string): LeaseEntry {
-    const entry = entries.get(documentId) ?? newEntry();
-    entries.set(documentId, entry);
-    return entry;
-  }
-
-  /** Answers that come for another entry are too late. */
-  function isCurrent(documentId: string, entry: LeaseEntry): boolean {
-    return entry.wanted && entries.get(documentId) === entry;
-  }
-
-  function isWanted(documentId: string): boolean {
-    return entries.get(documentId)?.wanted === true;
-  }
-
-  function startTimer(documentId: string, entry: LeaseEntry, task: 'renew' | 'poll', ms: number): void {
-    if (entry.timer?.task === task && entry.timer.ms === ms) return;
-    stopTimer(entry);
-    const tick = task === 'renew' ? renewLease : pollLocked;
-    entry.timer = { task, ms, handle: setInterval(() => void tick(documentId, entry), ms) };
-  }
+  const startRenewal = (documentId: string, entry: LeaseEntry) =>
+    startTimer(documentId, entry, renewLease, LEASE_RENEW_MS);
+  const startPolling = (documentId: string, entry: LeaseEntry, ms = LOCKED_STATUS_POLL_MS) =>
+    startTimer(documentId, entry, pollLocked, ms);
+  const pushLease = createPushLease({ parts, schedule, entries, server, startRenewal, startPolling });
 
   async function holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
     if (!isEligible(scoped)) return;
-    Object.assign(entryOf(documentId), { wanted: true, scoped });
+    Object.assign(entries.of(documentId), { wanted: true, scoped });
     await tryHold(documentId);
   }
 
@@ -84,8 +54,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
       await holdOnce(documentId, entry, entry.scoped);
     } catch (failure) {
       noteFailure(documentId, entry, failure);
-      if (isCurrent(documentId, entry) && isTransient(errorCode(failure)))
-        startTimer(documentId, entry, 'renew', LEASE_RENEW_MS);
+      if (isCurrent(documentId, entry) && isTransient(errorCode(failure))) startRenewal(documentId, entry);
     } finally {
       entry.holding = false;
     }
@@ -95,7 +64,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     const state = await states.read(scoped.repository.rootDir, documentId);
     // Until the server copy exists there is no lease. The answer to its creation brings one.
     if (!state?.linked || state.serverRevision === null) return;
-    if (entry.token) return startTimer(documentId, entry, 'renew', LEASE_RENEW_MS);
+    if (entry.token) return startRenewal(documentId, entry);
 
     const context = await calls.contextFor(scoped);
     const answer = await server.acquire(context, documentId);
@@ -105,10 +74,10 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     }
     if (answer.kind === 'granted') {
       entry.token = answer.token;
-      startTimer(documentId, entry, 'renew', LEASE_RENEW_MS);
+      startRenewal(documentId, entry);
       await parts.queued(scoped, documentId, () => goOnWithLease(documentId, entry, context, answer.revision));
     } else if (answer.kind === 'locked') {
-      startTimer(documentId, entry, 'poll', LOCKED_STATUS_POLL_MS);
+      startPolling(documentId, entry);
       showLocked(documentId, entry, state, answer);
     } else if (answer.error === DOCUMENT_NOT_FOUND) {
       await unlinkMissing(scoped, documentId);
@@ -212,7 +181,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     schedule.holdBack(documentId, 0, RETRY_MAX_MS);
     statuses.set(documentId, { state: 'readonly' });
     const entry = entries.get(documentId);
-    if (entry?.wanted) startTimer(documentId, entry, 'poll', READONLY_STATUS_POLL_MS);
+    if (entry?.wanted) startPolling(documentId, entry, READONLY_STATUS_POLL_MS);
   }
 
   /** Asks the windows once for each revision to open the document again. */
@@ -221,7 +190,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     revision: LeaseEntry['staleRevision'],
     status: Omit<DrawingServerStatus, 'documentId'>,
   ): void {
-    const entry = entryOf(documentId);
+    const entry = entries.of(documentId);
     const isNews = entry.staleRevision !== revision;
     Object.assign(entry, { stale: true, staleRevision: revision });
     statuses.set(documentId, { ...status, ...(isNews && { reload: true }) });
@@ -245,7 +214,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
       stopTimer(entry);
       if (wasWaiting && entry.scoped) await push(entry.scoped, documentId);
       // A window may have claimed the document again meanwhile.
-      if (entries.get(documentId) === entry && !entry.wanted) await forgetEntry(documentId, entry);
+      if (entries.get(documentId) === entry) await pushLease.giveBack(documentId);
     }
     if (!isWanted(documentId)) forgetStatus(documentId);
   }
@@ -253,9 +222,7 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
   /** The document is being deleted. Nothing is sent: the deletion takes the lease itself, or the lease expires. */
   function abandonLease(documentId: string): void {
     schedule.cancel(documentId);
-    const entry = entries.get(documentId);
-    if (entry) stopTimer(entry);
-    entries.delete(documentId);
+    entries.forget(documentId);
     forgetStatus(documentId);
   }
 
@@ -264,69 +231,18 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     statuses.forgetConflict(documentId);
   }
 
-  async function forgetEntry(documentId: string, entry: LeaseEntry): Promise<void> {
-    entries.delete(documentId);
-    stopTimer(entry);
-    const { token, scoped } = entry;
-    if (!token || !scoped) return;
-    const context = await calls.contextFor(scoped).catch(() => null);
-    if (context) await server.release(context, documentId, token);
-  }
-
-  /** For a push: the lease that is held, or a new one. */
-  async function leaseToken(context: CallContext, documentId: string): Promise<LeaseAnswer> {
-    const token = entries.get(documentId)?.token;
-    if (token) return { kind: 'granted', token, revision: null };
-    const answer = await server.acquire(context, documentId);
-    if (answer.kind === 'granted') keepToken(context.scoped, documentId, answer.token);
-    return answer;
-  }
-
-  function keepToken(scoped: ScopedDrawingRepository, documentId: string, token: string): void {
-    const entry = entryOf(documentId);
-    entry.token = token;
-    entry.scoped ??= scoped;
-    if (entry.wanted) startTimer(documentId, entry, 'renew', LEASE_RENEW_MS);
-  }
-
-  /** The server no longer accepts it. A renewal or the next push takes a new lease. */
-  function forgetToken(documentId: string): void {
-    const entry = entries.get(documentId);
-    if (entry) entry.token = null;
-  }
-
-  /** After a push: others should not wait for a document that nobody edits here. */
-  async function releaseIfUnwanted(documentId: string): Promise<void> {
-    const entry = entries.get(documentId);
-    if (entry && !entry.wanted) await forgetEntry(documentId, entry);
-  }
-
-  /** A push finds the document locked, or cannot go on. */
-  function leaseRefused(scoped: ScopedDrawingRepository, documentId: string, answer: RefusedLease): SyncReply {
-    if (answer.kind === 'refused') throw codedError(answer.error);
-    statuses.set(documentId, { state: 'locked', holder: answer.holder });
-    const entry = entries.get(documentId);
-    if (entry?.wanted) startTimer(documentId, entry, 'poll', LOCKED_STATUS_POLL_MS);
-    else schedule.retryLater(scoped, documentId);
-    return { ok: false, error: 'markup_edit_locked' };
-  }
-
   return {
     server,
     holdLease,
     tryHold,
     dropLease,
     abandonLease,
-    leaseToken,
-    keepToken,
-    forgetToken,
-    releaseIfUnwanted,
-    leaseRefused,
+    ...pushLease,
     markReadonly,
     markStale,
     unlinkMissing,
     isWanted,
-    isKnown: (documentId: string) => entries.has(documentId),
+    isKnown: (documentId: string) => entries.get(documentId) !== undefined,
     holdsToken: (documentId: string) => Boolean(entries.get(documentId)?.token),
     isStale: (documentId: string) => entries.get(documentId)?.stale === true,
     isStaleForEditor: (documentId: string) => isWanted(documentId) && entries.get(documentId)?.stale === true,
@@ -340,22 +256,4 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
 
 export function isServerAhead(revision: number | null, state: DrawingServerSyncState | null): boolean {
   return revision !== null && typeof state?.serverRevision === 'number' && revision > state.serverRevision;
-}
-
-function newEntry(): LeaseEntry {
-  return {
-    wanted: false,
-    token: null,
-    scoped: null,
-    stale: false,
-    staleRevision: null,
-    holding: false,
-    polling: false,
-    timer: null,
-  };
-}
-
-function stopTimer(entry: LeaseEntry): void {
-  clearInterval(entry.timer?.handle);
-  entry.timer = null;
 }

@@ -65,7 +65,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     } catch (failure) {
       return outcome.reportFailure(scoped, documentId, failure);
     } finally {
-      await lease.releaseIfUnwanted(documentId);
+      await lease.giveBack(documentId);
     }
   }
 

@@ -14,7 +14,7 @@ export interface PushTiming {
 export type PushSchedule = ReturnType<typeof createPushSchedule>;
 
 export function createPushSchedule(push: (scoped: ScopedDrawingRepository, documentId: string) => Promise<unknown>) {
-  const waiting = new Map<string, NodeJS.Timeout>();
+  const waiting = new Map<string, { scoped: ScopedDrawingRepository; timer: NodeJS.Timeout }>();
   const retries = new Map<string, { count: number; until: number }>();
 
   /** Replaces a push of the document that is waiting already. */
@@ -27,17 +27,17 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
     cancel(documentId);
     const timer = setTimeout(
       () => {
-        if (waiting.get(documentId) === timer) waiting.delete(documentId);
+        if (waiting.get(documentId)?.timer === timer) waiting.delete(documentId);
         void push(scoped, documentId);
       },
       Math.max(delayMs, holdMs),
     );
-    waiting.set(documentId, timer);
+    waiting.set(documentId, { scoped, timer });
   }
 
   /** True if a push was waiting. */
   function cancel(documentId: string): boolean {
-    clearTimeout(waiting.get(documentId));
+    clearTimeout(waiting.get(documentId)?.timer);
     return waiting.delete(documentId);
   }
 
@@ -46,9 +46,17 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
     retries.set(documentId, { count, until: Date.now() + ms });
   }
 
+  const isHeldBack = (documentId: string) => (retries.get(documentId)?.until ?? 0) > Date.now();
+
   return {
     schedule,
     cancel,
+    /** Sends what is only waiting for further saves. */
+    async flush(): Promise<void> {
+      const due = [...waiting].filter(([documentId]) => !isHeldBack(documentId));
+      for (const [documentId] of due) cancel(documentId);
+      await Promise.all(due.map(([documentId, { scoped }]) => push(scoped, documentId)));
+    },
     holdBack,
     retryLater(scoped: ScopedDrawingRepository, documentId: string): void {
       const count = (retries.get(documentId)?.count ?? 0) + 1;
@@ -58,6 +66,6 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
     },
     forgetRetry: (documentId: string) => void retries.delete(documentId),
     isWaiting: (documentId: string) => waiting.has(documentId),
-    isHeldBack: (documentId: string) => (retries.get(documentId)?.until ?? 0) > Date.now(),
+    isHeldBack,
   };
 }

@@ -1,0 +1,68 @@
+/** The edit lease as a push uses it: the one that an open document holds, or one for this push alone. */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
+import type { LeaseAnswer, LeaseCalls, RefusedLease } from './leaseCalls.ts';
+import type { LeaseEntries, LeaseEntry } from './leaseEntries.ts';
+import type { PushSchedule } from './pushSchedule.ts';
+import type { CallContext } from './serverCalls.ts';
+import type { SyncParts } from './syncParts.ts';
+
+export interface PushLeaseParts {
+  parts: SyncParts;
+  schedule: PushSchedule;
+  entries: LeaseEntries;
+  server: LeaseCalls;
+  startRenewal(documentId: string, entry: LeaseEntry): void;
+  /** Until the lease is free again. */
+  startPolling(documentId: string, entry: LeaseEntry): void;
+}
+
+export function createPushLease({ parts, schedule, entries, server, startRenewal, startPolling }: PushLeaseParts) {
+  const { calls, statuses } = parts;
+
+  function keepToken(scoped: ScopedDrawingRepository, documentId: string, token: string): void {
+    const entry = entries.of(documentId);
+    entry.token = token;
+    entry.scoped ??= scoped;
+    if (entry.wanted) startRenewal(documentId, entry);
+  }
+
+  /** The others should not wait for a document that nobody edits here. */
+  async function giveBack(documentId: string): Promise<void> {
+    const entry = entries.get(documentId);
+    if (!entry || entry.wanted) return;
+    entries.forget(documentId);
+    const { token, scoped } = entry;
+    const context = token && scoped && (await calls.contextFor(scoped).catch(() => null));
+    if (context) await server.release(context, documentId, token);
+  }
+
+  return {
+    keepToken,
+    giveBack,
+
+    async leaseToken(context: CallContext, documentId: string): Promise<LeaseAnswer> {
+      const token = entries.get(documentId)?.token;
+      if (token) return { kind: 'granted', token, revision: null };
+      const answer = await server.acquire(context, documentId);
+      if (answer.kind === 'granted') keepToken(context.scoped, documentId, answer.token);
+      return answer;
+    },
+
+    /** The server no longer accepts it. A renewal or the next push takes a new lease. */
+    forgetToken(documentId: string): void {
+      const entry = entries.get(documentId);
+      if (entry) entry.token = null;
+    },
+
+    /** Fails unless somebody else holds the lease. */
+    leaseRefused(scoped: ScopedDrawingRepository, documentId: string, answer: RefusedLease): SyncReply {
+      if (answer.kind === 'refused') throw codedError(answer.error);
+      statuses.set(documentId, { state: 'locked', holder: answer.holder });
+      const entry = entries.get(documentId);
+      if (entry?.wanted) startPolling(documentId, entry);
+      else schedule.retryLater(scoped, documentId);
+      return { ok: false, error: 'markup_edit_locked' };
+    },
+  };
+}
