@@ -35,7 +35,12 @@ export function createDesktopUpdate({ desktop, getMainWindow, isBusy }: DesktopU
         desktop.updater,
         createUpdateLogFile({ getDirectory: PATHS.LOG_DIR, homeDirectory: application.folder('home'), console }),
       ),
-      ...{ application, power, pending, getMainWindow, isBusy, publish },
+      application,
+      power,
+      pending,
+      getMainWindow,
+      isBusy,
+      publish,
     });
     active.start();
     return active;

@@ -79,7 +79,12 @@ export function createAccountWriteLeaseExecution({
 }: WriteLeaseExecutionOptions = {}) {
   const remote = createWriteLeaseRemote(client, (scope) => assertScopeCurrent({ auth }, scope));
   const parts: LeaseParts = {
-    ...{ env, auth, remote, now, logger, timers },
+    env,
+    auth,
+    remote,
+    now,
+    logger,
+    timers,
     get journal() {
       // Made at the first lease: with the switch off there may be no folder for it yet.
       journal ??= createAccountWriteLeaseRecoveryJournal({ userDataDir: files.dirname(PATHS.DB_DIR()) });

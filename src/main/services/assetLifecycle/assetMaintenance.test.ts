@@ -62,7 +62,11 @@ describe('the clean-up of the asset folder', () => {
       );
     insert('boards', { ...board, nodes_json: '[{"data":{"assetId":"on-board"}}]', deleted_at: isoAt(-DAY) });
     insert('history', {
-      ...{ id: 'h', type: 't', status: 's', created_at: '', user_id: 'another' },
+      id: 'h',
+      type: 't',
+      status: 's',
+      created_at: '',
+      user_id: 'another',
       options: '{"passes":[{"maskAssetId":"deep-in-history"}]}',
       edges: '{"first":{"assetId":"on-edge"}}',
     });
@@ -77,8 +81,13 @@ describe('the clean-up of the asset folder', () => {
     expect(cleanup.getLocalCacheCleanupSnapshot()).toMatchObject({ reason: 'not_scanned', ok: true });
     const snapshot = await cleanup.cleanLocalAssetCache();
     expect(snapshot).toMatchObject({
-      ...{ ok: true, skipped: true, reason: 'supabase_admin_unavailable' },
-      ...{ candidateCount: 61, protectedCount: 61, deleted: 0, rowsTruncated: true },
+      ok: true,
+      skipped: true,
+      reason: 'supabase_admin_unavailable',
+      candidateCount: 61,
+      protectedCount: 61,
+      deleted: 0,
+      rowsTruncated: true,
       localProtectionCounts: { boards: { scanned: 1, added: 1, unsynced: 1 }, history: { added: 2 } },
     });
     expect(snapshot.rows).toHaveLength(50);

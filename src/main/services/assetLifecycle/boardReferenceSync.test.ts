@@ -241,7 +241,11 @@ describe('the replay', () => {
     const other = '22222222-2222-4222-8222-222222222222';
     await owe('1');
     await createParts().pendingStore.recordPendingBoardReferenceSync({
-      ...{ accountUserId: other, boardId: '2', revision: 1, updatedAt: UPDATED_AT, referenceClaims: [] },
+      accountUserId: other,
+      boardId: '2',
+      revision: 1,
+      updatedAt: UPDATED_AT,
+      referenceClaims: [],
     });
     const { replay } = createParts();
     usable = false;

@@ -198,8 +198,18 @@ function emptySnapshot(reason: string): LocalCacheCleanupSnapshot {
     generatedAt: null,
     localProtectionCounts: null,
     remoteGuard: { ok: null, reason },
-    ...{ count: 0, candidateCount: 0, totalSize: 0, deletableCount: 0, deletableSize: 0, protectedCount: 0 },
-    ...{ deleted: 0, failedCount: 0, skipped: false, reason, rows: [], rowLimit: MAX_REPORT_ROWS },
+    count: 0,
+    candidateCount: 0,
+    totalSize: 0,
+    deletableCount: 0,
+    deletableSize: 0,
+    protectedCount: 0,
+    deleted: 0,
+    failedCount: 0,
+    skipped: false,
+    reason,
+    rows: [],
+    rowLimit: MAX_REPORT_ROWS,
   };
 }
 

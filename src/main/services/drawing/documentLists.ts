@@ -44,8 +44,18 @@ export function createDrawingDocumentLists(
     if (manifest.fileImportPending) return null;
     const { id, title, boardId, pageSetup, pages, updatedAt, createdAt, sourceAssetId, sourceNodeId } = manifest;
     return {
-      ...{ id, title, boardId, kind: 'blank-canvas', updatedAt, createdAt, recovered, sourceAssetId, sourceNodeId },
-      ...{ canvasWidth: pageSetup.width, canvasHeight: pageSetup.height, pageCount: pages.length },
+      id,
+      title,
+      boardId,
+      kind: 'blank-canvas',
+      updatedAt,
+      createdAt,
+      recovered,
+      sourceAssetId,
+      sourceNodeId,
+      canvasWidth: pageSetup.width,
+      canvasHeight: pageSetup.height,
+      pageCount: pages.length,
       thumbnailUrl: previews.ofPageOrDocument(id, page.id),
       unsaved: manifest.unsaved === true,
     };

@@ -106,9 +106,14 @@ export function createDrawingMultiPageMigration({
     const image = picture && createSourceImageDescriptor(picture.media.id, pageSetup.width, pageSetup.height);
     const page = normalizePage(
       {
-        ...{ id: LEGACY_PAGE_ID, documentId, title: old.title, canvasBackground: old.canvasBackground },
+        id: LEGACY_PAGE_ID,
+        documentId,
+        title: old.title,
+        canvasBackground: old.canvasBackground,
         overlayJson: { ...old.overlayJson, objects: image ? [image, ...drawn] : drawn },
-        ...{ revision: 1, createdAt: old.createdAt, updatedAt: now },
+        revision: 1,
+        createdAt: old.createdAt,
+        updatedAt: now,
       },
       { pageSetup, now },
     );
@@ -116,10 +121,19 @@ export function createDrawingMultiPageMigration({
     const masterPage = createDefaultMasterPage({ documentId, pageSetup, now });
     const manifest = normalizeManifest(
       {
-        ...{ id: documentId, title: old.title, pageSetup, editorState: old.editorState, overlayMedia: media },
-        ...{ sourceAssetId: old.sourceAssetId, sourceNodeId: old.sourceNodeId },
-        ...{ sourceLabel: old.sourceLabel, sourceMime: old.sourceMime },
-        ...{ revision: old.revision, createdAt: old.createdAt, updatedAt: now, lastOpenedAt: old.lastOpenedAt },
+        id: documentId,
+        title: old.title,
+        pageSetup,
+        editorState: old.editorState,
+        overlayMedia: media,
+        sourceAssetId: old.sourceAssetId,
+        sourceNodeId: old.sourceNodeId,
+        sourceLabel: old.sourceLabel,
+        sourceMime: old.sourceMime,
+        revision: old.revision,
+        createdAt: old.createdAt,
+        updatedAt: now,
+        lastOpenedAt: old.lastOpenedAt,
         masterPage: masterSummary(masterPage),
         pages: [pageSummary(page, 0)],
       },

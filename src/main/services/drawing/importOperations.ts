@@ -135,7 +135,11 @@ export function createDrawingMultiPageImportOperations(
     try {
       for (const summary of pages) {
         await trash.movePageToTrash(documentId, summary.id, {
-          ...{ documentId, pageId: summary.id, summary, hardDelete: true, importBatchId },
+          documentId,
+          pageId: summary.id,
+          summary,
+          hardDelete: true,
+          importBatchId,
           media: removed.map(({ id, fileName }) => ({ id, fileName })),
           deletedAt: new Date().toISOString(),
         });

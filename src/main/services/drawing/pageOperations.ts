@@ -106,7 +106,10 @@ export function createDrawingMultiPagePageOperations(
         const { page } = await open(documentId, fallback);
         const next = nextManifest(manifest, { pages });
         await trash.movePageToTrash(documentId, pageId, {
-          ...{ documentId, pageId, summary, order },
+          documentId,
+          pageId,
+          summary,
+          order,
           deletedAt: new Date().toISOString(),
         });
         let recovered = false;

@@ -16,8 +16,14 @@ const submission = {
   showEngineSize: true,
 };
 const submit = {
-  ...{ idempotencyKey: ID, historyId: 'hist_1', expectedSnapshotHash: HASH, title: ' Loft\n', description: null },
-  ...{ authorDisplay: 'nickname', showEngineSize: true, consentAccepted: true },
+  idempotencyKey: ID,
+  historyId: 'hist_1',
+  expectedSnapshotHash: HASH,
+  title: ' Loft\n',
+  description: null,
+  authorDisplay: 'nickname',
+  showEngineSize: true,
+  consentAccepted: true,
 };
 
 /** The channels as a window calls them, on a server that answers as told. */
@@ -90,7 +96,11 @@ describe('answers', () => {
 
   const preview = (role: string) => `/api/gallery/history/hist_1/preview/${role}?expectedSnapshotHash=${HASH}`;
   const eligible = {
-    ...{ contractVersion: 1, eligible: true, hasSource: false, expectedSnapshotHash: HASH, authorPreview: {} },
+    contractVersion: 1,
+    eligible: true,
+    hasSource: false,
+    expectedSnapshotHash: HASH,
+    authorPreview: {},
     preview: { result: preview('result') },
   };
   it.each<[string, object, boolean]>([
@@ -113,7 +123,9 @@ describe('answers', () => {
       throw codedError('gallery_active_submission_exists', { status: 409, details });
     };
     expect(await openGallery({ answer: refuse }).call('submit', submit)).toEqual({
-      ...{ ok: false, code: 'gallery_active_submission_exists', status: 409 },
+      ok: false,
+      code: 'gallery_active_submission_exists',
+      status: 409,
       details: { existingSubmission: { id: ID, status: 'pending', version: 1 } },
     });
   });

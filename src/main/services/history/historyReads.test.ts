@@ -21,8 +21,13 @@ const list = async (filters: object) => {
 };
 const add = (n: number, more: object = {}) =>
   test.local.insertLocalHistoryEntry({
-    ...{ id: desktopId(n), type: 'IMG2IMG', status: 'success', userId: USER, engineName: 'Engine' },
-    ...{ createdAt: new Date(Date.UTC(2026, 2, n)).toISOString(), ...more },
+    id: desktopId(n),
+    type: 'IMG2IMG',
+    status: 'success',
+    userId: USER,
+    engineName: 'Engine',
+    createdAt: new Date(Date.UTC(2026, 2, n)).toISOString(),
+    ...more,
   });
 
 it('answers from the server, and from this computer when the server fails, but not when it denies', async () => {
@@ -35,7 +40,9 @@ it('answers from the server, and from this computer when the server fails, but n
   });
   test.state.rows = () => refusal('out of order', 'XX000');
   expect(await query({ returnMeta: true })).toMatchObject({
-    ...{ source: 'sqlite-fallback', reason: 'supabase-error', fallbackReason: 'out of order' },
+    source: 'sqlite-fallback',
+    reason: 'supabase-error',
+    fallbackReason: 'out of order',
     entries: [{ id: desktopId(1) }],
   });
   test.state.rows = () => refusal('permission denied for table history', '42501');

@@ -99,7 +99,10 @@ export function createHistoryReads(parts: HistoryParts) {
     const isCurrent = () => accounts.isAccountScopeCurrent(account);
     const accountChanged = () =>
       historyAnswerOf(wanted, [], {
-        ...{ source: 'account-changed', reason: 'history_account_changed', total: 0, hasMore: false },
+        source: 'account-changed',
+        reason: 'history_account_changed',
+        total: 0,
+        hasMore: false,
       });
     const fromCopy = async (reason: string | null, fallbackReason = reason) => {
       const { entries, total, hasMore } = await parts.listLocal(wanted, account.userId);

@@ -87,7 +87,9 @@ export function createHistoryUpdates(parts: HistoryParts) {
     }
     const { referenceChanges } = outcome;
     const answer = {
-      ...{ success: true, changes: outcome.historyIds.length, source: 'remote' as const },
+      success: true,
+      changes: outcome.historyIds.length,
+      source: 'remote' as const,
       ...(referenceChanges > 0 && { referenceChanges }),
     };
     try {

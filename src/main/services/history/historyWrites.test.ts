@@ -15,8 +15,14 @@ afterEach(async () => {
 const ids = () => test.db.query<{ id: string }>('SELECT id FROM history ORDER BY id').map(({ id }) => id);
 const row = (id: string) => test.db.query('SELECT * FROM history WHERE id = ?', [id])[0];
 const entry = (n: number, more: object = {}) => ({
-  ...{ id: desktopId(n), type: 'IMG2IMG', status: 'success', userId: USER, nodeId: 'node', resultAssetId: 'picture' },
-  ...{ createdAt: `2026-03-0${n}T00:00:00.000Z`, ...more },
+  id: desktopId(n),
+  type: 'IMG2IMG',
+  status: 'success',
+  userId: USER,
+  nodeId: 'node',
+  resultAssetId: 'picture',
+  createdAt: `2026-03-0${n}T00:00:00.000Z`,
+  ...more,
 });
 
 describe('a new entry', () => {
@@ -104,7 +110,8 @@ describe('updates', () => {
     test.local.insertLocalHistoryEntry(entry(1));
     const set = (asset: string) =>
       test.history.updateById({
-        ...{ historyId: desktopId(1), nodeId: 'node' },
+        historyId: desktopId(1),
+        nodeId: 'node',
         metadataUpdates: { previewAssetId: asset, options: { thumbnailAssetId: asset } },
       });
     const [first, second] = await Promise.all([set('a'), set('b')]);

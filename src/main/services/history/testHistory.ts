@@ -64,7 +64,9 @@ export function createTestHistory() {
   const local = createLocalHistory({ openDb, accounts });
   const reads = createRemoteHistoryReads(accounts);
   const parts = createHistoryParts({
-    ...{ accounts, local, reads },
+    accounts,
+    local,
+    reads,
     openUser: async () =>
       state.userId
         ? { client, userId: state.userId, expectedAccountScope: accounts.captureAccountScope() }
@@ -77,7 +79,11 @@ export function createTestHistory() {
     isLeaseEnabled: () => state.isLeaseEnabled,
   });
   return {
-    ...{ state, db, local, mutations, calls },
+    state,
+    db,
+    local,
+    mutations,
+    calls,
     history: createHistoryCoordinator(parts),
     async remove() {
       await db.save(); // A write on its way would be in the way.

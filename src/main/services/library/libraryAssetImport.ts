@@ -27,18 +27,30 @@ export async function importLibraryAsset<Failure extends Unread>(
   if (!file.success || !file.buffer) return file;
   const sourceReadMs = now() - startedAt;
   const saved = await saveAsset({
-    ...{ sourceBytes: file.buffer, mimeType: file.mimeType || 'image/png', storageFormatRole: 'import' },
-    ...{ includeRemoteMetadata: true, includeImageDimensions: file.mimeType.startsWith('image/') },
-    ...{ expectedUserId, expectedAccountScope },
+    sourceBytes: file.buffer,
+    mimeType: file.mimeType || 'image/png',
+    storageFormatRole: 'import',
+    includeRemoteMetadata: true,
+    includeImageDimensions: file.mimeType.startsWith('image/'),
+    expectedUserId,
+    expectedAccountScope,
   });
   const { assetId, assetObjectId, width, height, dataUrl, timingsMs } = saved;
   if (!assetId || !assetObjectId) throw codedError('library_asset_import_registration_failed');
   logLibraryPerf('local-import-asset-to-board', startedAt, {
-    ...{ success: true, size: file.size, sourceReadMs, localPrepareMs: timingsMs?.localPrepare },
-    ...{ serverSessionMs: timingsMs?.leaseSession, uploadMs: timingsMs?.r2Put, finalizeMs: timingsMs?.finalize },
+    success: true,
+    size: file.size,
+    sourceReadMs,
+    localPrepareMs: timingsMs?.localPrepare,
+    serverSessionMs: timingsMs?.leaseSession,
+    uploadMs: timingsMs?.r2Put,
+    finalizeMs: timingsMs?.finalize,
   });
   return {
-    ...{ success: true, assetId, assetObjectId, createdRemoteAsset: saved.createdRemoteAsset === true },
+    success: true,
+    assetId,
+    assetObjectId,
+    createdRemoteAsset: saved.createdRemoteAsset === true,
     mimeType: saved.mimeType || file.mimeType,
     ...(width && height && { width, height }),
     ...(dataUrl && { dataUrl }),

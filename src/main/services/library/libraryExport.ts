@@ -23,7 +23,8 @@ export async function exportLibraryFile(
     if (converted) offered = { resolved, name, ext: files.extname(name) };
   }
   const target = await dialogs.save({
-    ...{ window: windows.fromPage(sender), defaultPath: offered.name },
+    window: windows.fromPage(sender),
+    defaultPath: offered.name,
     filters: [{ name: 'File', extensions: [offered.ext.slice(1)] }],
   });
   if (!target) return { saved: false };

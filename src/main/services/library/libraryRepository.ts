@@ -58,8 +58,11 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
         fill: source && assetId && item.fileExt ? (target) => keepFile(target, source) : null,
         row: {
           ...rowOf(userId, item),
-          ...{ asset_type: item.assetType || 'image', source: 'local', is_downloaded: 0 },
-          ...{ node_type: item.nodeType || null, folder_id: item.folderId || null },
+          asset_type: item.assetType || 'image',
+          source: 'local',
+          is_downloaded: 0,
+          node_type: item.nodeType || null,
+          folder_id: item.folderId || null,
           node_data: item.nodeData ? JSON.stringify(item.nodeData) : null,
           created_at: item.createdAt || new Date().toISOString(),
         },
@@ -77,8 +80,13 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
         fill: (target) => fetchFile(downloadUrl, target),
         row: {
           ...rowOf(userId, item),
-          ...{ asset_type: assetType, source: 'online', is_downloaded: 1, online_id: onlineId },
-          ...{ download_url: downloadUrl, cdn_thumb_url: item.cdnThumbUrl || null, brand: item.brand || null },
+          asset_type: assetType,
+          source: 'online',
+          is_downloaded: 1,
+          online_id: onlineId,
+          download_url: downloadUrl,
+          cdn_thumb_url: item.cdnThumbUrl || null,
+          brand: item.brand || null,
           created_at: new Date().toISOString(),
         },
       };
@@ -225,10 +233,18 @@ function rowOf(userId: string, item: NewLibraryItem): SqlRow {
   if (!item.name) throw codedError('library_item_name_required');
   const filled = (value: SqlValue | undefined) => value || null;
   return {
-    ...{ id: item.id, name: item.name, user_id: userId },
-    ...{ asset_id: filled(item.assetId), file_name: filled(item.fileName), file_ext: filled(item.fileExt) },
-    ...{ mime_type: filled(item.mimeType), file_size: filled(item.fileSize), category: filled(item.category) },
-    ...{ width: filled(item.width), height: filled(item.height), tags: JSON.stringify(item.tags ?? []) },
+    id: item.id,
+    name: item.name,
+    user_id: userId,
+    asset_id: filled(item.assetId),
+    file_name: filled(item.fileName),
+    file_ext: filled(item.fileExt),
+    mime_type: filled(item.mimeType),
+    file_size: filled(item.fileSize),
+    category: filled(item.category),
+    width: filled(item.width),
+    height: filled(item.height),
+    tags: JSON.stringify(item.tags ?? []),
   };
 }
 

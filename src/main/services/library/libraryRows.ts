@@ -184,12 +184,28 @@ function mapItemRow(row: SqlRow): LibraryItem {
   const tags = parsedJson(String(row.tags));
   const nodeData = parsedJson(String(row.node_data));
   return {
-    ...{ id: row.id, name: row.name, assetType: row.asset_type, nodeType: row.node_type, folderId: row.folder_id },
-    ...{ assetId: row.asset_id, fileName: row.file_name, fileExt: row.file_ext, mimeType: row.mime_type },
-    ...{ fileSize: row.file_size, width: row.width, height: row.height, source: row.source, onlineId: row.online_id },
+    id: row.id,
+    name: row.name,
+    assetType: row.asset_type,
+    nodeType: row.node_type,
+    folderId: row.folder_id,
+    assetId: row.asset_id,
+    fileName: row.file_name,
+    fileExt: row.file_ext,
+    mimeType: row.mime_type,
+    fileSize: row.file_size,
+    width: row.width,
+    height: row.height,
+    source: row.source,
+    onlineId: row.online_id,
     nodeData: nodeData ? recordOf(nodeData) : null,
-    ...{ downloadUrl: row.download_url, cdnThumbUrl: row.cdn_thumb_url, category: row.category, brand: row.brand },
-    ...{ tags: Array.isArray(tags) ? tags : [], isDownloaded: row.is_downloaded, createdAt: row.created_at },
+    downloadUrl: row.download_url,
+    cdnThumbUrl: row.cdn_thumb_url,
+    category: row.category,
+    brand: row.brand,
+    tags: Array.isArray(tags) ? tags : [],
+    isDownloaded: row.is_downloaded,
+    createdAt: row.created_at,
     isFavorite: row.is_favorite === 1,
   } as LibraryItem;
 }

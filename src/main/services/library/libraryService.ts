@@ -47,7 +47,10 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
   const relay = createBoardCanvasTransferRelay();
   const catalog = createProjectCatalog({ currentUser });
   const window = createLibraryWindowKeeper({
-    ...{ windows: desktop.windows, developmentServer, getMainWindow, currentUser },
+    windows: desktop.windows,
+    developmentServer,
+    getMainWindow,
+    currentUser,
   });
   let opened: Promise<LibraryOperations> | null = null;
 
@@ -59,7 +62,12 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
     const { notifyLibraryWindow } = window;
     const repository = createLibraryRepository(getDb());
     return createLibraryCoordinator({
-      ...{ repository, currentUser, getMainWindow, notifyLibraryWindow, relay, host: desktop },
+      repository,
+      currentUser,
+      getMainWindow,
+      notifyLibraryWindow,
+      relay,
+      host: desktop,
     });
   }
 

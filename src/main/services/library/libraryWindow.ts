@@ -13,8 +13,13 @@ import { closeOnAccountChange } from '../window/accountFollow.ts';
 import { TITLE_BAR_THEMES } from '../window/titleBar.ts';
 
 const LIBRARY_WINDOW = {
-  ...{ title: 'My Library', width: 1600, height: 900, minWidth: 1000, minHeight: 600 },
-  ...{ backgroundColor: '#F7F4EE', titleBar: TITLE_BAR_THEMES.dark },
+  title: 'My Library',
+  width: 1600,
+  height: 900,
+  minWidth: 1000,
+  minHeight: 600,
+  backgroundColor: '#F7F4EE',
+  titleBar: TITLE_BAR_THEMES.dark,
 };
 const PREWARM_DELAY_MS = 4_000;
 const OPEN_TABS: readonly unknown[] = ['projectMaterials'];
@@ -46,7 +51,8 @@ export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
     const window = windows.create({
       ...LIBRARY_WINDOW,
       ...rendererWindowWebPreferences('library'),
-      ...{ show, ...(parent && { parent }) },
+      show,
+      ...(parent && { parent }),
     });
     current = { window, userId };
     installDevToolsShortcut(window);

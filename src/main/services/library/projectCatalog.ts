@@ -71,8 +71,12 @@ function catalogRowOf(row: unknown): ProjectCatalogRow[] {
     roles.find((role) => role === value) ?? '';
   return [
     {
-      ...{ id, projectId, kind: projectKindOf(row.kind) },
-      ...{ name: text(row.name), folderName: text(row.folderName), organizationName: text(row.organizationName) },
+      id,
+      projectId,
+      kind: projectKindOf(row.kind),
+      name: text(row.name),
+      folderName: text(row.folderName),
+      organizationName: text(row.organizationName),
       editedAt: typeof editedAt === 'number' && Number.isFinite(editedAt) ? editedAt : 0,
       shareRole: roleAmong(row.shareRole, ['editor', 'viewer']),
       teamRole: roleAmong(row.teamRole, ['owner', 'admin', 'editor', 'viewer']),

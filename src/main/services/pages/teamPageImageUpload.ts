@@ -51,8 +51,15 @@ export async function uploadTeamPageImage(
 
   const assetId = await sha256Of(bytes);
   const upload: TeamAssetUploadV2Input = {
-    ...{ pageId, boardId: page.boardId, assetId, sizeBytes: bytes.length, mimeType, fileExt: EXT_BY_MIME[mimeType] },
-    ...{ operationId: randomUUID(), finalizeRequestId: randomUUID(), expectedAuthorityKind: 'team_member' },
+    pageId,
+    boardId: page.boardId,
+    assetId,
+    sizeBytes: bytes.length,
+    mimeType,
+    fileExt: EXT_BY_MIME[mimeType],
+    operationId: randomUUID(),
+    finalizeRequestId: randomUUID(),
+    expectedAuthorityKind: 'team_member',
     expectedAccountScope: account.scope,
   };
   const begun = await client.beginV2(upload);

@@ -154,7 +154,13 @@ async function storeImage(request: TeamPendingCheckpoint, account: AccountGuard)
   const localPath = files.join(await ensureAssetDir(), `${assetId}.${fileExt}`);
   const { geometry, copyTemplate } = request;
   return {
-    ...{ ...identityOf(request), sourceAssetId: assetId, localPath, mimeType, fileExt, sizeBytes, geometry },
+    ...identityOf(request),
+    sourceAssetId: assetId,
+    localPath,
+    mimeType,
+    fileExt,
+    sizeBytes,
+    geometry,
     ...(copyTemplate && { copyTemplate }),
   };
 }
@@ -162,9 +168,14 @@ async function storeImage(request: TeamPendingCheckpoint, account: AccountGuard)
 function identityOf(request: Omit<TeamAssetCalls['asset:team-pending-remove']['argument'], 'terminal'>) {
   const { operationId, finalizeRequestId, uploadId, assetId } = request;
   return {
-    ...{ userId: textOf(request.expectedUserId), boardId: textOf(request.boardId), nodeId: textOf(request.nodeId) },
-    ...{ transferId: textOf(request.transferId), operationId, finalizeRequestId },
-    ...{ uploadId: uploadId ?? null, assetId: assetId ?? null },
+    userId: textOf(request.expectedUserId),
+    boardId: textOf(request.boardId),
+    nodeId: textOf(request.nodeId),
+    transferId: textOf(request.transferId),
+    operationId,
+    finalizeRequestId,
+    uploadId: uploadId ?? null,
+    assetId: assetId ?? null,
   };
 }
 

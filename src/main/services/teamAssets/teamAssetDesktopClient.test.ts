@@ -10,8 +10,12 @@ const USER = '11111111-1111-4111-8111-111111111111';
 const ID = '22222222-2222-4222-8222-222222222222';
 const HOST = `assets.${'0'.repeat(32)}.store.example`;
 const ENV = {
-  ...{ R2_BUCKET: 'assets', R2_ACCOUNT_ID: '0'.repeat(32), TARVEXBRD_OBJECT_STORE_DOMAIN: 'store.example' },
-  ...{ TEAM_PLAN_ENABLED: '1', TEAM_PLAN_ASSET_IMPORT_ENABLED: '1', TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED: '1' },
+  R2_BUCKET: 'assets',
+  R2_ACCOUNT_ID: '0'.repeat(32),
+  TARVEXBRD_OBJECT_STORE_DOMAIN: 'store.example',
+  TEAM_PLAN_ENABLED: '1',
+  TEAM_PLAN_ASSET_IMPORT_ENABLED: '1',
+  TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED: '1',
 };
 const PNG = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.from('a picture')]);
 const idOf = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
@@ -48,12 +52,20 @@ const scope = () => provider.captureAccountScope();
 
 describe('an upload of the first protocol', () => {
   const input = () => ({
-    ...{ boardId: 'board', nodeId: 'node', operationId: ID, finalizeRequestId: ID, bytes: PNG },
-    ...{ mimeType: 'image/png', fileExt: 'png', expectedAccountScope: scope() },
+    boardId: 'board',
+    nodeId: 'node',
+    operationId: ID,
+    finalizeRequestId: ID,
+    bytes: PNG,
+    mimeType: 'image/png',
+    fileExt: 'png',
+    expectedAccountScope: scope(),
   });
   const asset = { success: true, uploadId: ID, assetId: idOf(PNG) };
   const session = {
-    ...{ ...asset, uploadRequired: true, expiresInSeconds: 300 },
+    ...asset,
+    uploadRequired: true,
+    expiresInSeconds: 300,
     url: `https://${HOST}/organizations/org_a/${idOf(PNG)}.png?X-Amz-Signature=1`,
     headers: {
       'cache-control': 'public, max-age=31536000, immutable',
@@ -84,8 +96,13 @@ describe('an upload of the first protocol', () => {
   ])('%s', async (_case, begin, status, steps, uploaded) => {
     const { client, asked } = connect(uploading(begin), () => new Response(null, { status }));
     expect(await client.start(input())).toEqual({
-      ...{ ...pending, uploadId: ID, operationId: ID, finalizeRequestId: ID, assetId: idOf(PNG) },
-      ...{ mimeType: 'image/png', uploaded },
+      ...pending,
+      uploadId: ID,
+      operationId: ID,
+      finalizeRequestId: ID,
+      assetId: idOf(PNG),
+      mimeType: 'image/png',
+      uploaded,
     });
     expect(asked.map((step) => step.replace('upload-session/', ''))).toEqual(steps);
   });
@@ -145,7 +162,8 @@ describe('an upload of the first protocol', () => {
     await expect(failing.client.start(input())).rejects.toMatchObject(lost);
     const refused = connect(uploading(session), () => new Response(null, { status: 403 }));
     await expect(refused.client.start(input())).rejects.toMatchObject({
-      ...{ code: 'team_asset_desktop_put_failed', status: 403 },
+      code: 'team_asset_desktop_put_failed',
+      status: 403,
     });
     const switched = connect(uploading(session), () => {
       signIn(ID);
@@ -231,7 +249,9 @@ describe('a read', () => {
     };
     let fetched = 0;
     const client = createTeamAssetDesktopClient({
-      ...{ env: ENV, byteCache, requestJson: async () => ({ success: true, results: [grantOf(idOf(PNG))] }) },
+      env: ENV,
+      byteCache,
+      requestJson: async () => ({ success: true, results: [grantOf(idOf(PNG))] }),
       fetch: async () => {
         fetched += 1;
         return serve(bytes)();
@@ -244,9 +264,17 @@ describe('a read', () => {
 
 describe('the second protocol', () => {
   const input = (change = {}) => ({
-    ...{ boardId: 'board', nodeId: 'node', operationId: ID, finalizeRequestId: ID, assetId: idOf(PNG) },
-    ...{ sizeBytes: PNG.length, mimeType: 'image/png', fileExt: 'png', expectedAuthorityKind: 'team_member' as const },
-    ...{ expectedAccountScope: scope(), ...change },
+    boardId: 'board',
+    nodeId: 'node',
+    operationId: ID,
+    finalizeRequestId: ID,
+    assetId: idOf(PNG),
+    sizeBytes: PNG.length,
+    mimeType: 'image/png',
+    fileExt: 'png',
+    expectedAuthorityKind: 'team_member' as const,
+    expectedAccountScope: scope(),
+    ...change,
   });
 
   it.each([

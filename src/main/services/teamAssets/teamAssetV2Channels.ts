@@ -127,8 +127,15 @@ function mainResponse(record: OperationRecord, replayed: boolean): object {
   const { uploadId, operationId, finalizeRequestId, assetId, terminal, retryableAsNewOperation } = record;
   const state = terminal ? terminal.outcome : record.state;
   return {
-    ...{ protocolVersion: 2, uploadId, operationId, finalizeRequestId, assetId },
-    ...{ state, terminal, replayed, retryableAsNewOperation },
+    protocolVersion: 2,
+    uploadId,
+    operationId,
+    finalizeRequestId,
+    assetId,
+    state,
+    terminal,
+    replayed,
+    retryableAsNewOperation,
   };
 }
 

@@ -75,7 +75,8 @@ export async function driveTeamAssetV2Operation(
     { uploadId, terminal }: TeamAssetTerminalAnswer,
   ): Promise<OperationRecord> {
     return store.transition(from, {
-      ...{ state: 'terminal_pending_renderer_ack', terminal },
+      state: 'terminal_pending_renderer_ack',
+      terminal,
       retryableAsNewOperation: retryEligibleForTerminal(terminal),
       ...(from.state === 'prepared' && { uploadId }),
     });
@@ -92,8 +93,15 @@ function transportInput(record: OperationRecord): Omit<TeamAssetUploadV2Input, '
   const { boardId, nodeId, operationId, finalizeRequestId, assetId } = record;
   const { sizeBytes, mimeType, fileExt, expectedAuthorityKind } = record;
   return {
-    ...{ boardId, nodeId, operationId, finalizeRequestId, assetId },
-    ...{ sizeBytes, mimeType, fileExt, expectedAuthorityKind },
+    boardId,
+    nodeId,
+    operationId,
+    finalizeRequestId,
+    assetId,
+    sizeBytes,
+    mimeType,
+    fileExt,
+    expectedAuthorityKind,
   };
 }
 

@@ -74,7 +74,12 @@ export async function savePreparedReferenceAssets(
     prepared.push(record);
     if (!record.assetObjectId) continue;
     const marked = await markers.markPreSubmitPreparedReferenceAssets({
-      ...{ jobId, tempTaskId, feature, boardId, userId: account.userId, expectedAccountScope: account.scope },
+      jobId,
+      tempTaskId,
+      feature,
+      boardId,
+      userId: account.userId,
+      expectedAccountScope: account.scope,
       ownerScope: teamScope?.ownerScope,
       preparedReferenceImages: [record],
     });

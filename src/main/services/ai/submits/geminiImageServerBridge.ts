@@ -136,7 +136,12 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
   async function releaseReferences({ context, sourceAssetId, source, references }: PreparedInputs): Promise<void> {
     const { account, feature, jobId, tempTaskId, boardId, teamScope } = context;
     const answer = await markers.schedulePreSubmitPreparedReferenceCleanup({
-      ...{ jobId, tempTaskId, feature, boardId, userId: account.userId, expectedAccountScope: account.scope },
+      jobId,
+      tempTaskId,
+      feature,
+      boardId,
+      userId: account.userId,
+      expectedAccountScope: account.scope,
       ownerScope: teamScope?.ownerScope,
       preparedReferenceImages: teamScope ? [...references, source] : references,
       excludedAssetIds: teamScope ? [] : [sourceAssetId, source?.assetId],

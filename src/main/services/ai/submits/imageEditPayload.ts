@@ -70,7 +70,10 @@ export function buildServerPayload({ context, sourceAssetId, source, references 
     feature,
     providerVariant: providerVariantOf(context),
     preparedReferenceImages: references,
-    ...{ boardId, prompt, engineId, requestPolicy },
+    boardId,
+    prompt,
+    engineId,
+    requestPolicy,
     engineName: context.publicEngineName,
   };
   if (feature === 'textToImage') {
@@ -82,7 +85,13 @@ export function buildServerPayload({ context, sourceAssetId, source, references 
   return {
     ...common,
     ...teamFieldsOf(context),
-    ...{ sourceAssetId, sourceNodeId, model, sourceMime, img2imgEdit, requestedSize, requestedTier },
+    sourceAssetId,
+    sourceNodeId,
+    model,
+    sourceMime,
+    img2imgEdit,
+    requestedSize,
+    requestedTier,
     preparedSourceAssetId: source?.assetId,
     preparedSourceMime: source?.mime ?? context.preparedSourceMime ?? sourceMime,
     resolution: requestedSize,

@@ -79,7 +79,8 @@ export async function submitJob<Payload extends JobPayload>(
   }
   const { jobId, status, serverBacked } = found;
   console.warn(`[${road.name}] recovered accepted server job after submit error:`, {
-    ...{ jobId, status },
+    jobId,
+    status,
     submitError: codeOf(error) ?? messageOf(error),
   });
   startWatching(road, payload, found, 'recover accepted job');

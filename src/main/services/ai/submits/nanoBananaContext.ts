@@ -19,8 +19,19 @@ export async function buildNanoBananaTextToImageContext(
   const referenceImages = buildTextToImageReferenceSummary(given);
   const feature = 'textToImage';
   return {
-    ...{ jobId, tempTaskId, boardId, prompt, providerPrompt, requestedAspectRatio, account, references },
-    ...{ feature, teamScope: null, img2imgEdit: null, source: null, sourceSize: null },
+    jobId,
+    tempTaskId,
+    boardId,
+    prompt,
+    providerPrompt,
+    requestedAspectRatio,
+    account,
+    references,
+    feature,
+    teamScope: null,
+    img2imgEdit: null,
+    source: null,
+    sourceSize: null,
     engineId: model,
     publicEngineName: PRODUCTS.imgCreate,
     requestPolicy: {

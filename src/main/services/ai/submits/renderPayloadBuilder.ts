@@ -44,7 +44,14 @@ export async function buildRenderContext(request: RenderRequest, account: Reques
   const parts = { requestPolicy, img2imgEdit };
   return {
     ...filledTextsOf(request, 'jobId', 'tempTaskId', 'boardId', 'sourceAssetId', 'sourceNodeId', 'sourceMime'),
-    ...{ account, teamScope, model, provider, requestPolicy, img2imgEdit, references, source },
+    account,
+    teamScope,
+    model,
+    provider,
+    requestPolicy,
+    img2imgEdit,
+    references,
+    source,
     prompt: request.prompt,
     engineId: request.engineId,
     feature: resolveImageEditFeature(parts),

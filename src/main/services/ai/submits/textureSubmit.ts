@@ -138,7 +138,10 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
         ...filledTextsOf(request, 'jobId', 'tempTaskId', 'sourceNodeId', 'boardId', 'modelId'),
         ownerUserId: account.userId,
         expectedAccountScope: account.scope,
-        ...{ sourceAssetId, selectedCropAssetId, materialAnalysis, materialAnalysisMetadata: analysisMetadata },
+        sourceAssetId,
+        selectedCropAssetId,
+        materialAnalysis,
+        materialAnalysisMetadata: analysisMetadata,
         selectedCropMetadata: {
           ...recordOf(request.selectedCropMetadata),
           ...(tool.prepares && { regionPrep: regionPrepOf(prepared) }),
@@ -146,8 +149,9 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
         analysisCropMetadata: request.analysisCropMetadata,
         analysisContextMetadata: request.analysisContextMetadata ?? null,
         dimensions: request.imageNaturalSize ?? request.sourceDimensions ?? null,
-        ...{ jobType: tool.variant.id === 'seamless_texture' ? 'seamless_texture' : 'texture' },
-        ...{ featureVariant: tool.variant.id, historyType: tool.variant.historyType },
+        jobType: tool.variant.id === 'seamless_texture' ? 'seamless_texture' : 'texture',
+        featureVariant: tool.variant.id,
+        historyType: tool.variant.historyType,
         texturePipeline: (!tool.prepares && textOf(request.texturePipeline)) || tool.variant.pipeline,
       };
       const road = { name: tool.name, submit: tool.submit, watch: watchers.watchServerTextureJob };
@@ -174,9 +178,13 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
       const { sourceAssetId, sourceNodeId, teamScope } = request;
       const answer = recordOf(
         await server.prepareTextureRegion({
-          ...{ feature: 'seamless_texture_region_prep', teamScope, sourceNodeId },
-          ...{ sourceAssetId, inputAssetId: sourceAssetId },
-          ...{ imageBase64: base64Of(selected), mime: selected.mime || analysis.mime },
+          feature: 'seamless_texture_region_prep',
+          teamScope,
+          sourceNodeId,
+          sourceAssetId,
+          inputAssetId: sourceAssetId,
+          imageBase64: base64Of(selected),
+          mime: selected.mime || analysis.mime,
           expectedAccountScope: account.scope,
         }),
       );
@@ -193,14 +201,13 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
     account: RequestAccount,
   ): Promise<LooseRecord> {
     const answer = await server.analyzeTextureMaterial({
-      ...{
-        feature: tool.analysis.feature,
-        sourceRole: tool.analysis.sourceRole,
-        sourceAssetId,
-        sourceNodeId,
-        teamScope,
-      },
-      ...{ imageBase64: analysis.base64, mime: analysis.mime },
+      feature: tool.analysis.feature,
+      sourceRole: tool.analysis.sourceRole,
+      sourceAssetId,
+      sourceNodeId,
+      teamScope,
+      imageBase64: analysis.base64,
+      mime: analysis.mime,
       ...(context && {
         contextAssetId: sourceAssetId,
         contextImageBase64: context.base64,
@@ -216,8 +223,11 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
   async function save({ data, mime }: Picture, account: RequestAccount): Promise<string> {
     account.assertCurrent();
     const { assetId } = await assets.saveAsset({
-      ...{ sourceBytes: data, mimeType: mime, skipSingleFileLimit: true },
-      ...{ expectedUserId: account.userId, expectedAccountScope: account.scope },
+      sourceBytes: data,
+      mimeType: mime,
+      skipSingleFileLimit: true,
+      expectedUserId: account.userId,
+      expectedAccountScope: account.scope,
     });
     account.assertCurrent();
     return assetId;

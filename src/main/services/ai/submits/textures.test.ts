@@ -14,9 +14,15 @@ beforeAll(async () => {
   const base64 = (await sharp({ create }).jpeg().toBuffer()).toString('base64');
   const outputSize = { width: 640, height: 480 };
   request = {
-    ...{ expectedUserId: USER, jobId: 'job-1', boardId: 'board', sourceAssetId: 'photo', sourceNodeId: 'node' },
-    ...{ selectedCropBase64: base64, selectedCropMetadata: { outputSize, region: 'middle' } },
-    ...{ analysisCropBase64: `data:image/jpeg;base64,${base64}`, analysisCropMetadata: { outputSize } },
+    expectedUserId: USER,
+    jobId: 'job-1',
+    boardId: 'board',
+    sourceAssetId: 'photo',
+    sourceNodeId: 'node',
+    selectedCropBase64: base64,
+    selectedCropMetadata: { outputSize, region: 'middle' },
+    analysisCropBase64: `data:image/jpeg;base64,${base64}`,
+    analysisCropMetadata: { outputSize },
   };
 });
 const context = () => ({

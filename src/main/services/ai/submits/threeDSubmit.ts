@@ -74,7 +74,9 @@ function optionsOf({ texture, quadMesh, autoSize, autoScale, faceLimit, modelVer
   const faces = faceLimit === null ? 0 : finiteNumberOf(faceLimit);
   return {
     ...(texture !== undefined && { texture }),
-    ...{ quadMesh: quadMesh === true, autoSize: isSized, autoScale: isSized },
+    quadMesh: quadMesh === true,
+    autoSize: isSized,
+    autoScale: isSized,
     ...(faces !== null && { faceLimit: faces }),
     ...filledTextsOf({ modelVersion }, 'modelVersion'),
   };

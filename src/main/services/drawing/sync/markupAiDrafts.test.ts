@@ -32,8 +32,14 @@ test('the list keeps sound rows only', async () => {
     drafts: [
       { ...row, documentId: null, afterPageId: null },
       {
-        ...{ id: DRAFT, title: 'x'.repeat(200), clientName: 'AI', pageCount: 0, createdAt: null, busy: false },
-        ...{ documentId: 'drawing_1', afterPageId: null },
+        id: DRAFT,
+        title: 'x'.repeat(200),
+        clientName: 'AI',
+        pageCount: 0,
+        createdAt: null,
+        busy: false,
+        documentId: 'drawing_1',
+        afterPageId: null,
       },
     ],
   });

@@ -76,7 +76,10 @@ export function createRemoteHistoryWrites({
 
 export function entryToHistoryMutationReferences(entry: HistoryEntryDraft): HistoryMutationReference[] {
   return collectHistoryAssetReferences(entry).map(({ assetId, refType, refId, nodeId = null }) => ({
-    ...{ assetId, refType, refId, nodeId },
+    assetId,
+    refType,
+    refId,
+    nodeId,
   }));
 }
 

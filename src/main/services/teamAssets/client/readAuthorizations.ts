@@ -58,7 +58,9 @@ export function createReadAuthorizations({ requestJson, env }: ClientParts) {
       const account = guardAccount(batch.scope);
       const assetIds = [...reads.keys()];
       const answer = await requestJson(TEAM_READ_BATCH_ROUTE, {
-        ...{ method: 'POST', body: { boardId, assetIds }, expectedAccountScope: account.scope },
+        method: 'POST',
+        body: { boardId, assetIds },
+        expectedAccountScope: account.scope,
       });
       account.assertCurrent();
       const results = readResults(answer, assetIds, resolveSignedHost(env));

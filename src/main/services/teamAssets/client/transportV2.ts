@@ -56,7 +56,11 @@ export function createTeamAssetTransportV2({ requestJson, fetch, env }: ClientPa
       const { assetId, sizeBytes, mimeType, fileExt } = input;
       const request = validateHttpRequest.begin({
         ...operationOf(input),
-        ...{ checksumSha256: assetId, sizeBytes, mimeType, fileExt, reference: referenceOf(input) },
+        checksumSha256: assetId,
+        sizeBytes,
+        mimeType,
+        fileExt,
+        reference: referenceOf(input),
       });
       const answer = await ask(account, TEAM_BEGIN_V2_ROUTE, request);
       return validateHttpExchange.begin(request, answer, { trustedHostnames: [resolveSignedHost(env)] });
@@ -68,7 +72,10 @@ export function createTeamAssetTransportV2({ requestJson, fetch, env }: ClientPa
       const request = validateHttpRequest.status({ ...operationOf(input), uploadId, assetId });
       const answer = await ask(account, TEAM_STATUS_V2_ROUTE, request);
       return validateHttpExchange.status(request, answer, {
-        ...{ ...expectedOf(input), sizeBytes, mimeType, fileExt },
+        ...expectedOf(input),
+        sizeBytes,
+        mimeType,
+        fileExt,
         trustedHostnames: [resolveSignedHost(env)],
       });
     },
@@ -88,7 +95,12 @@ export function createTeamAssetTransportV2({ requestJson, fetch, env }: ClientPa
       if (!isAsset) throw clientError(failureCode);
       validateImageMagic({ buffer: bytes, mimeType, failureCode });
       const { url, headers } = validateTargetPolicy(action.kind, action.target, {
-        ...{ organizationId, assetId, uploadId, fileExt, mimeType, sizeBytes },
+        organizationId,
+        assetId,
+        uploadId,
+        fileExt,
+        mimeType,
+        sizeBytes,
         trustedHostnames: [resolveSignedHost(env)],
       });
       account.assertCurrent();
@@ -102,7 +114,10 @@ export function createTeamAssetTransportV2({ requestJson, fetch, env }: ClientPa
       const account = open(input);
       const { boardId, assetId, expectedAuthorityKind } = input;
       const request = validateHttpRequest.read({
-        ...{ protocolVersion: TEAM_ASSET_PROTOCOL_VERSION, boardId, assetId, expectedAuthorityKind },
+        protocolVersion: TEAM_ASSET_PROTOCOL_VERSION,
+        boardId,
+        assetId,
+        expectedAuthorityKind,
       });
       const response = await ask(account, TEAM_READ_V2_ROUTE, request).catch((error: unknown) => {
         const isRefusal = isReadRefusal(error);

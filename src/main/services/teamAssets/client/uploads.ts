@@ -49,7 +49,10 @@ const image = (mimeType: string): MediaKind => ({
   },
 });
 const document = (mimeType: string, hasSignature: MediaKind['hasSignature']): MediaKind => ({
-  ...{ mimeType, uses: ['node'], maxBytes: MAX_DOCUMENT_BYTES, hasSignature },
+  mimeType,
+  uses: ['node'],
+  maxBytes: MAX_DOCUMENT_BYTES,
+  hasSignature,
 });
 const startsWith = (bytes: Uint8Array, hex: string) =>
   Buffer.from(bytes.subarray(0, hex.length / 2)).toString('hex') === hex;
@@ -66,30 +69,39 @@ const MEDIA_BY_EXT = new Map<string, MediaKind>([
 
 const draftText = plainText.max(256);
 const uploadInput = {
-  ...{ boardId: teamText, operationId: uuid, finalizeRequestId: uuid, mimeType: z.string(), fileExt: z.string() },
+  boardId: teamText,
+  operationId: uuid,
+  finalizeRequestId: uuid,
+  mimeType: z.string(),
+  fileExt: z.string(),
   bytes: z.instanceof(Uint8Array),
   expectedAccountScope: z.custom<Parameters<typeof guardAccount>[0]>(),
 };
 const nodeInput = z.strictObject({ ...uploadInput, nodeId: teamText });
 const preparedInput = z.strictObject({ ...uploadInput, feature: draftText, marker: draftText });
 const statusInput = z.strictObject({
-  ...{ boardId: teamText, uploadId: uuid, operationId: uuid, finalizeRequestId: uuid, assetId: sha256Hex },
+  boardId: teamText,
+  uploadId: uuid,
+  operationId: uuid,
+  finalizeRequestId: uuid,
+  assetId: sha256Hex,
   expectedAccountScope: uploadInput.expectedAccountScope,
 });
 
 const answered = { success: z.literal(true), uploadId: uuid, assetId: sha256Hex };
 const beginAnswer = z.discriminatedUnion('uploadRequired', [
   z.strictObject({
-    ...{
-      ...answered,
-      expiresInSeconds: z.literal(300),
-      uploadRequired: z.literal(false),
-      url: z.null(),
-      headers: z.null(),
-    },
+    ...answered,
+    expiresInSeconds: z.literal(300),
+    uploadRequired: z.literal(false),
+    url: z.null(),
+    headers: z.null(),
   }),
   z.strictObject({
-    ...{ ...answered, expiresInSeconds: z.literal(300), uploadRequired: z.literal(true), url: z.string() },
+    ...answered,
+    expiresInSeconds: z.literal(300),
+    uploadRequired: z.literal(true),
+    url: z.string(),
     headers: z.record(z.string(), z.string()),
   }),
 ]);

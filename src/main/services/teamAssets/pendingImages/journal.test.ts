@@ -31,14 +31,20 @@ const prepared = (operationId: string) => account(`${operationId}.00000001.prepa
 const verified = (operationId: string) => account(`${operationId}.00000002.verified.json`);
 
 const image = (operationId = FIRST, change: Partial<TeamPendingImageInput> = {}): TeamPendingImageInput => ({
-  ...{ userId: USER, boardId: 'board', nodeId: 'node', operationId, transferId: `image_transfer_${operationId}` },
-  ...{ finalizeRequestId: operationId, uploadId: null, assetId: null, sourceAssetId: ASSET, localPath: file },
-  ...{
-    mimeType: 'image/png',
-    fileExt: 'png',
-    sizeBytes: PNG.length,
-    geometry: { width: 100, height: 100, x: 0, y: 0 },
-  },
+  userId: USER,
+  boardId: 'board',
+  nodeId: 'node',
+  operationId,
+  transferId: `image_transfer_${operationId}`,
+  finalizeRequestId: operationId,
+  uploadId: null,
+  assetId: null,
+  sourceAssetId: ASSET,
+  localPath: file,
+  mimeType: 'image/png',
+  fileExt: 'png',
+  sizeBytes: PNG.length,
+  geometry: { width: 100, height: 100, x: 0, y: 0 },
   ...change,
 });
 const DONE = { uploadId: UPLOAD, assetId: ASSET };
@@ -52,7 +58,14 @@ const identityOf = ({
   uploadId,
   assetId,
 }: TeamPendingImageInput) => ({
-  ...{ userId, boardId, nodeId, transferId, operationId, finalizeRequestId, uploadId, assetId },
+  userId,
+  boardId,
+  nodeId,
+  transferId,
+  operationId,
+  finalizeRequestId,
+  uploadId,
+  assetId,
 });
 const pendingIds = async () => (await open().list(USER, 'board')).map(({ record }) => record.operationId);
 

@@ -102,8 +102,10 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
 
     const publishHead = (head: TeamPendingImageHead) =>
       publish(headName(head.operationId), head, {
-        ...{ maxBytes: MAX_HEAD_BYTES, tooLarge: 'team_pending_image_journal_head_unsafe' },
-        ...{ conflict: 'team_pending_image_journal_head_conflict', read: () => readHead(head.operationId) },
+        maxBytes: MAX_HEAD_BYTES,
+        tooLarge: 'team_pending_image_journal_head_unsafe',
+        conflict: 'team_pending_image_journal_head_conflict',
+        read: () => readHead(head.operationId),
       });
 
     /** The newest record, if its chain is whole. A crash between a record and its head leaves the head behind; it is moved on. */
@@ -161,8 +163,10 @@ export function createPendingImageFiles(storage: LocalFileStorage, baseDir: stri
       async publishRecord(record: TeamPendingImageRecord): Promise<TeamPendingImageRecord> {
         const name = recordName(record);
         const stored = await publish(name, checked(record), {
-          ...{ maxBytes: MAX_RECORD_BYTES, tooLarge: 'team_pending_image_journal_file_unsafe' },
-          ...{ conflict: 'team_pending_image_journal_conflict', read: () => readRecord(name) },
+          maxBytes: MAX_RECORD_BYTES,
+          tooLarge: 'team_pending_image_journal_file_unsafe',
+          conflict: 'team_pending_image_journal_conflict',
+          read: () => readRecord(name),
         });
         await publishHead(headForRecord(stored));
         return stored;

@@ -165,8 +165,10 @@ export function createTeamPendingImageReplayJournal({
           const isVerified = stored.record.state === 'verified';
           if (!isSameImage(image, stored.record) || (terminal === 'finalized' && !isVerified)) throw conflict();
           await folder.publishHead({
-            ...{ ...headForRecord(stored.record), state: 'terminal' },
-            ...{ terminal, terminalIdentityDigest: identityDigest },
+            ...headForRecord(stored.record),
+            state: 'terminal',
+            terminal,
+            terminalIdentityDigest: identityDigest,
           });
         }
         await folder.removeEnded(own);
@@ -201,8 +203,12 @@ function nextRecord(
   // The clock may have been set back since the first record.
   const time = new Date(Math.max(now.getTime(), Date.parse(current?.createdAt ?? '') || 0)).toISOString();
   return sealedRecord({
-    ...{ ...input, version: JOURNAL_VERSION, revision: (current?.revision ?? 0) + 1, state },
-    ...{ createdAt: current?.createdAt ?? time, updatedAt: time },
+    ...input,
+    version: JOURNAL_VERSION,
+    revision: (current?.revision ?? 0) + 1,
+    state,
+    createdAt: current?.createdAt ?? time,
+    updatedAt: time,
     previousDigest: current?.recordDigest ?? GENESIS_DIGEST,
   });
 }

@@ -184,7 +184,11 @@ export function createAccountFolders(
         retry ??
         (await create(
           {
-            ...{ operationId: retryOperationId ?? '', boardId, nodeId, geometry, expectedAuthorityKind },
+            operationId: retryOperationId ?? '',
+            boardId,
+            nodeId,
+            geometry,
+            expectedAuthorityKind,
             retryOf: { priorOperationId: operationId, priorAckDigest: prior.ackDigest ?? '' },
           },
           { bytes: await readSource(prior), assetId, mimeType, fileExt },

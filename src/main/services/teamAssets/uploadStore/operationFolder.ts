@@ -108,7 +108,8 @@ export function createOperationFolders(storage: LocalFileStorage, folders: SafeF
 
   async function readSource(folder: string, record: OperationRecord): Promise<Uint8Array> {
     const bytes = await files.read(storage.join(folder, sourceName(record)), {
-      ...{ unsafe: 'team_asset_upload_v2_store_source_invalid', maxBytes: record.sizeBytes },
+      unsafe: 'team_asset_upload_v2_store_source_invalid',
+      maxBytes: record.sizeBytes,
     });
     const isWhole = bytes?.length === record.sizeBytes && hasImageMagicForMime(bytes, record.mimeType);
     if (!isWhole || (await sha256Of(bytes)) !== record.sourceAssetId) throw sourceInvalid();

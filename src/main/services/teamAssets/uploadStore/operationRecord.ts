@@ -222,16 +222,21 @@ export function newPreparedRecord(
   const time = now.toISOString();
   const empty = Object.fromEntries([...REMOTE, ...ENDED, ...ACKNOWLEDGED].map((member) => [member, null]));
   return sealed({
-    ...{
-      ...empty,
-      ...operation,
-      formatVersion: FORMAT_VERSION,
-      revision: 1,
-      state: 'prepared',
-      wireProtocolVersion: 2,
-    },
-    ...{ admissionKind: operation.retryOf ? 'retry' : 'start', sourceAssetId: assetId, assetId },
-    ...{ mimeType, fileExt, sizeBytes: bytes.length, createdAt: time, updatedAt: time, previousDigest: GENESIS_DIGEST },
+    ...empty,
+    ...operation,
+    formatVersion: FORMAT_VERSION,
+    revision: 1,
+    state: 'prepared',
+    wireProtocolVersion: 2,
+    admissionKind: operation.retryOf ? 'retry' : 'start',
+    sourceAssetId: assetId,
+    assetId,
+    mimeType,
+    fileExt,
+    sizeBytes: bytes.length,
+    createdAt: time,
+    updatedAt: time,
+    previousDigest: GENESIS_DIGEST,
   });
 }
 
@@ -241,7 +246,8 @@ export function nextRecord(
   now: Date,
 ): TeamAssetUploadV2OperationRecord {
   const next = {
-    ...{ ...record, ...changes },
+    ...record,
+    ...changes,
     revision: record.revision + 1,
     // A clock that was set back must not make the record invalid.
     updatedAt: [now.toISOString(), record.createdAt].sort()[1],

@@ -23,15 +23,26 @@ const ASSET = createHash('sha256').update(PNG).digest('hex');
 const DAY = 24 * 60 * 60 * 1000;
 
 const granted: RecordChanges = {
-  ...{ state: 'remote_prepared', uploadId: uuid(50), organizationId: 'org_a' },
-  ...{ actualAuthorityKind: 'team_member', actionKind: 'put_canonical' },
+  state: 'remote_prepared',
+  uploadId: uuid(50),
+  organizationId: 'org_a',
+  actualAuthorityKind: 'team_member',
+  actionKind: 'put_canonical',
 };
 const reference = { assetId: ASSET, refType: 'board_node', refId: 'board:board:node:node', nodeId: 'node' } as const;
 const finalized: TeamAssetUploadV2Terminal = {
-  ...{ outcome: 'finalized', reasonCode: null, storeId: uuid(51), stateRevision: 3, reference },
+  outcome: 'finalized',
+  reasonCode: null,
+  storeId: uuid(51),
+  stateRevision: 3,
+  reference,
 };
 const abandoned = (reasonCode: TeamAssetAbandonReason): TeamAssetUploadV2Terminal => ({
-  ...{ outcome: 'abandoned', reasonCode, storeId: null, stateRevision: null, reference: null },
+  outcome: 'abandoned',
+  reasonCode,
+  storeId: null,
+  stateRevision: null,
+  reference: null,
 });
 
 let userDataDir: string;
@@ -47,13 +58,23 @@ const open = (options: Partial<OperationStoreOptions> = {}) =>
 const account = (...names: string[]) => path.join(userDataDir, 'team-pending-image-replay-v3', USER, ...names);
 
 const image = (operationId = FIRST, change = {}) => ({
-  ...{ accountId: USER, boardId: 'board', nodeId: 'node', operationId, expectedAuthorityKind: 'team_member' as const },
-  ...{ bytes: PNG, mimeType: 'image/png' as const, fileExt: 'png' as const },
+  accountId: USER,
+  boardId: 'board',
+  nodeId: 'node',
+  operationId,
+  expectedAuthorityKind: 'team_member' as const,
+  bytes: PNG,
+  mimeType: 'image/png' as const,
+  fileExt: 'png' as const,
   geometry: { x: 0, y: 0, width: 100, height: 100 },
   ...change,
 });
 const retryAs = (operationId: string, priorOperationId = FIRST) => ({
-  ...{ accountId: USER, boardId: 'board', nodeId: 'node', priorOperationId, operationId },
+  accountId: USER,
+  boardId: 'board',
+  nodeId: 'node',
+  priorOperationId,
+  operationId,
   expectedAuthorityKind: 'team_member' as const,
 });
 const listing = { accountId: USER, boardId: 'board', expectedAuthorityKind: 'team_member' as const };
@@ -71,7 +92,8 @@ function acknowledge(store: Store, record: OperationRecord, rendererResult: Team
 async function abandon(store: Store, reason: TeamAssetAbandonReason = 'expired') {
   const { record } = await store.start(image());
   const ended = await store.transition(await store.transition(record, granted), {
-    ...{ state: 'terminal_pending_renderer_ack', terminal: abandoned(reason) },
+    state: 'terminal_pending_renderer_ack',
+    terminal: abandoned(reason),
     retryableAsNewOperation: reason !== 'account_deletion',
   });
   await acknowledge(store, ended, 'abandoned_pending_removed');
@@ -89,7 +111,9 @@ describe('an upload', () => {
     await expect(store.transition(remote, { state: 'verified_pending_snapshot' })).rejects.toThrow('store_conflict');
     expect(Buffer.from(await store.readSource(verified))).toEqual(PNG);
     const ended = await store.transition(verified, {
-      ...{ state: 'terminal_pending_renderer_ack', terminal: finalized, retryableAsNewOperation: false },
+      state: 'terminal_pending_renderer_ack',
+      terminal: finalized,
+      retryableAsNewOperation: false,
     });
     expect(await store.list(listing)).toMatchObject([{ operationId: FIRST, state: ended.state, terminal: finalized }]);
     const acks = [];

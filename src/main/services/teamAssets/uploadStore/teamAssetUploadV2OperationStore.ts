@@ -71,7 +71,9 @@ export function createTeamAssetUploadV2OperationStore({
   maxTotalBytes = 256 * 1024 * 1024,
 }: OperationStoreOptions) {
   const accountFolder = createAccountFolders(storage, {
-    ...{ userDataDir, baseDir: storage.join(userDataDir, ROOT_NAME), now },
+    userDataDir,
+    baseDir: storage.join(userDataDir, ROOT_NAME),
+    now,
     caps: { maxRecords, maxSources, maxTotalBytes },
   });
 
@@ -184,8 +186,14 @@ export function createTeamAssetUploadV2OperationStore({
         const retryEligible = retryEligibleForTerminal(record.terminal);
         const ackedAt = now();
         const acknowledged = await account.update(record, {
-          ...{ state: 'renderer_acked', rendererResult, ackDigest, retryPolicyVersion: 1, retryEligible },
-          ...{ retryOperationId: null, retryTransferState: 'none', ackedAt: ackedAt.toISOString() },
+          state: 'renderer_acked',
+          rendererResult,
+          ackDigest,
+          retryPolicyVersion: 1,
+          retryEligible,
+          retryOperationId: null,
+          retryTransferState: 'none',
+          ackedAt: ackedAt.toISOString(),
           expiresAt: new Date(ackedAt.getTime() + ACK_TTL_MS).toISOString(),
         });
         if (!retryEligible) await account.removeSource(acknowledged);
@@ -244,8 +252,16 @@ function digestAck(input: TeamAssetAcknowledgementInput): string {
   const { accountId, assetId, boardId, finalizeRequestId, nodeId, operationId } = input;
   const { rendererResult, terminal, uploadId, wireProtocolVersion } = input;
   const text = serializeAckDigestInput({
-    ...{ accountId, assetId, boardId, finalizeRequestId, nodeId, operationId },
-    ...{ rendererResult, terminal, uploadId, wireProtocolVersion },
+    accountId,
+    assetId,
+    boardId,
+    finalizeRequestId,
+    nodeId,
+    operationId,
+    rendererResult,
+    terminal,
+    uploadId,
+    wireProtocolVersion,
   });
   return createHash('sha256').update(text).digest('hex');
 }
@@ -260,8 +276,19 @@ function recoveryRecordOf(record: OperationRecord): TeamAssetUploadV2RecoveryRec
   const { boardId, nodeId, operationId, finalizeRequestId, uploadId, assetId, state } = record;
   const { mimeType, fileExt, sizeBytes, geometry, terminal, retryableAsNewOperation } = record;
   return Object.freeze({
-    ...{ boardId, nodeId, operationId, finalizeRequestId, uploadId, assetId, state },
-    ...{ mimeType, fileExt, sizeBytes, geometry, terminal, retryableAsNewOperation },
+    boardId,
+    nodeId,
+    operationId,
+    finalizeRequestId,
+    uploadId,
+    assetId,
+    state,
+    mimeType,
+    fileExt,
+    sizeBytes,
+    geometry,
+    terminal,
+    retryableAsNewOperation,
   });
 }
 

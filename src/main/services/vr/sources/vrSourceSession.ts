@@ -41,7 +41,7 @@ export const SOURCE_UNREACHABLE = 'vr_source_unreachable';
 
 /** After one of these refusals this session can't save any more. Other failures pass, and the next attempt goes on. */
 const FINAL_REFUSAL =
-  /lease|revision_|receipt_invalid|binding_invalid|forbidden|source_not_found|read_only|membership|ended|account_changed|account_deletion|organization_unavailable|not_authenticated/;
+  /conflict|revision_|receipt_invalid|binding_invalid|forbidden|source_not_found|read_only|membership|ended|account_changed|account_deletion|organization_unavailable|not_authenticated/;
 
 export function createSession(target: SourceTarget, localId: string, binding: VrSourceBinding | null): VrSourceSession {
   return {

@@ -59,7 +59,13 @@ export const videoJobs: JobKind<VideoFacts> = {
     const { historyId, assetId: resultAssetId, sourceAssetId, sourceNodeId } = base;
     const { endAssetId, prompt, modelId: engineId } = job;
     const videoRecipe = {
-      ...{ historyId, resultAssetId, sourceAssetId, endAssetId, sourceNodeId, prompt, engineId },
+      historyId,
+      resultAssetId,
+      sourceAssetId,
+      endAssetId,
+      sourceNodeId,
+      prompt,
+      engineId,
       engineName: label,
       options: recipeOptions(job, status, model),
     };
