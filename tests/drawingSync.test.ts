@@ -54,9 +54,20 @@ const drawn = (text: string, ...objects: object[]) => ({
   objects: [{ type: 'i-text', id: 'words', text }, ...objects],
 });
 
-async function create(program: Program, title: string, text: string): Promise<string> {
-  const page = { title, boardId: BOARD, overlayJson: drawn(text) };
+async function create(program: Program, title: string, text: string, more: object = {}): Promise<string> {
+  const page = { title, boardId: BOARD, overlayJson: drawn(text), ...more };
   return (await call(program, 'drawing-document:create', page)).document.id;
+}
+
+/** Puts a picture into the document, and names it. */
+async function addPicture(program: Program, id: string, background: string, more: object = {}): Promise<string> {
+  const buffer = await sharp({ create: { width: 300, height: 200, channels: 3, background } })
+    .png()
+    .toBuffer();
+  const { document } = await call(program, 'drawing-document:load', { id, ...more });
+  const picture = { id, expectedRevision: document.revision, buffer: new Uint8Array(buffer), ...more };
+  const imported = await call(program, 'drawing-document:import-overlay-media', picture);
+  return 'media' in imported ? imported.media.id : '';
 }
 
 /** Opens the document as a window does, and saves its first page. */
@@ -91,24 +102,15 @@ async function documents(program: Program): Promise<Record<string, unknown>> {
 test('a document is on the second computer with its pictures, and says who edits it', async () => {
   const id = await create(first, 'Plan', 'first words');
   await call(first, 'drawing-document:claim-edit', { id });
-  const buffer = await sharp({ create: { width: 300, height: 200, channels: 3, background: '#a9794b' } })
-    .png()
-    .toBuffer();
-  const { document } = await call(first, 'drawing-document:load', { id });
-  const imported = await call(first, 'drawing-document:import-overlay-media', {
-    id,
-    expectedRevision: document.revision,
-    buffer: new Uint8Array(buffer),
-  });
-  const media = 'media' in imported ? imported.media : null;
-  await write(first, id, 'with a picture', { type: 'sorn-drawing-image', sornDrawingMediaId: media?.id });
+  const mediaId = await addPicture(first, id, '#a9794b');
+  await write(first, id, 'with a picture', { type: 'sorn-drawing-image', sornDrawingMediaId: mediaId });
   await settled(first, id);
 
   const { documents: listed } = await call(second, 'drawing-document:list');
   expect(listed).toMatchObject([{ id, title: 'Plan', serverOnly: true }]);
   expect(await textOf(second, id)).toBe('with a picture');
-  const read = await call(second, 'drawing-document:read-overlay-media', { id, mediaId: media?.id });
-  expect(read.media).toEqual(media);
+  const { media } = await call(second, 'drawing-document:read-overlay-media', { id, mediaId });
+  expect(media).toMatchObject({ id: mediaId, width: 300 });
   await call(second, 'drawing-document:claim-edit', { id });
   await expect
     .poll(() => statusOf(second, id))
@@ -126,6 +128,30 @@ test('a document is on the second computer with its pictures, and says who edits
   expect(await second.invoke('item-copy:copy', copy)).toMatchObject({ success: true, item: { title: 'Second plan' } });
   const restored = { Plan: 'with a picture', 'Second plan': 'with a picture' };
   expect(await documents(second)).toEqual(restored);
+});
+
+test('documents of a team board stay with the team, pictures too', async () => {
+  await cloud.sql("insert into organizations (id, name) values ('org_studio', 'Studio')");
+  await cloud.sql("insert into organization_members values ('org_studio', $1, 'editor')", [userId]);
+  await cloud.sql(
+    "insert into projects_v2 (id, org_id, scope_type, name) values ('teamproj_1', 'org_studio', 'team', 'House')",
+  );
+  await cloud.sql("insert into board_folders (id, project_id, name) values ('teamfolder_1', 'teamproj_1', 'House')");
+  await cloud.sql(`insert into boards (id, project_id, board_folder_id, real_project_id, name)
+    values ('teamboard_1', 'teamfolder_1', 'teamfolder_1', 'teamproj_1', 'Kitchen')`);
+  const team = { documentSpace: { kind: 'team', boardId: 'teamboard_1' } };
+  const id = await create(first, 'Team plan', 'ours', team);
+  const mediaId = await addPicture(first, id, '#445566', team);
+  const status = async () => (await call(first, 'drawing-document:server-status', { id, ...team })).status;
+  await expect.poll(status, { interval: 300 }).toEqual({ documentId: id, state: 'synced' });
+
+  expect((await call(second, 'drawing-document:list', team)).documents).toMatchObject([{ id, boardId: null }]);
+  expect((await call(second, 'drawing-document:load', { id, ...team })).document.title).toBe('Team plan');
+  const read = () => call(second, 'drawing-document:read-overlay-media', { id, mediaId, ...team });
+  await expect.poll(() => read().catch(() => null)).toMatchObject({ media: { id: mediaId } });
+  expect(await documents(second)).not.toHaveProperty('Team plan');
+  const left = await cloud.sql("select 1 from api.asset_references where ref_type = 'pre_submit_prepared_reference'");
+  expect(left).toEqual([]);
 });
 
 test('offline edits on two computers end in a conflict copy on both, also after a kill', async () => {

@@ -185,6 +185,9 @@ begin
   update api.drawing_documents set media_asset_ids = array(select distinct unnest(p_asset_ids) order by 1)
   where id = p_document_id returning * into v_document;
   perform internal.note_drawing_pictures(v_document);
+  -- What kept a team's pictures between their upload and now.
+  delete from api.asset_references where ref_type = 'pre_submit_prepared_reference' and asset_id = any(p_asset_ids)
+    and starts_with(ref_id, format('%s:markup_media:markup:%s:', auth.uid(), p_document_id));
   return '{"success": true}';
 end $$;
 
