@@ -17,6 +17,12 @@ export async function findOnBoard(
   // A picture that was just placed is not in the saved board yet.
   const own = await findAsset(cloud.database, user.id, assetId);
   if (own) return own;
+  const [ofTeam] = await cloud.database.sql<AssetObject>('select * from internal.team_object($1, $2, $3)', [
+    boardId,
+    user.id,
+    assetId,
+  ]);
+  if (ofTeam) return ofTeam;
   await cloud.database.sql('select internal.settle_board_references($1)', [boardId]);
   const [shown] = await cloud.database.sql<AssetObject>(
     `select * from internal.objects_on_board($1)

@@ -20,6 +20,8 @@ export const readRoutes: RouteFamily['routes'] = {
     const url = cloud.objects.presignGet(cloud.buckets.assets, asset.object_key, { expiresSeconds: READ_SECONDS });
     const answer = { success: true, url, expiresInSeconds: READ_SECONDS };
     if (!request.boardId) return { body: answer };
-    return { body: { ...answer, boardId: request.boardId, assetOwnerUserId: asset.owner_user_id } };
+    const { owner_user_id: assetOwnerUserId, owner_organization_id: assetOwnerOrganizationId } = asset;
+    const owner = { assetOwnerUserId, ...(assetOwnerOrganizationId && { assetOwnerOrganizationId }) };
+    return { body: { ...answer, boardId: request.boardId, ...owner } };
   },
 };

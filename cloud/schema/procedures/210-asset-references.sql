@@ -55,7 +55,10 @@ language sql set search_path = public as $$
   insert into api.board_pictures (board_id, asset_id, user_id)
   select p_to_board_id, asset_id, user_id from api.board_pictures
   where board_id = p_from_board_id and asset_id = any(p_asset_ids)
-    and user_id in (select internal.board_contributors(p_to_board_id)) on conflict do nothing
+    and user_id in (select internal.board_contributors(p_to_board_id)) on conflict do nothing;
+  insert into api.team_board_assets (board_id, asset_id)
+  select p_to_board_id, asset_id from api.team_board_assets
+  where board_id = p_from_board_id and asset_id = any(p_asset_ids) on conflict do nothing
 $$;
 
 -- The stored objects behind the pictures of a board.

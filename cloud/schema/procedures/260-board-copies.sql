@@ -60,8 +60,8 @@ begin
     select id, name, row_number() over (order by position, created_at, id) as place
     from board_canvases where board_id = p_source.id and deleted_at is null
   ) as source;
-  perform internal.keep_pictures_of_copy(array(select asset_id from api.board_pictures where board_id = p_source.id),
-    p_source.id, v_copy.id);
+  perform internal.keep_pictures_of_copy(array(select asset_id from api.board_pictures where board_id = p_source.id
+    union select asset_id from api.team_board_assets where board_id = p_source.id), p_source.id, v_copy.id);
   perform internal.copy_pages(p_source.id, v_copy);
   perform internal.copy_drawings(p_source.id, v_copy);
   perform internal.settle_board_references(v_copy.id);

@@ -16,8 +16,12 @@ import {
 
 const MIB = 1024 * 1024;
 const MIME_BY_EXT: Readonly<Record<string, string>> = {
-  ...{ png: 'image/png', jpg: 'image/jpeg', webp: 'image/webp', mp4: 'video/mp4' },
-  ...{ pdf: 'application/pdf', ppt: 'application/vnd.ms-powerpoint' },
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  webp: 'image/webp',
+  mp4: 'video/mp4',
+  pdf: 'application/pdf',
+  ppt: 'application/vnd.ms-powerpoint',
   pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
 };
 const DOCUMENTS = ['pdf', 'ppt', 'pptx'];
@@ -26,8 +30,12 @@ const boardText = plainText.max(200);
 const draftText = plainText.max(256);
 const beginBody = z
   .strictObject({
-    ...{ boardId: boardText, operationId: uuid, checksumSha256: sha256Hex, sizeBytes: z.int().min(1) },
-    ...{ mimeType: z.string(), fileExt: z.string() },
+    boardId: boardText,
+    operationId: uuid,
+    checksumSha256: sha256Hex,
+    sizeBytes: z.int().min(1),
+    mimeType: z.string(),
+    fileExt: z.string(),
     reference: z.discriminatedUnion('refType', [
       z.strictObject({ refType: z.literal('board_node'), refId: boardText, nodeId: boardText }),
       z.strictObject({ refType: z.literal('pre_submit_prepared_reference'), feature: draftText, marker: draftText }),
@@ -55,15 +63,17 @@ export const firstProtocolRoutes: RouteFamily['routes'] = {
     if (!rights?.may_edit) throw new Refusal(403, 'team_asset_access_denied');
     const isNode = reference.refType === 'board_node';
     const upload = await beginUpload(cloud, user, {
-      ...{
-        operation_id: operationId,
+      operation_id: operationId,
 
-        board_id: boardId,
-        authority_kind: rights.authority_kind,
-      },
-      ...{ ref_type: reference.refType, target_id: isNode ? reference.nodeId : null },
+      board_id: boardId,
+      authority_kind: rights.authority_kind,
+      ref_type: reference.refType,
+      target_id: isNode ? reference.nodeId : null,
       ref_id: isNode ? reference.refId : `${user.id}:${reference.feature}:${reference.marker}`,
-      ...{ asset_id: checksumSha256, size_bytes: sizeBytes, mime_type: mimeType, file_ext: fileExt },
+      asset_id: checksumSha256,
+      size_bytes: sizeBytes,
+      mime_type: mimeType,
+      file_ext: fileExt,
     });
     requireLive(upload);
     const answer = { success: true, uploadId: upload.id, assetId: checksumSha256, expiresInSeconds: UPLOAD_SECONDS };

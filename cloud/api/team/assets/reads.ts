@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { plainText, sha256Hex } from '../../../../src/shared/records/shapes.ts';
 import { validateHttpRequest } from '../../../../src/shared/teamAssets/uploadV2HttpContract.ts';
 import { isTeamImageMimeType } from '../../../../src/shared/teamAssets/uploadV2Values.ts';
-import type { Cloud, CloudUser, RouteFamily } from '../../../contract.ts';
+import type { Cloud, RouteFamily } from '../../../contract.ts';
 import { findOnBoard } from '../../assets/boards.ts';
 import type { AssetObject } from '../../assets/objects.ts';
 import { Refusal, requireBody } from '../../refusal.ts';
@@ -22,7 +22,7 @@ export const readRoutes: RouteFamily['routes'] = {
     const rights = await readRights(cloud, boardId, user);
     if (!rights) throw new Refusal(403, 'team_asset_access_denied');
     const results = assetIds.map(async (assetId) => {
-      const object = await findTeamAsset(cloud, user, boardId, assetId);
+      const object = await findOnBoard(cloud, user, boardId, assetId);
       if (!object) return { assetId, error: 'team_asset_not_found', status: 404 };
       return { success: true, assetId, url: addressOf(cloud, object), expiresInSeconds: READ_SECONDS };
     });
@@ -33,7 +33,7 @@ export const readRoutes: RouteFamily['routes'] = {
     const { boardId, assetId, expectedAuthorityKind } = validateHttpRequest.read(body);
     const rights = await readRights(cloud, boardId, user);
     if (rights?.authority_kind !== expectedAuthorityKind) throw new Refusal(403, 'team_asset_access_denied');
-    const object = await findTeamAsset(cloud, user, boardId, assetId);
+    const object = await findOnBoard(cloud, user, boardId, assetId);
     if (!object || !isTeamImageMimeType(object.mime_type)) throw new Refusal(404, 'team_asset_not_found');
     const { mime_type: mimeType, size_bytes } = object;
     const { authority_kind: authorityKind, organization_id: organizationId } = rights;
@@ -42,21 +42,6 @@ export const readRoutes: RouteFamily['routes'] = {
     return { success: true, protocolVersion: 2, ...file, authorityKind, organizationId, target };
   }),
 };
-
-/** The organisation's own file, or one that somebody brought along from a personal board. */
-async function findTeamAsset(
-  cloud: Cloud,
-  user: CloudUser,
-  boardId: string,
-  assetId: string,
-): Promise<AssetObject | undefined> {
-  const [own] = await cloud.database.sql<AssetObject>('select * from internal.team_object($1, $2, $3)', [
-    boardId,
-    user.id,
-    assetId,
-  ]);
-  return own ?? findOnBoard(cloud, user, boardId, assetId);
-}
 
 function addressOf(cloud: Cloud, { object_key }: AssetObject): string {
   return cloud.objects.presignGet(cloud.buckets.assets, object_key, { expiresSeconds: READ_SECONDS });

@@ -31,10 +31,15 @@ export const secondProtocolRoutes: RouteFamily['routes'] = {
     const { reference, checksumSha256, sizeBytes, mimeType, fileExt } = request;
     const upload = await beginUpload(cloud, user, {
       operation_id: request.operationId,
-      ...{ board_id: request.boardId, authority_kind: request.expectedAuthorityKind },
-      ...{ ref_type: reference.refType, ref_id: reference.refId },
+      board_id: request.boardId,
+      authority_kind: request.expectedAuthorityKind,
+      ref_type: reference.refType,
+      ref_id: reference.refId,
       target_id: reference.refType === 'page_image' ? reference.pageId : reference.nodeId,
-      ...{ asset_id: checksumSha256, size_bytes: sizeBytes, mime_type: mimeType, file_ext: fileExt },
+      asset_id: checksumSha256,
+      size_bytes: sizeBytes,
+      mime_type: mimeType,
+      file_ext: fileExt,
     });
     return stateOf(cloud, upload, { ...request, replayed: upload.state !== 'prepared' });
   }),
@@ -68,7 +73,8 @@ export function answering(handle: (...input: Parameters<RouteHandler>) => Promis
       const { code, status = 400 } = error as Partial<Refusal>;
       if (!code?.startsWith('team_')) throw error;
       const body: TeamAssetErrorAnswer = {
-        ...{ success: false, protocolVersion: 2 },
+        success: false,
+        protocolVersion: 2,
         error: { code, requestId: randomUUID(), stage: status === 400 ? 'contract' : 'auth' },
       };
       return { status: status === 409 ? status : 200, body };
@@ -105,8 +111,11 @@ function finalizedAs(upload: TeamUpload): TeamAssetUploadV2Terminal {
   const shown: TeamAssetUploadV2Reference =
     refType === 'page_image' ? { refType, refId, pageId: target } : { refType: 'board_node', refId, nodeId: target };
   return {
-    ...{ outcome: 'finalized', reasonCode: null, storeId: upload.store_id },
-    ...{ stateRevision: Number(upload.state_revision), reference: { assetId, ...shown } },
+    outcome: 'finalized',
+    reasonCode: null,
+    storeId: upload.store_id,
+    stateRevision: Number(upload.state_revision),
+    reference: { assetId, ...shown },
   };
 }
 

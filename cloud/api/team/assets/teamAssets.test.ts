@@ -3,6 +3,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { validateHttpResponse } from '../../../../src/shared/teamAssets/uploadV2HttpContract.ts';
 import type { TeamAssetAuthorityKind } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
 import { preparedReferenceRoutes as routes } from '../../ai/preparedReferences.ts';
+import { family as assets } from '../../assets/index.ts';
 import { startTestCloud, type TestUser } from '../../testCloud.ts';
 import { family } from './index.ts';
 
@@ -17,7 +18,7 @@ const sql = (text: string, values: unknown[] = []) => server.cloud.database.sql(
 const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
 beforeAll(async () => {
-  server = await startTestCloud(family, { name: 'prepared references', routes });
+  server = await startTestCloud(family, assets, { name: 'prepared references', routes });
   member = await server.signUp('member@example.com');
   guest = await server.signUp('guest@example.com');
   stranger = await server.signUp('stranger@example.com');
@@ -254,6 +255,10 @@ test('files are read by those who may see them through the board', async () => {
   expect(await read(stranger, upload)).toEqual({ error: 'team_asset_access_denied' });
   await saveBoard({ taken: hidden.bytes });
   expect(await read(guest, hidden), 'its id alone opens no file').toMatchObject({ error: 'team_asset_not_found' });
+
+  // Whatever shows pictures of boards shows those of teams as well.
+  const shown = await guest.post('/api/assets/read-presign', { assetId: idOf(upload.bytes), boardId: BOARD });
+  expect(shown.body).toMatchObject({ ...granted, assetOwnerUserId: null, assetOwnerOrganizationId: 'org_1' });
 
   const { body } = await guest.post('/api/team/assets/read-presign/v2', {
     ...{ protocolVersion: 2, boardId: BOARD, assetId: idOf(upload.bytes), expectedAuthorityKind: 'external_editor' },

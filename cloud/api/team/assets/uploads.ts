@@ -75,7 +75,10 @@ export async function beginUpload(cloud: Cloud, user: CloudUser, wanted: NewUplo
   const organization = mayUpload ? rights.organization_id : null;
   const isStored = organization !== null && (await headOf(cloud, canonicalKey(organization, wanted))) !== null;
   const row = {
-    ...{ ...wanted, user_id: user.id, organization_id: organization, begun_at: new Date(cloud.now()) },
+    ...wanted,
+    user_id: user.id,
+    organization_id: organization,
+    begun_at: new Date(cloud.now()),
     needs_proof: isStored && wanted.authority_kind === 'external_editor',
     ...(!organization && { state: 'abandoned', reason_code: 'access_revoked' }),
   };
@@ -118,7 +121,9 @@ export async function transferOf(cloud: Cloud, upload: TeamUpload): Promise<Tran
   const key = uploadKey(upload);
   if (await headOf(cloud, key)) return { kind: 'skip_put' };
   const put = cloud.objects.presignPut(cloud.buckets.assets, key, {
-    ...{ contentType: upload.mime_type, size: Number(upload.size_bytes), sha256: upload.asset_id },
+    contentType: upload.mime_type,
+    size: Number(upload.size_bytes),
+    sha256: upload.asset_id,
     expiresSeconds: UPLOAD_SECONDS,
   });
   return { kind: upload.needs_proof ? 'put_proof' : 'put_canonical', put };
