@@ -233,7 +233,10 @@ test('a waiting draft goes to one program, and back when that one never reports'
       ask(account, `rpc_markup_ai_draft_${verb}`, { p_draft_id: draftId, ...session, ...more });
     return {
       list: async () => (await ask(account, 'rpc_markup_ai_drafts_list_v2', { p_board_id: BOARD, ...session })).drafts,
-      ...{ claim: call('claim'), release: call('release'), finish: call('finish'), discard: call('discard') },
+      claim: call('claim'),
+      release: call('release'),
+      finish: call('finish'),
+      discard: call('discard'),
     };
   };
   const [first, second, outside] = [sessionOf(owner), sessionOf(guest), sessionOf(stranger)];

@@ -36,12 +36,22 @@ async function idsIn({ client }: TestAccount, table: string) {
 
 const ofBoard = { p_board_id: BOARD };
 const invitation = (p_invitee_email: string, p_request_id: string = randomUUID()) => ({
-  ...{ ...ofBoard, ...expiry, p_role: 'reviewer' },
-  ...{ p_invitee_email, p_request_id },
+  ...ofBoard,
+  ...expiry,
+  p_role: 'reviewer',
+  p_invitee_email,
+  p_request_id,
 });
 const thread = (more: object = {}) => ({
-  ...{ ...ofBoard, p_thread_id: randomUUID(), p_comment_id: randomUUID(), p_body: 'Oak?' },
-  ...{ p_anchor_kind: 'node', p_anchor_x: null, p_anchor_y: null, p_anchor_node_id: 'n1', ...more },
+  ...ofBoard,
+  p_thread_id: randomUUID(),
+  p_comment_id: randomUUID(),
+  p_body: 'Oak?',
+  p_anchor_kind: 'node',
+  p_anchor_x: null,
+  p_anchor_y: null,
+  p_anchor_node_id: 'n1',
+  ...more,
 });
 
 async function joinFolder(host: TestAccount, p_project_id: string, person: TestAccount) {

@@ -11,17 +11,20 @@ import { jobsOf } from './runner.ts';
 const request = z.looseObject({});
 const UNREADABLE = { message: 'The picture cannot be read.', details: { providerAttempted: false } };
 const LABELS: Readonly<Record<string, string>> = {
-  ...{
-    wall: '벽',
-    floor: '바닥',
-    ceiling: '천장',
-    window: '창문',
-    rug: '러그',
-    sofa: '소파',
-    plant: '식물',
-    furniture: '가구',
-  },
-  ...{ sky: '하늘', landscape: '조경', tree: '나무', road: '길', facade: '외벽', roof: '지붕' },
+  wall: '벽',
+  floor: '바닥',
+  ceiling: '천장',
+  window: '창문',
+  rug: '러그',
+  sofa: '소파',
+  plant: '식물',
+  furniture: '가구',
+  sky: '하늘',
+  landscape: '조경',
+  tree: '나무',
+  road: '길',
+  facade: '외벽',
+  roof: '지붕',
 };
 const MAX_SEGMENTS = 40;
 const MASK_ADDRESS_SECONDS = 60 * 60;

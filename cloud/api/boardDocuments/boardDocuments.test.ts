@@ -37,8 +37,13 @@ async function call(user: TestUser, step: 'begin' | 'finalize' | 'cancel', key: 
   });
   const operation = { operationKey: key, releaseCapability: lease.body.releaseCapability };
   const document = {
-    ...{ assetId: idOf(bytes), boardId: 'board', fileName: 'Plan.pdf', mimeType: 'application/pdf' },
-    ...{ signatureBase64: bytes.toString('base64'), sizeBytes: bytes.length, storageScope: 'board_owner' },
+    assetId: idOf(bytes),
+    boardId: 'board',
+    fileName: 'Plan.pdf',
+    mimeType: 'application/pdf',
+    signatureBase64: bytes.toString('base64'),
+    sizeBytes: bytes.length,
+    storageScope: 'board_owner',
   };
   return user.post(
     `/api/board-documents/upload/${step}`,

@@ -38,8 +38,15 @@ async function generate(id: string, changes: object = {}) {
 
 const submit = (historyId: string, expectedSnapshotHash: unknown, idempotencyKey: string = randomUUID()) =>
   maker.post('/api/gallery/submissions', {
-    ...{ idempotencyKey, historyId, expectedSnapshotHash, title: '거실', description: null, authorDisplay: 'nickname' },
-    ...{ showEngineSize: true, consentAccepted: true, consentVersion: 'gallery-v2' },
+    idempotencyKey,
+    historyId,
+    expectedSnapshotHash,
+    title: '거실',
+    description: null,
+    authorDisplay: 'nickname',
+    showEngineSize: true,
+    consentAccepted: true,
+    consentVersion: 'gallery-v2',
   });
 
 test('a generation is published, seen and liked by others, and taken back', async () => {

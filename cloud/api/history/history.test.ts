@@ -42,8 +42,14 @@ const TEXTS = [
 function entry(id = `hist_${randomUUID()}`, changes: object = {}) {
   const history = {
     ...Object.fromEntries(TEXTS.map((column) => [column, null])),
-    ...{ id, type: 'IMG2IMG', status: 'success', created_at: '2030-01-01T00:00:00.000Z', has_local_history: true },
-    ...{ options: { prompt: 'a\0b' }, connected_nodes: [], edges: null },
+    id,
+    type: 'IMG2IMG',
+    status: 'success',
+    created_at: '2030-01-01T00:00:00.000Z',
+    has_local_history: true,
+    options: { prompt: 'a\0b' },
+    connected_nodes: [],
+    edges: null,
     ...changes,
   };
   return {
