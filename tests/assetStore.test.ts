@@ -143,7 +143,10 @@ describe('reading', () => {
     expect(await requestsOf(() => load({ failureCode: 'remote_missing' }), PRESIGN)).toEqual([0]);
     await cloud.clearFaults();
     expect(await repairAssetCache({ assetId, forceRepair: true })).toMatchObject({
-      ...{ ok: true, status: 'repaired_from_remote', repaired: true, reason: path.basename(file) },
+      ok: true,
+      status: 'repaired_from_remote',
+      repaired: true,
+      reason: path.basename(file),
     });
     await load(answer);
   });
@@ -183,7 +186,11 @@ describe('reading', () => {
     fs.rmSync(file);
     const historyEntry = { id: 'h1', sourceAssetId: assetId, resultAssetId: assetId };
     expect(await repairHistoryAssetCache({ historyEntry })).toMatchObject({
-      ...{ ok: true, historyId: 'h1', total: 1, repaired: 1, cacheWriteFailed: 0 },
+      ok: true,
+      historyId: 'h1',
+      total: 1,
+      repaired: 1,
+      cacheWriteFailed: 0,
       results: [{ assetId, references: [{ refType: 'history_source' }, { refType: 'history_result' }] }],
     });
     expect(await repairHistoryAssetCache({})).toMatchObject({ ok: false, status: 'missing_history_entry' });
@@ -233,7 +240,9 @@ it('keeps the only copy of a picture whose upload broke off', async () => {
   expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ localDeleted: false });
   await cloud.clearFaults();
   expect(await ensureAssetRemote({ assetId, ...account(), includeRemoteMetadata: true })).toMatchObject({
-    ...{ ok: true, mimeType: 'image/png', assetObjectId: expect.any(String) },
+    ok: true,
+    mimeType: 'image/png',
+    assetObjectId: expect.any(String),
   });
   expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ localDeleted: true });
   expect(await assetExists({ assetId })).toBe(true);
@@ -283,11 +292,16 @@ describe('a picture of somebody else’s board', () => {
 
     const operationKey = 'instance-of-a-document';
     const paste = {
-      ...{ operationId: randomUUID(), sourceBoardId: BOARD, targetBoardId: 'board_mine', ...account() },
+      operationId: randomUUID(),
+      sourceBoardId: BOARD,
+      targetBoardId: 'board_mine',
+      ...account(),
       sourceAssetIds: [pasted.assetId, assetId],
     };
     const materialized = await materializeSharedAssetsToBoard({
-      ...{ ...paste, sourceOrigin: 'shared', documentDescriptors: [{ assetId, operationKey }] },
+      ...paste,
+      sourceOrigin: 'shared',
+      documentDescriptors: [{ assetId, operationKey }],
     });
     expect(materialized).toMatchObject({
       assets: [

@@ -79,7 +79,9 @@ test('a picture whose program died, whose answer was lost or whose board was clo
     async () =>
       expect(await standing()).toEqual({
         pictures: ['참나무 바닥의 거실', '아침 햇살이 드는 침실', '대리석 욕실'],
-        ...{ waiting: 0, openJobs: 0, history: 3 },
+        waiting: 0,
+        openJobs: 0,
+        history: 3,
       }),
     PATIENCE,
   );

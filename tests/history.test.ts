@@ -55,7 +55,8 @@ it('keeps one entry though the answer to its insert was lost', async () => {
 it('gives an entry its thumbnail, and takes the entry away for good', async () => {
   const { id } = await save({ type: 'THREED', status: 'success', nodeId: 'node_2', resultAssetId: picture });
   const update = {
-    ...{ historyId: String(id), nodeId: 'node_2' },
+    historyId: String(id),
+    nodeId: 'node_2',
     metadataUpdates: { previewAssetId: thumbnail, options: { thumbnailAssetId: thumbnail } },
   };
   expect(await program.invoke('history:update-by-id', update)).toMatchObject({ success: true, source: 'remote' });

@@ -37,7 +37,10 @@ async function place(color: string): Promise<AssetLocalFirstStartResult> {
       const request = { transferId: id, nodeId: id, boardId, geometry: { x: 0, y: 0, width: 60, height: 48 } };
       const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
       const answer = await bridge?.invoke('asset:save-local-first-start', {
-        ...{ ...request, expectedUserId, bytes, mimeType: 'image/png' },
+        ...request,
+        expectedUserId,
+        bytes,
+        mimeType: 'image/png',
       });
       return answer as AssetLocalFirstStartResult;
     },
@@ -81,7 +84,8 @@ test('a new board tells the server which pictures it shows, or is left to be set
   await program.invoke('project:create-catalog', house);
   const create = (id: string, claims: object[]) =>
     program.invoke('board:create', {
-      ...{ expectedUserId: userId, projectId: 'proj_house' },
+      expectedUserId: userId,
+      projectId: 'proj_house',
       board: { id, name: id, nodes: [{ id: 'n1', type: 'mediaNode', position: { x: 0, y: 0 }, data: { assetId } }] },
       assetReferenceClaims: claims.length > 0 ? { boardId: id, claims } : null,
     });

@@ -29,14 +29,20 @@ beforeAll(async () => {
   ({ userId } = await signUp(program, { email: MINA, password: TEST_PASSWORD }));
   const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
   const team = await program.invoke('team-organization:create-organization', {
-    ...{ ...account, requestId: randomUUID(), name: 'Studio' },
+    ...account,
+    requestId: randomUUID(),
+    name: 'Studio',
   });
   if (!team.success) throw new Error(team.error);
   const { organizationId, membership } = team;
   const [folder] = await cloud.sql<{ id: string }>('select id from board_folders order by created_at desc limit 1');
   const board = await program.invoke('team-organization:create-board', {
-    ...{ ...account, requestId: randomUUID(), organizationId, projectId: membership.organizations[0]?.projectId },
-    ...{ folderId: folder?.id, name: 'Lobby' },
+    ...account,
+    requestId: randomUUID(),
+    organizationId,
+    projectId: membership.organizations[0]?.projectId,
+    folderId: folder?.id,
+    name: 'Lobby',
   });
   if (!board.success) throw new Error(board.error);
   boardId = board.receipt.boardId;
@@ -223,4 +229,6 @@ test('a foreign file in the upload store stops its account alone', async () => {
   const read = { expectedUserId: jun, boardId, assetId: first?.asset_id };
   const answer = await program.invoke('asset:team-read', read);
   expect(answer).toMatchObject({ assetId: first?.asset_id, mimeType: 'image/png', bytes: expect.anything() });
+  const loaded = await program.invoke('asset:load', { assetId: first?.asset_id, sharedBoardId: boardId });
+  expect(loaded).toMatchObject({ dataUrl: expect.stringMatching(/^data:image\/png;base64,/) });
 });

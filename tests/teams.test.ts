@@ -92,7 +92,10 @@ test('a member works on the team’s projects, and keeps nothing of them once re
   const projectId = membership.organizations[0]?.projectId;
   const [general] = await teamProjects(mina);
   const { receipt } = await as(mina, 'team-organization:create-board', {
-    ...{ organizationId, projectId, folderId: general?.id, name: '로비' },
+    organizationId,
+    projectId,
+    folderId: general?.id,
+    name: '로비',
   });
   await as(mina, 'team-organization:invite-member', { organizationId, email: jun.email, role: 'editor' });
   await as(jun, 'team-organization:accept-invite', { organizationId });
