@@ -44,6 +44,7 @@ export function openComputer(
   const statuses: DrawingServerStatus[] = [];
   const signedIn: AccountScope = { userId: email, generation: 1 };
   const client = server.clientOf(email);
+  let failingUploads = 0;
 
   const sync = createDrawingServerSync({
     localFiles: files,
@@ -51,7 +52,11 @@ export function openComputer(
     runExclusive: (_scoped, documentId, task) => queue.run(documentId, task),
     getContext: async () => ({ client, userId: email, expectedAccountScope: { ...signedIn } }) as UserScopedDataContext,
     sessions: { isAccountScopeCurrent: (scope) => scope?.generation === signedIn.generation },
-    uploadMedia: async ({ assetId, buffer }) => void server.assets.set(assetId, buffer),
+    async uploadMedia({ assetId, buffer }) {
+      failingUploads -= 1;
+      if (failingUploads >= 0) throw new Error('no connection');
+      server.assets.set(assetId, buffer);
+    },
     async readMedia({ assetId }) {
       const bytes = server.assets.get(assetId);
       if (!bytes) throw new Error('missing');
@@ -72,6 +77,10 @@ export function openComputer(
     statuses,
     signedIn,
     textOf,
+
+    failUploads(times: number): void {
+      failingUploads = times;
+    },
 
     /** As the coordinator does it. */
     async create(title = 'Plan', text = 'first'): Promise<string> {

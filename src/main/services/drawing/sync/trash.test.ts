@@ -1,0 +1,67 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openComputer, type TestComputer } from './testComputer.ts';
+import { createTestServer, type TestServer } from './testServer.ts';
+
+let server: TestServer;
+let computer: TestComputer;
+let id: string;
+
+beforeEach(async () => {
+  server = createTestServer();
+  computer = openComputer(server);
+  id = await computer.create();
+  await computer.push(id);
+});
+
+/** As the coordinator does it. False: the document could not come back from the trash. */
+async function remove({ sync, scoped, repository }: TestComputer, { onlyIfRestorable = false } = {}): Promise<boolean> {
+  if (onlyIfRestorable) await sync.prepareTrash(scoped, id);
+  const isRecorded = await sync.beforeLocalDelete(scoped, id, { onlyIfRestorable });
+  if (onlyIfRestorable && !isRecorded) return false;
+  await repository.remove(id);
+  await sync.afterLocalDelete(scoped);
+  return true;
+}
+
+const listed = async ({ sync, scoped }: TestComputer) =>
+  (await sync.serverOnlyDocuments(scoped, new Set(), { boardId: null })).map((row) => row.id);
+
+test('a deletion without a connection is sent later, and hides the document until then', async () => {
+  server.fault('rpc_', 'refuse', Infinity);
+  await remove(computer);
+  server.clearFaults();
+  expect(server.documents.get(id)?.deleted).toBe(false);
+  const restarted = openComputer(server, { rootDir: computer.rootDir });
+  expect(await listed(restarted)).toEqual([]);
+  expect(server.documents.get(id)?.deleted).toBe(true);
+  expect(await restarted.sync.restoreFromTrash(restarted.scoped, id)).toEqual({ ok: true });
+  expect(await listed(restarted)).toEqual([id]);
+  await restarted.open(id);
+  expect(await restarted.textOf(id)).toBe('first');
+});
+
+test('a restore takes back a deletion that never left', async () => {
+  server.fault('rpc_', 'refuse', Infinity);
+  await remove(computer);
+  expect(await computer.sync.restoreFromTrash(computer.scoped, id)).toEqual({ ok: true });
+  server.clearFaults();
+  expect(await listed(computer)).toEqual([id]);
+  expect(server.documents.get(id)?.deleted).toBe(false);
+});
+
+test('a document whose folder is still there after a crash was not deleted', async () => {
+  await computer.sync.beforeLocalDelete(computer.scoped, id, { onlyIfRestorable: false });
+  const restarted = openComputer(server, { rootDir: computer.rootDir });
+  await listed(restarted);
+  expect(server.documents.get(id)?.deleted).toBe(false);
+  expect(await restarted.push(id)).toMatchObject({ ok: true });
+});
+
+test('only what the server has whole goes to the trash', async () => {
+  await computer.write(id, 'unsent');
+  server.fault('document_save', 'refuse');
+  expect(await remove(computer, { onlyIfRestorable: true })).toBe(false);
+  expect(await computer.textOf(id)).toBe('unsent');
+  expect(await remove(computer, { onlyIfRestorable: true })).toBe(true);
+  expect(JSON.stringify([...(server.documents.get(id)?.pages ?? [])])).toContain('unsent');
+});
