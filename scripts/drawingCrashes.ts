@@ -1,0 +1,23 @@
+/**
+ * Kills every operation on drawing documents at every one of its file steps, and opens the documents again.
+ * `node scripts/drawingCrashes.ts [seed] [name of one operation]`; it takes a few minutes.
+ */
+import { rmSync } from 'node:fs';
+import { crashAtSteps, seededRandom } from '../src/main/services/drawing/testCrashes.ts';
+import { crashScenarios, newRoot } from '../src/main/services/drawing/testDocuments.ts';
+
+const CRASHES_IN_A_ROW = 3;
+
+const [seed = '1', wanted] = process.argv.slice(2);
+const random = seededRandom(Number(seed));
+const rootDir = newRoot();
+try {
+  for (const scenario of await crashScenarios(rootDir)) {
+    if (wanted && scenario.name !== wanted) continue;
+    const chooseSteps = (count: number) => Array.from({ length: count }, (_, step) => step + 1);
+    const count = await crashAtSteps(scenario, { random, chooseSteps, rounds: CRASHES_IN_A_ROW });
+    console.log(`${scenario.name}: ${count} steps`);
+  }
+} finally {
+  rmSync(rootDir, { recursive: true });
+}
