@@ -170,6 +170,27 @@ describe('a tour of a team', () => {
     await openAnother(ann);
   });
 
+  test('goes on after its lease was lost, unless somebody has saved meanwhile', async () => {
+    const { project, target } = await teamTour('Interrupted');
+    const loseLease = () => cloud.sql('update api.vr_sources set session_id = null, lease_expires_at = null');
+    const heartbeat = { action: 'heartbeat', projectId: project.id } as const;
+    await loseLease();
+    expect(await ask(ann, 'vr-builder:team-source', heartbeat)).toMatchObject({ readOnly: false, error: null });
+
+    await loseLease();
+    const { project: copy } = await load(bo, target);
+    await flush(bo, (await ask(bo, 'vr-builder:save-config', { project: { ...copy, title: 'By Bo' } })).project);
+    await openAnother(bo);
+    await expect
+      .poll(async () => (await ask(ann, 'vr-builder:list-projects', target)).projects)
+      .toContainEqual(expect.objectContaining({ title: 'By Bo', editor: null }));
+    const conflict = { success: false, error: 'vr_team_source_local_conflict' };
+    expect(await ann.invoke('vr-builder:team-source', heartbeat)).toEqual(conflict);
+    expect(await ann.invoke('vr-builder:save-config', { project })).toEqual(conflict);
+    expect(await load(ann, { projectId: project.id })).toMatchObject({ readOnly: false, project: { title: 'By Bo' } });
+    await openAnother(ann);
+  });
+
   test('can be seen without the server, and edited again with it', async () => {
     const { project, target } = await teamTour('Offline');
     await ask(ann, 'vr-builder:save-config', { project: { ...project, title: 'Kept' } });

@@ -129,8 +129,8 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
     return readOnly && dirty;
   }
 
-  function requireWritable(projectId: string): void {
-    sessionsOf(projectId)?.requireWritable(projectId);
+  async function ensureWritable(projectId: string): Promise<void> {
+    await sessionsOf(projectId)?.ensureWritable(projectId);
   }
 
   return {
@@ -162,7 +162,7 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
 
     async save({ project }: Sent<'vr-builder:save-config'>) {
       const id = cleanString(project?.id, '');
-      requireWritable(id);
+      await ensureWritable(id);
       const saved = await local.saveConfig(project);
       sessionsOf(id)?.noteDirty(saved.project);
       return withManaged(saved);
@@ -218,19 +218,19 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
     },
 
     async importPanorama(sent: Sent<'vr-builder:import-panorama'>) {
-      requireWritable(sent.projectId);
+      await ensureWritable(sent.projectId);
       return importPanorama({ ...sent });
     },
 
     async importInfoMedia(sent: Sent<'vr-builder:import-media'>) {
-      requireWritable(sent.projectId);
+      await ensureWritable(sent.projectId);
       return importInfoMedia({ ...sent });
     },
 
     async importAsType({ project, sourceProjectId }: Sent<'vr-builder:import-project-as-type'>) {
       const id = cleanString(project?.id, '');
       requirePersonal({ projectId: id });
-      requireWritable(id);
+      await ensureWritable(id);
       const merged = await local.importProjectAsType({ project, sourceProjectId });
       sessionsOf(id)?.noteDirty(merged.project);
       return merged;

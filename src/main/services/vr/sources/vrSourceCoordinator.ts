@@ -90,7 +90,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
   /** A session that can't save any more gives way to a new one, but never edits that are in conflict. */
   function isReplaced(running: VrSourceSession, { readOnly, discardLocalChanges }: OpenOptions): boolean {
-    return discardLocalChanges === true || (!readOnly && isReadOnly(running) && running.error !== conflict);
+    const isInConflict = running.error === conflict && running.dirty;
+    return discardLocalChanges === true || (!readOnly && isReadOnly(running) && !isInConflict);
   }
 
   async function connect(session: VrSourceSession, local: VrProject | null, options: OpenOptions): Promise<void> {
@@ -117,7 +118,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     try {
       await runWithVrAccountContext(session.context, async () => {
         if (session.leaseUntil === 0) return;
-        await extend(session);
+        await keepLease(session);
         await save(session);
       });
     } catch (error) {
@@ -125,11 +126,42 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     }
   }
 
-  async function extend(session: VrSourceSession): Promise<void> {
+  /** Also after the connection was away for longer than the lease. */
+  async function keepLease(session: VrSourceSession): Promise<void> {
+    const { target, sessionId } = session;
+    if (session.readOnly) requireWritable(session, client.family);
+    if (!isReadOnly(session)) {
+      const receipt = await client.heartbeat({ ...target, sessionId }).catch((error) => {
+        if (!/lease/.test(codeOf(error) ?? '')) throw error;
+        return null;
+      });
+      requireCurrent(session);
+      if (receipt) return extendLease(session, receipt.expiresAt);
+    }
+    await takeLeaseAgain(session);
+  }
+
+  /** Only while the cloud copy is still the one that the builder shows: its next save would replace anything newer. */
+  async function takeLeaseAgain(session: VrSourceSession): Promise<void> {
+    await acquireLease(session);
     requireWritable(session, client.family);
-    const { expiresAt } = await client.heartbeat({ ...session.target, sessionId: session.sessionId });
+    const { revision } = await client.read(session.target);
     requireCurrent(session);
-    extendLease(session, expiresAt);
+    const isOwnSave = session.pending !== null && revision === session.revision + 1;
+    if (revision !== session.revision && !isOwnSave) {
+      await releaseLease(session);
+      throw codedError(conflict);
+    }
+    session.error = null;
+  }
+
+  async function noteFailureOf(session: VrSourceSession, work: () => Promise<void>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      noteFailure(session, error);
+      throw error;
+    }
   }
 
   async function releaseLease({ target, sessionId, leaseUntil }: VrSourceSession): Promise<void> {
@@ -160,7 +192,13 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     leave,
     has: (localId: string) => find(localId) !== undefined,
     status: (localId: string) => statusOf(requireSession(localId)),
-    requireWritable: (localId: string) => requireWritable(requireSession(localId), client.family),
+
+    /** Before every save of the builder. */
+    async ensureWritable(localId: string): Promise<void> {
+      const session = requireSession(localId);
+      if (!session.readOnly && isReadOnly(session)) await noteFailureOf(session, () => takeLeaseAgain(session));
+      requireWritable(session, client.family);
+    },
 
     async create(owner: Omit<SourceTarget, 'projectId'>, title: unknown): Promise<OpenedSource> {
       const project = createEmptyVrProject(title);
@@ -185,10 +223,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
     async heartbeat(localId: string): Promise<VrTeamSourceStatus> {
       const session = requireSession(localId);
-      await extend(session).catch((error) => {
-        noteFailure(session, error);
-        throw error;
-      });
+      await noteFailureOf(session, () => keepLease(session));
       return statusOf(session);
     },
 
