@@ -219,7 +219,9 @@ test('a foreign file in the upload store stops its account alone', async () => {
   await cloud.sql("insert into organization_members select id, $1, 'editor' from organizations", [jun]);
   await program.invoke('auth:signout');
   // The window loads anew for the next account.
-  await vi.waitFor(() => program.invoke('auth:signin', { email: JUN, password: TEST_PASSWORD }), PATIENCE);
+  await (await program.page('main')).locator('input[type=password]').waitFor();
+  const signedIn = await program.invoke('auth:signin', { email: JUN, password: TEST_PASSWORD });
+  expect(signedIn).toMatchObject({ ok: true });
   expect(await start(jun)).toMatchObject({ state: 'verified_pending_snapshot' });
 
   // What the other member has uploaded is everybody's.
