@@ -1,0 +1,171 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
+import { createDrawingDocumentCoordinator, type DrawingCoordinator } from './drawingCoordinator.ts';
+import type { DrawingServerSync, DrawingServerSyncOptions } from './syncContract.ts';
+import { createCrashingFiles } from './testCrashes.ts';
+import { BATCH, latest, newRoot, testPicture, textOverlay } from './testDocuments.ts';
+
+const rootDir = newRoot();
+const personal = { documentSpace: { kind: 'personal' } };
+const [WINDOW_A, WINDOW_B] = [1, 2];
+const account = { userId: 'user_1', generation: 1 };
+const accounts = {
+  captureAccountScope: () => ({ ...account }),
+  isAccountScopeCurrent: ({ generation }: { generation: number }) => generation === account.generation,
+};
+const localFiles = createCrashingFiles(Math.random).files;
+
+let calls: string[];
+let sync: Partial<DrawingServerSync>;
+let options: DrawingServerSyncOptions;
+let documents: DrawingCoordinator;
+beforeEach(() => {
+  rmSync(rootDir, { recursive: true, force: true });
+  account.generation = 1;
+  calls = [];
+  sync = {};
+  // Notes every call, and does what the test gave it to do.
+  const recorded = new Proxy({} as DrawingServerSync, {
+    get:
+      (_target, name: keyof DrawingServerSync) =>
+      async (...given: never[]) => {
+        calls.push(name);
+        return (sync[name] as ((...given: never[]) => unknown) | undefined)?.(...given);
+      },
+  });
+  documents = createDrawingDocumentCoordinator({
+    ...{ accounts, rootDir, localFiles },
+    createServerSync: (given) => {
+      options = given;
+      return recorded;
+    },
+  });
+});
+afterAll(() => rmSync(rootDir, { recursive: true, force: true }));
+
+async function create(payload: object = {}): Promise<PublicDrawingDocument> {
+  const reply = await documents.createDocument({ ...personal, ...payload });
+  if (!reply.ok) throw new Error(reply.error);
+  return reply.document;
+}
+
+const save = (document: PublicDrawingDocument, window: number | null, changes: object = {}) =>
+  documents.saveDocument({ ...personal, ...latest(document), overlayJson: textOverlay('saved'), ...changes }, window);
+
+test('documents belong to one account and one space', async () => {
+  const team = (boardId: string) => ({ documentSpace: { kind: 'team', boardId } });
+  await create({ title: 'Own' });
+  await create({ ...team('board_1'), title: 'Team', boardId: 'elsewhere' });
+  const titles = async (space: object) => {
+    const reply = await documents.listSummaries(space);
+    return reply.ok && reply.documents.map(({ title, boardId }) => [title, boardId]);
+  };
+  expect(await titles(personal)).toEqual([['Own', null]]);
+  expect(await titles(team(' board_1 '))).toEqual([['Team', null]]);
+  expect(await titles(team('board_2'))).toEqual([]);
+  for (const [payload, error] of [
+    [{}, 'drawing_document_space_required'],
+    [{ documentSpace: 'personal' }, 'drawing_document_space_invalid'],
+    [{ documentSpace: { kind: 'Team', boardId: 'b' } }, 'drawing_document_space_invalid'],
+    [team(' '), 'drawing_document_space_invalid'],
+    [{ ...personal, expectedAccountUserId: 'user_2' }, 'drawing_document_account_changed'],
+  ] as const) {
+    expect(await documents.createDocument(payload)).toEqual({ ok: false, error });
+  }
+});
+
+test('one window edits a document at a time', async () => {
+  const document = await create();
+  const claim = (window: number, changes: object = {}) =>
+    documents.claimEdit({ ...personal, id: document.id, editToken: 'screen', ...changes }, window);
+  const elsewhere = { ok: false, error: 'drawing_document_open_elsewhere' };
+  expect(await claim(WINDOW_A)).toEqual({ ok: true });
+  expect(await claim(WINDOW_B)).toEqual(elsewhere);
+  expect(await save(document, WINDOW_B)).toEqual(elsewhere);
+  expect(await documents.deleteDocument({ ...personal, id: document.id }, WINDOW_B)).toEqual(elsewhere);
+  expect(await claim(WINDOW_A, { onlyIfFree: true })).toEqual(elsewhere);
+  expect(documents.editHolderOf({ ...personal, id: document.id })).toBe(WINDOW_A);
+
+  // Another screen of the window takes over, and the first one's release no longer counts.
+  await claim(WINDOW_A, { editToken: 'other' });
+  await documents.releaseEdit({ editToken: 'screen' }, WINDOW_A);
+  expect(await save(document, WINDOW_A)).toMatchObject({ ok: true });
+  const next = await create();
+  await claim(WINDOW_A, { id: next.id, editToken: 'other' });
+  expect(documents.editHolderOf({ ...personal, id: document.id })).toBeNull();
+  documents.releaseHolder(WINDOW_A);
+  expect(await claim(WINDOW_B, { id: next.id })).toEqual({ ok: true });
+  await vi.waitFor(() => expect(calls.filter((name) => name === 'dropLease')).toHaveLength(2));
+});
+
+test('the server sync hears of a change before it is written, and sends it after the reply', async () => {
+  const document = await create({ boardId: 'board_1' });
+  expect(calls).toEqual(['afterLocalCreate']);
+  const revisions: number[] = [];
+  sync.noteLocalWrite = async ({ repository }) => {
+    revisions.push((await repository.load(document.id)).revision);
+    throw new Error('The disk is full.');
+  };
+  expect(await save(document, WINDOW_A)).toMatchObject({ ok: true, document: { revision: 2 } });
+  expect(revisions).toEqual([1]);
+  await vi.waitFor(() => expect(calls).toEqual(['afterLocalCreate', 'noteLocalWrite', 'afterLocalSave']));
+});
+
+test('the server sync and the saves of a document wait for each other', async () => {
+  const document = await create();
+  const operationPrefix = `${readdirSync(join(rootDir, 'accounts'))[0]}:personal`;
+  const release = Promise.withResolvers<void>();
+  const pull = options.runExclusive({ operationPrefix } as never, document.id, () => release.promise);
+  const saving = save(document, WINDOW_A);
+  expect(await documents.loadDocument({ ...personal, id: document.id })).toMatchObject({ document: { revision: 1 } });
+  release.resolve();
+  await pull;
+  expect(await saving).toMatchObject({ ok: true });
+});
+
+test('a delete for the trash needs a server copy, and a failed one takes its notice back', async () => {
+  const { id } = await create();
+  const remove = (trash: boolean) => documents.deleteDocument({ ...personal, id, trash }, null);
+  sync.beforeLocalDelete = async () => false;
+  expect(await remove(true)).toEqual({ ok: false, error: 'drawing_document_not_restorable' });
+  sync.beforeLocalDelete = async ({ repository }) => {
+    repository.remove = () => Promise.reject(new Error('EBUSY'));
+    return true;
+  };
+  expect(await remove(true)).toEqual({ ok: false, error: 'EBUSY' });
+  expect(calls.at(-1)).toBe('withdrawLocalDelete');
+});
+
+test('a change of account during a save keeps the save, and nothing is sent', async () => {
+  const document = await create();
+  sync.noteLocalWrite = async () => {
+    account.generation = 2;
+  };
+  expect(await save(document, null)).toEqual({ ok: false, error: 'drawing_document_account_changed' });
+  expect(await documents.loadDocument({ ...personal, id: document.id })).toMatchObject({ document: { revision: 2 } });
+  expect(calls).not.toContain('afterLocalSave');
+});
+
+test('a preview comes with the document, and a bad one does not spoil the save', async () => {
+  const picture = await testPicture('#345', { width: 2000, height: 1000 });
+  const previewDataUrl = `data:image/png;base64,${picture.toString('base64')}`;
+  const document = await create({ previewDataUrl });
+  expect(document.previewUrl).toMatch(/preview\.webp\?v=/);
+  const file = new URL(document.previewUrl ?? '').pathname;
+  const { default: sharp } = await import('sharp');
+  expect(await sharp(file).metadata()).toMatchObject({ format: 'webp', width: 512, height: 256 });
+  const saved = await save(document, null, { previewDataUrl: 'data:image/gif;base64,AAAA' });
+  expect(saved).toMatchObject({ ok: true, previewError: 'drawing_document_source_invalid', document: { revision: 2 } });
+
+  // An imported page is its own preview.
+  const page = { operation: 'import-pdf-page', sourceBuffer: picture, importBatchId: BATCH, expectedRevision: 2 };
+  const imported = await save(document, null, page);
+  expect(imported.ok && imported.document.thumbnailUrl).toMatch(/preview\.webp/);
+  expect(await save(document, null, { operation: 'constructor' })).toEqual({
+    ok: false,
+    error: 'drawing_document_operation_invalid',
+  });
+  expect(existsSync(file)).toBe(true);
+});

@@ -1,0 +1,268 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeEach, describe, expect, test } from 'vitest';
+import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
+import type { DrawingRepository } from './repositoryContract.ts';
+import { openForTest } from './testCrashes.ts';
+import { BATCH, latest, newRoot, testPicture, textOverlay, writeOldDocument } from './testDocuments.ts';
+
+const rootDir = newRoot();
+let repository: DrawingRepository;
+let document: PublicDrawingDocument;
+beforeEach(async () => {
+  rmSync(rootDir, { recursive: true, force: true });
+  repository = openForTest(rootDir);
+  document = await repository.create({ title: 'Plan', boardId: 'board_1', overlayJson: textOverlay('first') });
+});
+afterAll(() => rmSync(rootDir, { recursive: true, force: true }));
+
+const textOf = ({ overlayJson }: { overlayJson: unknown }) => {
+  const [object] = recordOf(overlayJson).objects as { text: string }[];
+  return object?.text;
+};
+const titlesOf = ({ pages }: PublicDrawingDocument) => pages.map(({ title }) => title);
+const fileOf = (...names: string[]) => join(rootDir, document.id, ...names);
+/** Every file below the document's folder. */
+const filesOf = () => readdirSync(fileOf(), { recursive: true }).map(String).sort();
+
+describe('saving', () => {
+  test('a save needs the latest version, and a refused one changes nothing', async () => {
+    const saved = await repository.save({ ...latest(document), overlayJson: textOverlay('second') });
+    expect(saved).toMatchObject({ revision: 2, pageRevision: 2, boardId: 'board_1', recovered: false });
+    const again = (changes: object) => repository.save({ ...latest(saved), ...changes });
+    for (const [changes, code] of [
+      [latest(document), 'drawing_document_revision_conflict'],
+      [{ expectedRevision: 1, expectedPageRevision: null }, 'drawing_document_page_revision_required'],
+      [{ title: 'a blob: title', overlayJson: textOverlay('third') }, 'drawing_document_text_unsafe'],
+      [{ overlayJson: textOverlay('', { type: 'image' }) }, 'drawing_document_overlay_image_unsafe'],
+      [
+        { overlayJson: { objects: [{ type: 'sorn-drawing-image', sornDrawingMediaId: `media_${'0'.repeat(32)}` }] } },
+        'drawing_document_media_reference_missing',
+      ],
+    ] as const) {
+      await expect(again(changes)).rejects.toThrow(code);
+    }
+    const reloaded = await repository.load(document.id);
+    expect(reloaded).toMatchObject({ revision: 2, pageRevision: 2 });
+    expect(textOf(reloaded)).toBe('second');
+  });
+
+  test('pages are saved side by side, and the head lists what is on them', async () => {
+    const two = await repository.createPage({ ...latest(document) });
+    const mark = { sornTool: 'review-pin', sornReview: { id: 'r1', number: 3 } };
+    for (const [position, page] of two.pages.entries()) {
+      const overlayJson = textOverlay(`page ${position}`, mark);
+      await repository.savePage({ id: two.id, pageId: page.id, expectedPageRevision: 1, overlayJson });
+    }
+    const { revision, pages } = await repository.load(two.id);
+    expect(revision).toBe(two.revision);
+    expect(pages).toMatchObject([
+      { revision: 2, reviewMaxNumber: 3 },
+      { revision: 2, reviewMaxNumber: 3 },
+    ]);
+  });
+
+  test('a damaged head falls back to the version before it', async () => {
+    await repository.save({ ...latest(document), title: 'Second' });
+    writeFileSync(fileOf('document.json'), 'damaged');
+    const recovered = await openForTest(rootDir).load(document.id);
+    expect(recovered).toMatchObject({ title: 'Plan', recovered: true });
+    expect(await openForTest(rootDir).hasLocalCopy(document.id)).toBe(true);
+    rmSync(fileOf('document.bak.json'));
+    await expect(openForTest(rootDir).load(document.id)).rejects.toThrow('drawing_document_not_found');
+  });
+});
+
+describe('pages', () => {
+  test('a deleted page can be restored to its place', async () => {
+    for (const title of ['Two', 'Three']) document = await repository.createPage({ ...latest(document), title });
+    const [first = '', , third = ''] = document.pages.map(({ id }) => id);
+    const withoutThird = await repository.deletePage({ ...latest(document), pageId: third });
+    expect(withoutThird.document.page.title).toBe('Two');
+    const { document: onlyTwo } = await repository.deletePage({ ...latest(withoutThird.document), pageId: first });
+    await expect(repository.deletePage({ ...latest(onlyTwo), pageId: onlyTwo.activePageId })).rejects.toThrow(
+      'drawing_document_last_page_required',
+    );
+    document = await repository.restorePage({ ...latest(onlyTwo), pageId: third });
+    expect(titlesOf(document)).toEqual(['Two', 'Three']);
+    document = await repository.restorePage({ ...latest(document), pageId: first });
+    expect(titlesOf(document)).toEqual(['Page 1', 'Two', 'Three']);
+    expect(textOf(document)).toBe('first');
+  });
+
+  test('pages are copied, ordered and counted', async () => {
+    document = await repository.createPage({ ...latest(document), sourcePageId: document.activePageId });
+    expect(titlesOf(document)).toEqual(['Page 1', 'Page 1 Copy']);
+    expect(textOf(document)).toBe('first');
+    const pageIds = document.pages.map(({ id }) => id).reverse();
+    await expect(repository.reorderPages({ ...latest(document), pageIds: pageIds.slice(1) })).rejects.toThrow(
+      'drawing_document_page_order_invalid',
+    );
+    expect(titlesOf(await repository.reorderPages({ ...latest(document), pageIds }))).toEqual([
+      'Page 1 Copy',
+      'Page 1',
+    ]);
+  });
+
+  test('a change of the paper moves everything and leaves no trace of itself', async () => {
+    document = await repository.createPage({ ...latest(document) });
+    writeFileSync(fileOf('pages', `${document.activePageId}.preview.webp`), 'old paper');
+    const preset = { pageSetup: { preset: 'a4-portrait' }, activePageId: document.activePageId };
+    const changed = await repository.changePageSetup({ ...latest(document), ...preset });
+    expect(changed).toMatchObject({
+      ...{ revision: document.revision + 1, activePageId: document.activePageId, canvasHeight: 1684 },
+      ...{ masterPage: { revision: 2, canvasWidth: 1190 }, recovered: false, previewUrl: null },
+    });
+    const first = await repository.load(document.id, { pageId: changed.pages[0]?.id });
+    expect(recordOf((first.overlayJson.objects as unknown[])[0]).top).toBeCloseTo(435.67, 1);
+    expect(JSON.parse(readFileSync(fileOf('document.bak.json'), 'utf8')).revision).toBe(document.revision);
+    expect(filesOf().filter((name) => /next|page-setup|preview/.test(name))).toEqual([]);
+    expect((await repository.changePageSetup({ ...latest(changed), ...preset })).revision).toBe(changed.revision);
+    await expect(repository.changePageSetup({ ...latest(changed), pageSetup: { width: 5 } })).rejects.toThrow(
+      'drawing_document_page_setup_invalid',
+    );
+  });
+});
+
+describe('pictures', () => {
+  const image = (sornDrawingMediaId: string) => ({ type: 'sorn-drawing-image', sornDrawingMediaId });
+
+  test('a picture is stored once, and a lost file is written again', async () => {
+    const bytes = await testPicture('#345');
+    const first = await repository.importOverlayMedia(latest(document), bytes);
+    expect(first.media).toMatchObject({ mimeType: 'image/webp', width: 60, height: 40 });
+    rmSync(fileOf('assets', first.media.fileName));
+    const again = await repository.importOverlayMedia(latest(first.document), bytes);
+    expect(again.document.revision).toBe(first.document.revision);
+    const read = await repository.readOverlayMedia({ id: document.id, mediaId: first.media.id });
+    expect(read.buffer).toEqual(Buffer.from(first.buffer));
+  });
+
+  test('a copy has every picture that it shows, also inside groups, and none that it does not', async () => {
+    const shown = await repository.importOverlayMedia(latest(document), await testPicture('#345'));
+    const unused = await repository.importOverlayMedia(latest(shown.document), await testPicture('#543'));
+    const group = { type: 'group', objects: [image(shown.media.id)] };
+    await repository.save({ ...latest(unused.document), overlayJson: textOverlay('grouped', group) });
+    const copy = await repository.cloneDocument({ cloneDocumentFromId: document.id, title: 'Copy' });
+    expect(copy).toMatchObject({ title: 'Copy', boardId: null, revision: 1, overlayMedia: [shown.media] });
+    expect(readdirSync(join(rootDir, copy.id, 'assets'))).toEqual([shown.media.fileName]);
+
+    rmSync(fileOf('assets', shown.media.fileName));
+    await expect(repository.cloneDocument({ cloneDocumentFromId: document.id })).rejects.toThrow();
+    expect(await repository.list()).toHaveLength(2);
+    await repository.cloneDocument({ cloneDocumentFromId: document.id, skipMissingMedia: true });
+  });
+
+  test.each([
+    ['bytes that are no picture', Buffer.from('%PDF-1.4 plan'), 'drawing_document_source_decode_failed'],
+    ['a picture of another kind', Buffer.from('GIF89a\x01\0\x01\0\0\0\0;', 'latin1'), 'drawing_document_source_'],
+    ['nothing', Buffer.alloc(0), 'drawing_document_source_empty'],
+    ['more than a quarter of a gigabyte', Buffer.alloc(256 * 1024 * 1024 + 1), 'drawing_document_source_safety_limit'],
+  ])('an import of %s leaves no half page', async (_case, sourceBuffer, code) => {
+    const before = filesOf();
+    const page = { ...latest(document), sourceBuffer, importBatchId: BATCH };
+    await expect(repository.importRenderedPage(page)).rejects.toThrow(code);
+    expect(filesOf()).toEqual(before);
+    expect((await repository.load(document.id)).revision).toBe(document.revision);
+  });
+
+  test('a cancelled import takes its pages and only its own pictures along', async () => {
+    const [shared, own] = [await testPicture('#a11'), await testPicture('#1a1')];
+    const kept = await repository.importOverlayMedia(latest(document), shared);
+    const group = { type: 'group', objects: [image(kept.media.id)] };
+    document = await repository.save({ ...latest(kept.document), overlayJson: textOverlay('grouped', group) });
+    for (const sourceBuffer of [shared, own]) {
+      const textLayer = { version: 1, runs: [[0.1, 0.1, 0.5, 0.1, '거실']] };
+      const page = { sourceBuffer, importBatchId: BATCH.toUpperCase(), textLayer };
+      document = await repository.importRenderedPage({ ...latest(document), ...page });
+    }
+    expect(recordOf((document.overlayJson.objects as unknown[])[0]).sornTextLayer).toMatchObject({ version: 1 });
+    const answer = await repository.rollbackImportBatch({ ...latest(document), importBatchId: BATCH });
+    expect(answer).toMatchObject({ cleanupError: null, document: { overlayMedia: [kept.media] } });
+    expect(answer.rolledBackPageIds).toHaveLength(2);
+    expect(readdirSync(fileOf('assets'))).toEqual([kept.media.fileName]);
+    expect(readdirSync(fileOf('trash', 'pages'))).toEqual([]);
+  });
+
+  test('files that the system puts into folders do not keep a document closed', async () => {
+    const page = { sourceBuffer: await testPicture('#a11'), importBatchId: BATCH };
+    await repository.importRenderedPage({ ...latest(document), ...page });
+    writeFileSync(fileOf('imports', '.DS_Store'), '');
+    await expect(openForTest(rootDir).load(document.id)).resolves.toBeTruthy();
+    writeFileSync(fileOf('imports', 'notes.txt'), '');
+    await expect(openForTest(rootDir).load(document.id)).rejects.toThrow('drawing_document_import_journal_invalid');
+  });
+});
+
+describe('documents of older releases', () => {
+  test('a single-page document becomes one page with its picture under the marks', async () => {
+    await writeOldDocument(rootDir);
+    const old = readFileSync(join(rootDir, 'drawing_old', 'document.json'), 'utf8');
+    expect(await repository.hasLocalCopy('drawing_old')).toBe(true);
+    const migrated = await repository.load('drawing_old');
+    expect(migrated).toMatchObject({
+      ...{ title: 'Old plan', revision: 7, activePageId: 'page_legacy', pageSetup: { preset: 'widescreen' } },
+      overlayJson: { objects: [{ type: 'sorn-drawing-image', left: 960 }, { text: 'old mark' }] },
+    });
+    expect(readFileSync(join(rootDir, 'drawing_old', 'document.v2.json'), 'utf8')).toBe(old);
+    expect((await openForTest(rootDir).load('drawing_old')).recovered).toBe(false);
+  });
+
+  test('a picture that an interrupted migration left half-written does not stop the next one', async () => {
+    await writeOldDocument(rootDir);
+    const [media] = (await repository.load('drawing_old')).overlayMedia;
+    rmSync(join(rootDir, 'drawing_old'), { recursive: true });
+    await writeOldDocument(rootDir);
+    const assets = join(rootDir, 'drawing_old', 'assets');
+    mkdirSync(assets);
+    writeFileSync(join(assets, media?.fileName ?? ''), 'half');
+    expect((await openForTest(rootDir).load('drawing_old')).overlayMedia).toEqual([media]);
+  });
+
+  test('a document without a master page gets one', async () => {
+    const path = fileOf('document.json');
+    const { masterPage: _removed, ...head } = JSON.parse(readFileSync(path, 'utf8'));
+    writeFileSync(path, JSON.stringify({ ...head, schemaVersion: 3, revision: 9 }));
+    rmSync(fileOf('master'), { recursive: true });
+    const migrated = await openForTest(rootDir).load(document.id);
+    expect(migrated).toMatchObject({ revision: 9, masterPage: { revision: 1 }, title: 'Plan' });
+    expect(textOf(migrated)).toBe('first');
+    expect(existsSync(fileOf('document.v3.json'))).toBe(true);
+  });
+});
+
+test('lists show what the user has saved, newest first, with current previews', async () => {
+  await repository.create({ title: 'Draft', unsaved: true });
+  const hidden = await repository.create({ title: 'Import', unsaved: true, fileImportPending: true });
+  const preview = fileOf('pages', `${document.activePageId}.preview.webp`);
+  writeFileSync(preview, 'one');
+  expect((await repository.summaries()).map(({ title }) => title)).toEqual(['Plan']);
+  const [draft, plan] = await repository.list();
+  expect([draft?.unsaved, plan?.title]).toEqual([true, 'Plan']);
+  expect(plan?.thumbnailUrl).toMatch(/^file:.*preview\.webp\?v=/);
+  utimesSync(preview, 1, 1);
+  expect((await repository.list())[1]?.thumbnailUrl).not.toBe(plan?.thumbnailUrl);
+
+  // An import of an earlier run that never ended is removed after a day.
+  const head = join(rootDir, hidden.id, 'document.json');
+  const old = { ...JSON.parse(readFileSync(head, 'utf8')), updatedAt: new Date(Date.now() - 90_000_000).toISOString() };
+  writeFileSync(head, JSON.stringify(old));
+  await repository.list();
+  expect(existsSync(head)).toBe(true);
+  await openForTest(rootDir).summaries();
+  expect(existsSync(head)).toBe(false);
+});
+
+test('a picture document shows its picture in the frame of its marks', async () => {
+  const frame = { left: 100, top: 50, width: 800, height: 600, scaleX: 2, scaleY: 2 };
+  const sourceDataUrl = `data:image/png;base64,${(await testPicture('#345')).toString('base64')}`;
+  const around = { kind: 'image-overlay', sourceDataUrl, sourceAssetId: 'asset_1' };
+  const made = await repository.create({ ...around, overlayJson: { ...textOverlay('mark'), background: frame } });
+  expect(made.overlayJson.objects).toMatchObject([{ left: 900, top: 650, sornSourceImage: true }, { text: 'mark' }]);
+  await expect(repository.create({ kind: 'image-overlay' })).rejects.toThrow('drawing_document_source_invalid');
+
+  const copy = { cloneOverlayMediaFromDocumentId: made.id, overlayJson: made.overlayJson };
+  expect((await repository.create(copy)).overlayMedia).toEqual(made.overlayMedia);
+  expect(await repository.list()).toHaveLength(3);
+});
