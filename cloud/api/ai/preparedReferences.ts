@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
-import { readRights } from '../team/assets/uploads.ts';
+import { readRights } from '../team/assets/objects.ts';
 
 /** Clients that end or change their account on the way never release what they marked. */
 const KEPT_HOURS = 24;

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
+import { copyIntoTeam, readRights } from '../team/assets/objects.ts';
 import { requireWriteLease } from '../writeLease/leases.ts';
 import { findOnBoard } from './boards.ts';
 import {
@@ -36,15 +37,21 @@ const copySetBody = z.strictObject({
 });
 
 export const copyRoutes: RouteFamily['routes'] = {
-  /** The copies belong to the caller, whatever board they are meant for. */
+  /** The copies belong to the caller, or to the organisation whose board they are meant for. */
   async 'POST /api/assets/board-materialize'({ user, body }, cloud) {
     const request = requireBody(materializeBody, body, 'board_asset_materialize_request_invalid');
     const { operationId, sourceBoardId, targetBoardId, documentDescriptors } = request;
     await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
+    const team = await readRights(cloud, targetBoardId, user);
     const owned = new Map<string, AssetObject>();
     const assets = [];
     for (const id of request.assetIds) {
-      const own = await ownAsset(cloud, user, sourceBoardId, id);
+      const own = team?.may_edit
+        ? await teamAsset(cloud, user, sourceBoardId, id, {
+            organization: team.organization_id,
+            boardId: targetBoardId,
+          })
+        : await ownAsset(cloud, user, sourceBoardId, id);
       if (!own) throw new Refusal(409, 'board_asset_source_missing');
       const { asset, created } = own;
       owned.set(id, asset);
@@ -99,6 +106,18 @@ async function ownAsset(cloud: Cloud, user: CloudUser, boardId: string, assetId:
   const stored = key && (await cloud.objects.copy(cloud.buckets.assets, source.object_key, key));
   if (!stored) return null;
   return { asset: await keepAsset(cloud.database, user.id, assetId, source.file_ext, stored), created: true };
+}
+
+async function teamAsset(
+  cloud: Cloud,
+  user: CloudUser,
+  sourceBoardId: string,
+  assetId: string,
+  target: { organization: string; boardId: string },
+) {
+  const source =
+    (await findStoredAsset(cloud, user.id, assetId)) ?? (await findOnBoard(cloud, user, sourceBoardId, assetId));
+  return source ? copyIntoTeam(cloud, source, target) : null;
 }
 
 /** Documents stand on boards as instances, each with a key of its own. */

@@ -4,15 +4,8 @@ import { plainText, sha256Hex, uuid } from '../../../../src/shared/records/shape
 import { boardNodeRefId } from '../../../../src/shared/teamAssets/uploadV2Terminals.ts';
 import type { RouteFamily } from '../../../contract.ts';
 import { Refusal, requireBody } from '../../refusal.ts';
-import {
-  beginUpload,
-  findUpload,
-  readRights,
-  type TeamUpload,
-  transferOf,
-  UPLOAD_SECONDS,
-  verifyUpload,
-} from './uploads.ts';
+import { readRights } from './objects.ts';
+import { beginUpload, findUpload, type TeamUpload, transferOf, UPLOAD_SECONDS, verifyUpload } from './uploads.ts';
 
 const MIB = 1024 * 1024;
 const MIME_BY_EXT: Readonly<Record<string, string>> = {

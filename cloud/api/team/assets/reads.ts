@@ -7,8 +7,8 @@ import type { Cloud, RouteFamily } from '../../../contract.ts';
 import { findOnBoard } from '../../assets/boards.ts';
 import type { AssetObject } from '../../assets/objects.ts';
 import { Refusal, requireBody } from '../../refusal.ts';
+import { readRights } from './objects.ts';
 import { answering } from './secondProtocol.ts';
-import { readRights } from './uploads.ts';
 
 /** The only life of a read address that clients accept. */
 const READ_SECONDS = 60;

@@ -5,6 +5,7 @@ import type { TeamAssetAuthorityKind } from '../../../../src/shared/teamAssets/u
 import { preparedReferenceRoutes as routes } from '../../ai/preparedReferences.ts';
 import { family as assets } from '../../assets/index.ts';
 import { startTestCloud, type TestUser } from '../../testCloud.ts';
+import { family as writeLease } from '../../writeLease/index.ts';
 import { family } from './index.ts';
 
 let server: Awaited<ReturnType<typeof startTestCloud>>;
@@ -18,7 +19,7 @@ const sql = (text: string, values: unknown[] = []) => server.cloud.database.sql(
 const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
 beforeAll(async () => {
-  server = await startTestCloud(family, assets, { name: 'prepared references', routes });
+  server = await startTestCloud(family, assets, writeLease, { name: 'prepared references', routes });
   member = await server.signUp('member@example.com');
   guest = await server.signUp('guest@example.com');
   stranger = await server.signUp('stranger@example.com');
@@ -264,4 +265,25 @@ test('files are read by those who may see them through the board', async () => {
     ...{ protocolVersion: 2, boardId: BOARD, assetId: idOf(upload.bytes), expectedAuthorityKind: 'external_editor' },
   });
   expect(validateHttpResponse('read', body)).toMatchObject({ success: true, sizeBytes: upload.bytes.length });
+});
+
+test('a picture of a personal board that is pasted into a team becomes the team’s', async () => {
+  const bytes = Buffer.from('mine');
+  const key = `users/${member.id}/assets/${idOf(bytes)}.png`;
+  await server.cloud.objects.write('tarvexboard-assets', key, bytes, 'image/png');
+  await sql(
+    `insert into api.asset_objects (asset_id, owner_user_id, object_key, file_ext, mime_type, size_bytes)
+       values ($1, $2, $3, 'png', 'image/png', $4)`,
+    [idOf(bytes), member.id, key, bytes.length],
+  );
+  const { body: lease } = await member.post('/api/account/write-lease/acquire', {
+    ...{ operation: 'asset_upload', writeId: randomUUID() },
+  });
+  const paste = await member.post('/api/assets/board-materialize', {
+    ...{ operationId: randomUUID(), sourceBoardId: 'board_mine', targetBoardId: BOARD, assetIds: [idOf(bytes)] },
+    releaseCapability: lease.releaseCapability,
+  });
+  expect(paste.body).toMatchObject({ success: true, assets: [{ assetId: idOf(bytes), createdRemoteAsset: true }] });
+  const { body } = await guest.post('/api/team/assets/read-presign/batch', { boardId: BOARD, assetIds: [idOf(bytes)] });
+  expect(body.results).toMatchObject([{ url: expect.stringContaining('/organizations/org_1/') }]);
 });

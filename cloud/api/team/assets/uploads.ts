@@ -3,8 +3,9 @@ import type {
   TeamAssetAbandonReason,
   TeamAssetAuthorityKind,
 } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
-import type { Cloud, CloudUser, SignedPut, StoredObject } from '../../../contract.ts';
+import type { Cloud, CloudUser, SignedPut } from '../../../contract.ts';
 import { Refusal } from '../../refusal.ts';
+import { keepTeamAsset, readRights, teamKey } from './objects.ts';
 
 export interface TeamUpload {
   id: string;
@@ -43,13 +44,6 @@ export type NewUpload = Pick<
   | 'file_ext'
 >;
 
-export interface TeamRights {
-  organization_id: string;
-  authority_kind: TeamAssetAuthorityKind;
-  role: string;
-  may_edit: boolean;
-}
-
 /** What the bytes still have to do to reach the store. */
 export type Transfer = { kind: 'skip_put' } | { kind: 'put_canonical' | 'put_proof'; put: SignedPut };
 
@@ -60,20 +54,13 @@ const DEFAULT_LIFE_SECONDS = 24 * 60 * 60;
 const DRAFT_LIFE_MS = 24 * 60 * 60 * 1000;
 const MEMBERS = ['board_id', 'ref_type', 'ref_id', 'asset_id', 'size_bytes', 'mime_type', 'file_ext'] as const;
 
-export async function readRights(cloud: Cloud, boardId: string, user: CloudUser): Promise<TeamRights | null> {
-  const [rights] = await cloud.database.sql<TeamRights>('select * from internal.team_rights($1, $2)', [
-    boardId,
-    user.id,
-  ]);
-  return rights ?? null;
-}
-
 /** Goes on with the upload of the same operation, or begins one. Without the right to upload it has ended at once. */
 export async function beginUpload(cloud: Cloud, user: CloudUser, wanted: NewUpload): Promise<TeamUpload> {
   const rights = await readRights(cloud, wanted.board_id, user);
   const mayUpload = rights?.may_edit && rights.authority_kind === wanted.authority_kind;
   const organization = mayUpload ? rights.organization_id : null;
-  const isStored = organization !== null && (await headOf(cloud, canonicalKey(organization, wanted))) !== null;
+  const isStored =
+    organization !== null && (await cloud.objects.head(cloud.buckets.assets, teamKey(organization, wanted))) !== null;
   const row = {
     ...wanted,
     user_id: user.id,
@@ -119,7 +106,7 @@ async function currentState(cloud: Cloud, user: CloudUser, upload: TeamUpload): 
 
 export async function transferOf(cloud: Cloud, upload: TeamUpload): Promise<Transfer> {
   const key = uploadKey(upload);
-  if (await headOf(cloud, key)) return { kind: 'skip_put' };
+  if (await cloud.objects.head(cloud.buckets.assets, key)) return { kind: 'skip_put' };
   const put = cloud.objects.presignPut(cloud.buckets.assets, key, {
     contentType: upload.mime_type,
     size: Number(upload.size_bytes),
@@ -134,9 +121,9 @@ export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<Te
   if (upload.state !== 'prepared') return upload;
   const { organization_id: organization, board_id, asset_id, file_ext } = upload;
   const stored =
-    (await headOf(cloud, uploadKey(upload))) &&
+    (await cloud.objects.head(cloud.buckets.assets, uploadKey(upload))) &&
     organization &&
-    (await headOf(cloud, canonicalKey(organization, upload)));
+    (await cloud.objects.head(cloud.buckets.assets, teamKey(organization, upload)));
   if (!stored || !organization) return null;
   const object = await keepTeamAsset(cloud, {
     organization,
@@ -166,25 +153,6 @@ export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<Te
   return current ?? verified;
 }
 
-/** Enters a stored object as the organisation's, and lets everybody on the board read it. */
-export async function keepTeamAsset(
-  { database }: Pick<Cloud, 'database'>,
-  asset: { organization: string; boardId: string; assetId: string; fileExt: string; stored: StoredObject },
-): Promise<{ id: string }> {
-  const { organization, boardId, assetId, fileExt, stored } = asset;
-  const [object] = await database.sql<{ id: string }>(
-    `insert into api.asset_objects (asset_id, owner_organization_id, object_key, file_ext, mime_type, size_bytes)
-       values ($1, $2, $3, $4, $5, $6)
-       on conflict (owner_organization_id, asset_id) do update set object_key = excluded.object_key,
-         file_ext = excluded.file_ext, mime_type = excluded.mime_type
-       returning id`,
-    [assetId, organization, stored.key, fileExt, stored.contentType, stored.size],
-  );
-  if (!object) throw new Error('The file was not entered.');
-  await database.sql('insert into api.team_board_assets values ($1, $2) on conflict do nothing', [boardId, assetId]);
-  return object;
-}
-
 /** Only from the state that was read: another request may have ended the upload meanwhile. */
 async function change(
   cloud: Cloud,
@@ -208,13 +176,5 @@ async function change(
 /** Where the upload sends its bytes to: the organisation's own place, or a proof that is compared and removed. */
 function uploadKey(upload: TeamUpload): string {
   const organization = upload.organization_id ?? '';
-  return canonicalKey(upload.needs_proof ? `${organization}/proofs/${upload.id}` : organization, upload);
-}
-
-function canonicalKey(folder: string, { asset_id, file_ext }: Pick<TeamUpload, 'asset_id' | 'file_ext'>): string {
-  return `organizations/${folder}/${asset_id}.${file_ext}`;
-}
-
-function headOf(cloud: Cloud, key: string): Promise<StoredObject | null> {
-  return cloud.objects.head(cloud.buckets.assets, key);
+  return teamKey(upload.needs_proof ? `${organization}/proofs/${upload.id}` : organization, upload);
 }

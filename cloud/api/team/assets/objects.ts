@@ -1,0 +1,58 @@
+/** The stored files of organisations, and what somebody may do with them. */
+import type { TeamAssetAuthorityKind } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
+import type { Cloud, CloudUser, StoredObject } from '../../../contract.ts';
+import type { AssetObject } from '../../assets/objects.ts';
+
+export interface TeamRights {
+  organization_id: string;
+  authority_kind: TeamAssetAuthorityKind;
+  role: string;
+  may_edit: boolean;
+}
+
+/** Null for a board that belongs to no organisation, or that the account can't see. */
+export async function readRights(cloud: Cloud, boardId: string, user: CloudUser): Promise<TeamRights | null> {
+  const [rights] = await cloud.database.sql<TeamRights>('select * from internal.team_rights($1, $2)', [
+    boardId,
+    user.id,
+  ]);
+  return rights ?? null;
+}
+
+export function teamKey(organization: string, file: Pick<AssetObject, 'asset_id' | 'file_ext'>): string {
+  return `organizations/${organization}/${file.asset_id}.${file.file_ext}`;
+}
+
+/** Enters a stored object as the organisation's, and lets everybody on the board read it. */
+export async function keepTeamAsset(
+  { database }: Pick<Cloud, 'database'>,
+  asset: { organization: string; boardId: string; assetId: string; fileExt: string; stored: StoredObject },
+): Promise<AssetObject> {
+  const { organization, boardId, assetId, fileExt, stored } = asset;
+  const [object] = await database.sql<AssetObject>(
+    `insert into api.asset_objects (asset_id, owner_organization_id, object_key, file_ext, mime_type, size_bytes)
+       values ($1, $2, $3, $4, $5, $6)
+       on conflict (owner_organization_id, asset_id) do update set object_key = excluded.object_key,
+         file_ext = excluded.file_ext, mime_type = excluded.mime_type
+       returning *`,
+    [assetId, organization, stored.key, fileExt, stored.contentType, stored.size],
+  );
+  if (!object) throw new Error('The file was not entered.');
+  await database.sql('insert into api.team_board_assets values ($1, $2) on conflict do nothing', [boardId, assetId]);
+  return object;
+}
+
+/** Makes a file of somebody's board the organisation's own. No byte is sent. Null when its bytes are gone. */
+export async function copyIntoTeam(
+  cloud: Cloud,
+  source: AssetObject,
+  { organization, boardId }: { organization: string; boardId: string },
+): Promise<{ asset: AssetObject; created: boolean } | null> {
+  const key = teamKey(organization, source);
+  const existing = await cloud.objects.head(cloud.buckets.assets, key);
+  const stored = existing ?? (await cloud.objects.copy(cloud.buckets.assets, source.object_key, key));
+  if (!stored) return null;
+  const { asset_id: assetId, file_ext: fileExt } = source;
+  const asset = await keepTeamAsset(cloud, { organization, boardId, assetId, fileExt, stored });
+  return { asset, created: existing === null };
+}
