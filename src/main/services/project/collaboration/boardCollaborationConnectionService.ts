@@ -1,6 +1,6 @@
 /**
- * The shared boards that windows have open, with one connection to the collaboration server for each. A window sends its
- * changes and its presence here, and hears here of everybody else's.
+ * Keeps one connection to the collaboration server for each shared board that a window has open. The window sends its
+ * edits and its presence here, and receives those of other people as events.
  */
 import type {
   BoardCollaborationConnectResult,
@@ -21,7 +21,7 @@ import {
   createConnectionRecord,
   type ReadyResult,
 } from './connectionRecord.ts';
-import { quietly } from './diagnostics/quietly.ts';
+import { ignoreErrors } from './diagnostics/ignoreErrors.ts';
 import { createBoardCollaborationConnectionDiagnostics } from './diagnostics/reconnectDiagnostics.ts';
 import { hasPendingWork, hasUnconfirmedEdits } from './document/pendingWork.ts';
 import { createProjectLinks } from './document/projectLink.ts';
@@ -46,13 +46,13 @@ import { normalizeConnectionError } from './transport/closeReasons.ts';
 import { createBoardCollaborationConnectionAttemptManager } from './transport/connectAttempts.ts';
 import { createProviderLifecycle } from './transport/providerLifecycle.ts';
 import { createTokenReconnect } from './transport/tokenReconnect.ts';
-import { createFiling } from './windowFiling.ts';
+import { createWindowBoardMap } from './windowBoardMap.ts';
 
 const MAX_CONNECTIONS_PER_SENDER = 3;
 const CONNECT_TIMEOUT_MS = 15_000;
 const CONTEXT_REVALIDATE_MS = 2_000;
 
-/** A connect that is still on its way. */
+/** A connect call that has not finished yet. */
 interface ConnectRequest {
   boardId: string;
   requestToken: symbol;
@@ -75,8 +75,8 @@ export function createBoardCollaborationConnectionService({
   isDesktopEnabled = () => process.env.BOARD_COLLABORATION_DESKTOP_ENABLED === '1',
   ...given
 }: ConnectionServiceOptions = {}) {
-  const records = createFiling<ConnectionRecord>();
-  const requests = createFiling<ConnectRequest>();
+  const records = createWindowBoardMap<ConnectionRecord>();
+  const requests = createWindowBoardMap<ConnectRequest>();
   const proofs = new WeakMap<Sender, Map<string, ClosedConnectionProof>>();
 
   const collaborators: Collaborators = {
@@ -129,11 +129,11 @@ export function createBoardCollaborationConnectionService({
       return failed('limit_reached', 'board_collaboration_connection_limit_reached');
     }
     const request: ConnectRequest = { boardId, requestToken: Symbol(boardId), sender, connectionId };
-    requests.file(sender.id, boardId, request);
+    requests.set(sender.id, boardId, request);
     try {
       return await connectRequest(request, wanted);
     } finally {
-      withdraw(request);
+      cancelRequest(request);
     }
   }
 
@@ -154,8 +154,8 @@ export function createBoardCollaborationConnectionService({
     } catch (error) {
       return failed('unavailable', codeOf(error) ?? 'board_collaboration_server_not_configured');
     }
-    records.file(sender.id, boardId, record);
-    record.releases.push(sender.once('destroyed', () => void removeWindow(sender)));
+    records.set(sender.id, boardId, record);
+    record.releases.push(sender.once('destroyed', () => void removeConnectionsOf(sender)));
     try {
       const ready = await startBoard(record, isCurrent);
       parts.scheduleRevalidation(record);
@@ -201,11 +201,11 @@ export function createBoardCollaborationConnectionService({
     if (record.projectLinkState !== 'pending') return ready;
     await connectProjectLink(record);
     assertCurrent();
-    // The planning comes from the project's document now.
+    // The project's document may have changed the planning, so encode the board again.
     return { ...ready, ...assertAndEncode(record) };
   }
 
-  /** A server without documents of single boards still has the one of the whole row. */
+  /** Some servers keep one document per project row instead of one per board. Falls back to that document. */
   async function startOrFallBack(record: ConnectionRecord, isCurrent: () => boolean): Promise<ReadyResult> {
     try {
       return await parts.startProvider(record, 'initial');
@@ -224,14 +224,14 @@ export function createBoardCollaborationConnectionService({
     }
   }
 
-  /** An id goes to a new window once its last one is gone. False while that one still lives. */
+  /** Window ids are reused. Cleans up after the previous window; returns false if that window is still open. */
   async function claimWindowId(sender: Sender): Promise<boolean> {
     const others = () =>
       [...records.of(sender.id), ...requests.of(sender.id)]
         .map((held) => held.sender)
         .filter((held) => held !== sender);
     if (others().some(({ destroyed }) => !destroyed)) return false;
-    await Promise.all([...new Set(others())].map(removeWindow));
+    await Promise.all([...new Set(others())].map(removeConnectionsOf));
     return others().length === 0;
   }
 
@@ -245,7 +245,7 @@ export function createBoardCollaborationConnectionService({
       return failed('invalid', codeOf(error) ?? 'board_collaboration_input_invalid');
     }
     const request = requests.get(sender.id, identity.boardId);
-    if (request?.sender === sender && request.connectionId === identity.connectionId) withdraw(request);
+    if (request?.sender === sender && request.connectionId === identity.connectionId) cancelRequest(request);
     const record = findRecord(identity, sender);
     if (!record) {
       const proof = proofs.get(sender)?.get(identity.boardId);
@@ -293,21 +293,21 @@ export function createBoardCollaborationConnectionService({
 
   function observe(record: ConnectionRecord, watch: Parameters<ConnectionParts['observe']>[1]): void {
     const { telemetry } = parts;
-    if (record.kind === 'board' && telemetry) quietly(() => watch(telemetry));
+    if (record.kind === 'board' && telemetry) ignoreErrors(() => watch(telemetry));
   }
 
-  /** Another account, or a sign-in that paused: the window's boards end together. */
+  /** Closes all boards of the window, after another account signed in or the session became unavailable. */
   function closeForContextChange({ sender }: ConnectionRecord): void {
     for (const record of records.of(sender.id).filter((held) => held.sender === sender)) {
       const isPaused = parts.isPausedOnly(record);
       const reason = isPaused ? 'board_collaboration_session_unavailable' : 'account_changed';
       sendEvent(record, { type: 'status', status: 'closed', reason }, { token: false, allowUnusable: isPaused });
     }
-    void removeWindow(sender);
+    void removeConnectionsOf(sender);
   }
 
-  async function removeWindow(sender: Sender): Promise<void> {
-    for (const request of requests.of(sender.id)) if (request.sender === sender) withdraw(request);
+  async function removeConnectionsOf(sender: Sender): Promise<void> {
+    for (const request of requests.of(sender.id)) if (request.sender === sender) cancelRequest(request);
     await Promise.all(records.of(sender.id).map((record) => record.sender === sender && removeRecord(record)));
   }
 
@@ -318,9 +318,9 @@ export function createBoardCollaborationConnectionService({
     observe(record, (telemetry) => telemetry.observeRecordRemoved(record));
     const { sender, boardId, projectLink, connectAttempt } = record;
     if (record.kind === 'board') {
-      records.unfile(sender.id, boardId, record);
+      records.delete(sender.id, boardId, record);
       const request = requests.get(sender.id, boardId);
-      if (request?.requestToken === record.requestToken) withdraw(request);
+      if (request?.requestToken === record.requestToken) cancelRequest(request);
     }
     if (record.revalidateTimer) clearTimeout(record.revalidateTimer);
     parts.attempts.settleAttempt(record, connectAttempt, false, protocolError('board_collaboration_cancelled'));
@@ -346,21 +346,21 @@ export function createBoardCollaborationConnectionService({
 
   function findRecord({ expectedUserId, boardId, connectionId }: CollaborationIdentity, sender: Sender) {
     const record = records.get(sender.id, boardId);
-    const isTheirs = record?.sender === sender && record.userId === expectedUserId;
-    return isTheirs && record.connectionId === connectionId ? record : null;
+    const isMatch = record?.sender === sender && record.userId === expectedUserId;
+    return isMatch && record.connectionId === connectionId ? record : null;
   }
 
-  function withdraw(request: ConnectRequest): void {
-    requests.unfile(request.sender.id, request.boardId, request);
+  function cancelRequest(request: ConnectRequest): void {
+    requests.delete(request.sender.id, request.boardId, request);
   }
 
   return {
     connect,
     disconnect,
     ...createWindowEdits(parts, findRecord),
-    /** Asked before a restart that could wait. */
+    /** An update waits with its restart while this is true. */
     hasPendingWork: () => records.all().some(hasPendingWork),
-    /** Asked before a window goes that has edits the server may not hold. */
+    /** True if closing now could lose edits that the server has not confirmed. */
     hasUnconfirmedCollaborationChanges: () => records.all().some(hasUnconfirmedEdits),
   };
 }

@@ -1,6 +1,6 @@
 /**
- * What the pieces of the connection service ask of each other. They need each other in a circle, so each is made with
- * this one object, and calls through it.
+ * The functions that the modules of the connection service call on each other. The modules depend on each other in a
+ * circle, so each one receives this object and calls the others through it.
  */
 import type { WebSocket } from 'ws';
 import type { BoardCollaborationEventDetails } from '../../../../shared/channels/boardCollaboration.ts';
@@ -12,7 +12,7 @@ import type { BoardCollaborationEndpointResolver } from './endpoint/collaboratio
 import type { requestBoardCollaborationRoute } from './endpoint/collaborationRoute.ts';
 import type { createBoardCollaborationConnectionAttemptManager } from './transport/connectAttempts.ts';
 
-/** Watches connections for reports about lost ones. What it throws is lost. */
+/** Observes connections to report lost ones. Its errors are ignored. */
 export interface RecoveryTelemetry {
   observeReady(record: ConnectionRecord, mode: 'initial' | 'reconnect'): void;
   observeStatus(record: ConnectionRecord, status: string, reason: string | undefined): void;
@@ -30,7 +30,7 @@ export interface CloseFacts {
   receivedCloseFrame: boolean | null;
 }
 
-/** Lets an AI job prove that its result stands on a saved board. */
+/** Registers a saved board, so that an AI job can prove that its result is on it. */
 export type RegisterDurableCollaborationAuthority = (authority: {
   accountUserId: string;
   boardId: string;
@@ -49,12 +49,12 @@ export interface MaterializationIdentity {
 
 export interface Collaborators {
   session: AuthSessionProvider;
-  /** Null when the program has no version that a server could read. */
+  /** Null if the program has no valid version number. */
   appVersion: string | null;
   endpoint: BoardCollaborationEndpointResolver;
   isShardRoutingEnabled: () => boolean;
   requestRoute: typeof requestBoardCollaborationRoute;
-  /** The server accepts this version no longer. */
+  /** Called if the server no longer supports this version. */
   onDesktopUpdateRequired: () => void;
   diagnostics: ReconnectDiagnostics;
   telemetry: RecoveryTelemetry | null;
@@ -64,39 +64,39 @@ export interface Collaborators {
   now: () => number;
 }
 
-/** What the server holds of a window's edits, and what the window hears of it. */
+/** Tracks which edits the server has, and reports it to the window. */
 export interface SaveState {
   receiveStateless(record: ConnectionRecord, generation: number, payload: string): void;
-  countUnsynced(record: ConnectionRecord, generation: number, number: number): void;
-  /** Tells the window that all is stored, unless it has heard that already. Answers whether it was told. */
+  updateUnsyncedCount(record: ConnectionRecord, generation: number, number: number): void;
+  /** Sends "saved" to the window if everything is stored. Skips duplicates unless forced. Returns true if it was sent. */
   emitDurableSyncIfReady(record: ConnectionRecord, generation: number, force?: boolean): boolean;
-  /** Takes over what arrived before the generation was ready. Answers whether a save state was among it. */
+  /** Applies what arrived before the connection was ready. Returns true if it included a save state. */
   reconcileStaged(record: ConnectionRecord, generation: number): boolean;
-  /** The save state that a window hears first, together with the answer to its connect. */
-  announceFirst(record: ConnectionRecord, generation: number, wasStaged: boolean): void;
+  /** Sends the first save state, right after the result of connect. */
+  sendFirstSaveState(record: ConnectionRecord, generation: number, wasStaged: boolean): void;
 }
 
 export interface ConnectionParts extends Collaborators, AccountContext, SaveState {
   attempts: ReturnType<typeof createBoardCollaborationConnectionAttemptManager<ReadyResult>>;
-  /** False when nobody could be told. */
+  /** Returns false if the event was not sent. */
   sendEvent(record: ConnectionRecord, details: BoardCollaborationEventDetails, strictness?: ContextStrictness): boolean;
   observe(record: ConnectionRecord, watch: (telemetry: RecoveryTelemetry) => void): void;
-  /** False when something of it could not be taken down. */
+  /** Returns false if the cleanup failed. */
   removeRecord(record: ConnectionRecord): Promise<boolean>;
   closeForContextChange(record: ConnectionRecord): void;
 
   startProvider(record: ConnectionRecord, mode: 'initial' | 'reconnect'): Promise<ReadyResult>;
   destroyProvider(record: ConnectionRecord): boolean;
   endOwnershipWait(record: ConnectionRecord): void;
-  /** Called once the first document of the window has reached the server. */
+  /** Called when the server has received the initial document. */
   finishInitialized(record: ConnectionRecord): void;
 
   reconnectWithCurrentToken(record: ConnectionRecord): Promise<boolean>;
   scheduleRevalidation(record: ConnectionRecord): void;
 
-  /** The whole document under its contract, which also fixes the document id. */
+  /** Validates and encodes the whole document, and stores its id in the record. */
   assertAndEncode(record: ConnectionRecord): { documentId: string; state: Uint8Array };
-  /** Of the board that a project link belongs to. */
+  /** Handles an event of the project link for its board. */
   handleLinkEvent(link: ConnectionRecord, details: BoardCollaborationEventDetails): void;
   isProjectLinkSettled(record: ConnectionRecord): boolean;
   projectLinkKey(record: ConnectionRecord): string;

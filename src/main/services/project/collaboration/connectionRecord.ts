@@ -1,4 +1,4 @@
-/** One window's connection to one board, and what the pieces of the service ask of each other. */
+/** The state of one window's connection to one board. */
 import type { HocuspocusProvider } from '@hocuspocus/provider';
 import type { Awareness } from 'y-protocols/awareness';
 import * as Y from 'yjs';
@@ -14,14 +14,14 @@ import type { Sender } from './inputs.ts';
 import type { AttemptOwner } from './transport/connectAttempts.ts';
 import type { CollaborationTransport } from './transport/transport.ts';
 
-/** Who changed a document: a change is passed on by where it came from. */
+/** Yjs transaction origins. They decide to whom a change still has to be sent. */
 export const ORIGINS = {
   initialize: Object.freeze({ type: 'board-collaboration-main-initialize' }),
   window: Object.freeze({ type: 'board-collaboration-main-renderer' }),
   mirror: Object.freeze({ type: 'board-collaboration-main-provider-mirror' }),
   planning: Object.freeze({ type: 'board-collaboration-main-project-planning' }),
-  /** Repairs of what the edits of several people have broken together. */
-  mending: Object.freeze({ type: 'board-collaboration-main-mending' }),
+  /** Repairs after concurrent edits whose combination is invalid. */
+  repair: Object.freeze({ type: 'board-collaboration-main-mending' }),
 } as const;
 
 export interface ReadyResult {
@@ -34,7 +34,7 @@ export interface ReadyResult {
 
 export type StoredReceipt = Readonly<BoardCollaborationDurableReceipt & { generation: number }>;
 
-/** The save state that the window heard last. */
+/** The save state that was last sent to the window. It prevents duplicate events. */
 export interface DurabilityState {
   readonly acceptedUpdateSequence: number;
   readonly durableReceiptKey: string | null;
@@ -44,9 +44,9 @@ export interface DurabilityState {
   readonly projectLinkKey: string;
 }
 
-/** The server has not handed the connection over to the new socket yet. */
+/** After a reconnect, the server may need some time until it accepts the new socket in place of the old one. */
 export interface OwnershipWait {
-  /** The transport's own delay, to go back to. */
+  /** The transport's original retry delay, restored afterwards. */
   readonly delay: number;
   readonly startedAt: number;
   stopped: boolean;
@@ -67,20 +67,20 @@ interface RecordOrigin {
   sessionKey: string;
   userId: string;
   sender: Sender;
-  /** Ties the record to the connect that made it. */
+  /** Identifies the connect call that created this record. */
   requestToken: symbol;
   accountScope: AccountScope;
   sessionIncarnation: number;
   accessToken: string;
   webSocketUrl: string;
-  /** The first document of a board that the server does not hold yet. */
+  /** The content of a board that has just been shared, for which the server has no document yet. */
   initialState: Uint8Array | null;
   projectLinkState: 'none' | 'pending' | 'linked' | 'skipped';
 }
 
 export interface ConnectionRecord extends RecordOrigin, AttemptOwner<ReadyResult> {
   closed: boolean;
-  /** Authoritative in the main process. */
+  /** The validated document, which the window sees. */
   readonly doc: Y.Doc;
   readonly trial: DocumentTrial;
   documentId: string | null;
@@ -88,7 +88,7 @@ export interface ConnectionRecord extends RecordOrigin, AttemptOwner<ReadyResult
   serverWritable: boolean;
   ready: boolean;
   readyGeneration: number | null;
-  /** Synced with the server, and changes flow. */
+  /** True while the connection is synchronized and open for edits. */
   transportReady: boolean;
   acceptedUpdateSequence: number;
   durableUpdateSequence: number;
@@ -98,7 +98,7 @@ export interface ConnectionRecord extends RecordOrigin, AttemptOwner<ReadyResult
   awarenessRate: number[];
   awareness: Awareness | null;
   provider: HocuspocusProvider | null;
-  /** What the server sends lands here first. */
+  /** The provider's own document. Updates from the server arrive here, before they are validated. */
   providerDoc: Y.Doc | null;
   providerRemoteOrigin: object | null;
   websocketProvider: CollaborationTransport | null;
@@ -110,14 +110,14 @@ export interface ConnectionRecord extends RecordOrigin, AttemptOwner<ReadyResult
   providerStagedUnsyncedState: { acceptedUpdateSequence: number; generation: number; number: number } | null;
   lastProviderDurabilityState: DurabilityState | null;
   ownershipRetry: OwnershipWait | null;
-  /** The server had no documents of single boards when this one was opened. */
+  /** True if the server keeps one document per project row, see `startOrFallBack`. */
   canvasDocumentFallback: boolean;
   saveRefusal: { generation: number; reason: string } | null;
   reconnectPromise: Promise<boolean> | null;
   revalidateTimer: NodeJS.Timeout | null;
   projectLink: ConnectionRecord | null;
   readonly pendingPlanningKeys: Set<string>;
-  /** Run once, when the record goes. */
+  /** Called once, when the connection is removed. */
   readonly releases: (() => void)[];
 }
 
@@ -169,10 +169,10 @@ export function isReadyIn(record: ConnectionRecord, generation: number): boolean
   return record.ready && record.readyGeneration === generation && record.providerGeneration === generation;
 }
 
-/** How strictly a record is held against the sign-in that it was opened with. */
+/** Options for comparing a connection with the current sign-in. */
 export interface ContextStrictness {
-  /** False: a refreshed token of the same account is no change. */
+  /** Set to false to accept a refreshed access token of the same account. */
   token?: boolean;
-  /** True: also while the sign-in service is out for a moment. */
+  /** Set to true to accept a session that cannot be used at the moment. */
   allowUnusable?: boolean;
 }

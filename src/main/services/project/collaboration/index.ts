@@ -1,4 +1,4 @@
-/** Boards that are edited together, as the program starts them. Nothing of it is loaded before a window opens one. */
+/** Entry point of live collaboration. Its modules are loaded when a window opens the first shared board. */
 import path from 'node:path';
 import type { Page, Power } from '../../../../desktop/contract.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';

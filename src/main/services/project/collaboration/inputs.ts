@@ -1,4 +1,4 @@
-/** What a window may send about a shared board. The first field that breaks a rule names the refusal. */
+/** Validates what windows send. Each field has its own error code; the first invalid field decides. */
 import { z } from 'zod';
 import type { Page } from '../../../../desktop/contract.ts';
 import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
@@ -70,7 +70,7 @@ export function normalizeAccessToken(value: unknown): string {
   return token;
 }
 
-/** Of the calling window the service needs no more. */
+/** The part of a page that this service uses. */
 export type Sender = Pick<Page, 'id' | 'destroyed' | 'send' | 'once'>;
 
 export function normalizeSender(sender: Sender | null | undefined): Sender {

@@ -1,4 +1,4 @@
-/** The form of every answer to a window. */
+/** Creates the results that windows receive. */
 
 export function done<Status extends string, Fields extends object>(status: Status, fields: Fields) {
   return { success: true as const, status, error: null, ...fields };

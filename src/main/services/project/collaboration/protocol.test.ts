@@ -17,7 +17,7 @@ function message(type: number, ...texts: string[]): Uint8Array {
   return toUint8Array(encoder);
 }
 
-it('only a bare token message gains the hello, and only a readable version has one', () => {
+it('adds the version only to authentication messages, and only if it is valid', () => {
   const hello = encodeDesktopClientHello('1.2.3-beta.1');
   expect(appendClientHelloToAuthMessage(message(2, 'token'), hello)).toEqual(message(2, 'token', hello ?? ''));
   const others = [message(2, 'token', 'more'), message(1, 'token'), message(2, 'token').slice(0, -2), 'text'];
@@ -32,7 +32,7 @@ it.each([
   ['connectionId', { connectionId: 'one' }, 'connection_id'],
   ['sessionKey', { sessionKey: '' }, 'session_key'],
   ['initialState', { initialState: new Uint8Array() }, 'initial_state'],
-])('a connect with a bad %s names it', (_field, change, word) => {
+])('rejects a connect with an invalid %s', (_field, change, word) => {
   const input = { ...identity, canvasId: 'cv1_house', sessionKey: 'key', initialState: new Uint8Array([1]) };
   expect(normalizeConnectInput(input)).toEqual({ ...input, expectedUserId: USER.toLowerCase() });
   expect(() => normalizeConnectInput({ ...input, ...change })).toThrow(`board_collaboration_${word}_invalid`);
@@ -54,7 +54,7 @@ it.each([
   expect(() => normalizeAwarenessInput({ ...input, ...change })).toThrow('board_collaboration_awareness_invalid');
 });
 
-it('of the others only sound states are listed, each person once, guests under an id that no account has', () => {
+it('lists each participant with valid presence once, and gives guests ids that no account has', () => {
   const state = { actorUserId: USER, sessionId: sessionOf(3), cursor: null, selection: [], later: 'field' };
   const listed = normalizeRemoteAwarenessStates(
     [

@@ -1,7 +1,7 @@
-/** Lines about lost and renewed connections, with nothing in them but known words and numbers. */
+/** Logs reconnects and closed sockets. Only known reasons and numbers are written, never content. */
 import type { WebSocket } from 'ws';
 import { closeCodeOf } from '../transport/closeReasons.ts';
-import { quietly } from './quietly.ts';
+import { ignoreErrors } from './ignoreErrors.ts';
 
 const SAFE_RECONNECT_REASONS: ReadonlySet<unknown> = new Set([
   'board_collaboration_authentication_failed',
@@ -62,7 +62,7 @@ export interface ReconnectLine {
   reason: string;
 }
 
-/** A local record of the sockets, when one is kept. */
+/** The optional connection log, see `transportTrace.ts`. */
 export interface TransportTrace {
   observeSocket(socket: WebSocket, generation: number): void;
   bindServerSocket(socket: object, id: string): void;
@@ -91,8 +91,8 @@ export function createBoardCollaborationConnectionDiagnostics({
       durationMs: event === 'start' ? 0 : (wholeTime(now() - startedAt) ?? 0),
       reason: normalizeReconnectDiagnosticReason(reason),
     };
-    quietly(() => transportTrace?.reconnect(line));
-    quietly(() => logger.info('[board-collaboration] provider reconnect', line));
+    ignoreErrors(() => transportTrace?.reconnect(line));
+    ignoreErrors(() => logger.info('[board-collaboration] provider reconnect', line));
   }
 
   function finish(event: 'success' | 'failure', attempt: DiagnosticsAttempt, reason: unknown): boolean {
@@ -124,11 +124,11 @@ export function createBoardCollaborationConnectionDiagnostics({
         sentCloseFrame: rest.sentCloseFrame ?? null,
         receivedCloseFrame: rest.receivedCloseFrame ?? null,
       };
-      quietly(() => logger.info('[board-collaboration] transport', line));
+      ignoreErrors(() => logger.info('[board-collaboration] transport', line));
     },
     observeSocket: (socket: WebSocket, generation: number) =>
-      quietly(() => transportTrace?.observeSocket(socket, generation)),
-    bindServerSocket: (socket: object, id: string) => quietly(() => transportTrace?.bindServerSocket(socket, id)),
+      ignoreErrors(() => transportTrace?.observeSocket(socket, generation)),
+    bindServerSocket: (socket: object, id: string) => ignoreErrors(() => transportTrace?.bindServerSocket(socket, id)),
   });
 }
 

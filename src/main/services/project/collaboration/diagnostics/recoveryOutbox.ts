@@ -1,4 +1,4 @@
-/** Reports about lost connections that wait for their server, on disk too: the line may be down, or another account signed in. */
+/** Stores reports about lost connections until they can be sent. They are also kept on disk, to survive a restart. */
 
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
@@ -14,13 +14,13 @@ import {
 } from './recoveryReport.ts';
 
 const WRITE_DELAY_MS = 2_000;
-/** The server can never take such a report. */
-const HOPELESS_STATUSES: readonly unknown[] = [400, 413, 422];
+/** The server rejected the report itself, so a retry would fail, too. */
+const PERMANENT_FAILURES: readonly unknown[] = [400, 413, 422];
 
 export type RecoveryReport = ReturnType<typeof reportOf>;
 
 export interface RecoveryOutboxStore {
-  /** Null when there is nothing to read; fails when there is and it can't be read now. */
+  /** Returns null if there is no file. Throws if the file cannot be read at the moment. */
   read(): Promise<unknown>;
   write(value: unknown): Promise<void>;
 }
@@ -44,11 +44,11 @@ export function createRecoveryOutbox(options: RecoveryOutboxOptions) {
   let writeTimer: NodeJS.Timeout | null = null;
   let writing: Promise<void> = Promise.resolve();
   let isSending = false;
-  let isAskedAgain = false;
+  let isFlushRequested = false;
   let isRefused = false;
   let next: { atMs: number; timer: NodeJS.Timeout } | null = null;
 
-  function readBack(): Promise<void> {
+  function load(): Promise<void> {
     reading ??= (async () => {
       try {
         const restored = store ? restoreEntries(await store.read(), now()) : [];
@@ -57,7 +57,7 @@ export function createRecoveryOutbox(options: RecoveryOutboxOptions) {
         scheduleWrite();
         void flush();
       } catch {
-        // Locked, or not ours to read now: it stays as it is for this run.
+        // Don't overwrite a file that could not be read; the next run may be able to read it.
         isWritable = false;
       }
     })();
@@ -65,7 +65,7 @@ export function createRecoveryOutbox(options: RecoveryOutboxOptions) {
   }
 
   function scheduleWrite(): void {
-    void readBack();
+    void load();
     if (writeTimer || !isWritable) return;
     writeTimer = setTimer(() => {
       writeTimer = null;
@@ -75,7 +75,7 @@ export function createRecoveryOutbox(options: RecoveryOutboxOptions) {
   }
 
   async function write(): Promise<void> {
-    await readBack();
+    await load();
     if (!isWritable) return;
     await store?.write({ version: OUTBOX_VERSION, entries }).catch((error: unknown) => {
       logger.warn('[board-collaboration] recovery report outbox write failed', codeOf(error) ?? 'unknown');
@@ -83,21 +83,21 @@ export function createRecoveryOutbox(options: RecoveryOutboxOptions) {
   }
 
   async function flush(): Promise<void> {
-    isAskedAgain = isSending;
+    isFlushRequested = isSending;
     if (isSending) return;
     isSending = true;
     try {
       do {
-        isAskedAgain = false;
+        isFlushRequested = false;
         await sendAll();
-      } while (isAskedAgain);
+      } while (isFlushRequested);
     } finally {
       isSending = false;
     }
   }
 
   async function sendAll(): Promise<void> {
-    await readBack();
+    await load();
     if (!send) return;
     const before = entries.length;
     entries = entries.filter(({ open, incident }) => open || now() - incident.startedAtMs <= OLDEST_REPORT_MS);
@@ -113,8 +113,8 @@ export function createRecoveryOutbox(options: RecoveryOutboxOptions) {
       const scope = captureAccountScope();
       if (scope?.userId !== entry.userId || !isAccountScopeCurrent(scope)) continue;
       isChanged = true;
-      const isGoingOn = await deliver(entry, () => send(reportOf(entry.incident, now()), scope));
-      if (isGoingOn) continue;
+      const mayContinue = await deliver(entry, () => send(reportOf(entry.incident, now()), scope));
+      if (mayContinue) continue;
       earliest = Math.min(earliest, entry.nextAttemptAtMs ?? Infinity);
       break;
     }
@@ -122,18 +122,18 @@ export function createRecoveryOutbox(options: RecoveryOutboxOptions) {
     if (Number.isFinite(earliest)) flushAt(earliest);
   }
 
-  /** False when the others would fail as well. */
+  /** Returns false if the remaining reports should not be sent now. */
   async function deliver(entry: RecoveryOutboxEntry, attempt: () => Promise<void>): Promise<boolean> {
     try {
       await attempt();
     } catch (error) {
       const { status } = error as { status?: unknown };
       if (status === 404) {
-        // The server has no such route yet; a later run asks again.
+        // This server doesn't support reports yet. Try again after the next start.
         isRefused = true;
         return false;
       }
-      if (!HOPELESS_STATUSES.includes(status)) {
+      if (!PERMANENT_FAILURES.includes(status)) {
         entry.sendAttempts += 1;
         entry.nextAttemptAtMs = now() + retryDelay(entry.sendAttempts);
         return false;
@@ -188,7 +188,7 @@ export function createBoardCollaborationRecoveryOutboxStore(
       try {
         return text === null ? null : JSON.parse(String(text));
       } catch {
-        return null; // damaged: the next write replaces it
+        return null; // The file is damaged; the next write replaces it.
       }
     },
     async write(value) {

@@ -1,4 +1,4 @@
-/** How long a board needed to come back after its connection was lost: one report for each time, with no content in it. */
+/** The report about one lost connection: timing and reasons, no content. */
 import { z } from 'zod';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../../shared/records/shapes.ts';
@@ -20,7 +20,7 @@ export interface RecoveryIncident {
   startedAtMs: number;
   outcome: RecoveryOutcome;
   durationMs: number;
-  /** Until the line was back. */
+  /** Time until the server could be reached again. */
   reachableMs: number | null;
   transportBackMs: number | null;
   closeCode: number | null;
@@ -39,7 +39,7 @@ export interface RecoveryIncident {
 }
 
 export interface RecoveryOutboxEntry {
-  /** The account that saw it; nobody else may report it. */
+  /** The report is only sent while this account is signed in. */
   userId: string;
   open: boolean;
   lastSeenAtMs: number;
@@ -94,7 +94,7 @@ export function closeEntry(
   });
 }
 
-/** The server dates a report by its own clock: the one of this computer may be wrong. */
+/** Sends an age instead of a date, because the clock of this computer may be wrong. */
 export function reportOf({ startedAtMs, ...incident }: RecoveryIncident, now: number) {
   const { id, outcome, durationMs, ...rest } = incident;
   const startedAgoMs = Math.min(Math.max(Math.round(now - startedAtMs), durationMs), OLDEST_REPORT_MS);
@@ -127,7 +127,7 @@ const storedEntry = z.object({
   }),
 });
 
-/** What an earlier run left. A loss that it never saw the end of ended with it. */
+/** Reads the reports of an earlier run. If a connection was still lost when that run ended, it counts as abandoned. */
 export function restoreEntries(value: unknown, now: number): RecoveryOutboxEntry[] {
   const { version, entries } = recordOf(value);
   if (version !== OUTBOX_VERSION || !Array.isArray(entries)) return [];

@@ -11,7 +11,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/** A computer whose disk outlives the program. */
+/** Simulates restarts: the disk keeps its content. */
 function createComputer() {
   const disk: { value: unknown } = { value: null };
   const sent: Record<string, unknown>[] = [];
@@ -40,7 +40,7 @@ function createComputer() {
 const connection = () => ({}) as ConnectionRecord;
 const close = { code: 1006, reason: '', receiveIdleMs: 20_000, receivedCloseFrame: false };
 
-it('a lost connection is reported once its board is stored again', async () => {
+it('reports a lost connection when its board has been saved again', async () => {
   const { sent, start } = createComputer();
   const telemetry = start();
   const record = connection();
@@ -71,7 +71,7 @@ it('a lost connection is reported once its board is stored again', async () => {
   ]);
 });
 
-it('a loss that the program did not survive is reported by the next one, to its own account', async () => {
+it('reports a connection that was lost before a restart, and only for its own account', async () => {
   const computer = createComputer();
   const record = connection();
   const telemetry = computer.start();
@@ -93,10 +93,10 @@ it('a loss that the program did not survive is reported by the next one, to its 
 });
 
 it.each([
-  ['is tried again later and later', 503, [1, 2, 4], 1],
-  ['is dropped when the server can never take it', 422, [1], 0],
-  ['waits for a later run when the server has no such route', 404, [1], 1],
-])('a report that is refused %s', async (_case, status, attemptsAfterMinutes, kept) => {
+  ['retries with growing delays', 503, [1, 2, 4], 1],
+  ['drops a report that the server can never accept', 422, [1], 0],
+  ['waits for the next run if the server has no such route', 404, [1], 1],
+])('%s', async (_case, status, attemptsAfterMinutes, kept) => {
   const computer = createComputer();
   computer.server.status = status;
   const telemetry = computer.start();

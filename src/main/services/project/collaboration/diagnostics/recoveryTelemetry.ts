@@ -1,4 +1,4 @@
-/** Sees boards lose their connection and come back, and reports how long that took. What fails here changes nothing for them. */
+/** Measures how long boards need to reconnect, and reports it to the server. */
 import { randomUUID } from 'node:crypto';
 import os from 'node:os';
 import path from 'node:path';
@@ -30,7 +30,7 @@ import { POWER_EVENTS } from './transportTrace.ts';
 export const COLLABORATION_RECOVERY_TELEMETRY_ROUTE = '/api/telemetry/collaboration-recovery';
 const SEND_TIMEOUT_MS = 15_000;
 const POWER_WINDOW_MS = 2 * 60_000;
-/** A socket closes shortly before its board is told. */
+/** The close event of a socket arrives shortly before the status of its board. */
 const CLOSE_MATCH_MS = 5_000;
 const LOSSES: readonly string[] = ['connecting', 'reconnecting', 'disconnected'];
 const PENDING_REASON = 'collaboration-connection-pending';
@@ -42,7 +42,7 @@ export interface RecoveryTelemetryOptions extends Partial<RecoveryOutboxOptions>
   platform?: string | null;
 }
 
-/** What is known of one connection, and goes with it. */
+/** The state that is tracked for one connection. */
 interface Watched {
   wasReady: boolean;
   entry: RecoveryOutboxEntry | null;
@@ -138,7 +138,7 @@ export function createBoardCollaborationRecoveryTelemetry({
     outbox.scheduleWrite();
   }
 
-  function followLoss(connection: Watched, reason: unknown): void {
+  function onConnectionLost(connection: Watched, reason: unknown): void {
     if (!connection.entry && connection.wasReady) open(connection, now());
     const { entry } = connection;
     if (!entry) return;
@@ -163,7 +163,7 @@ export function createBoardCollaborationRecoveryTelemetry({
       const connection = of(record);
       if (status === 'closed') close(connection, 'closed', reason);
       else if (status === 'disconnected' && reason === PENDING_REASON) close(connection, 'gave_up', reason);
-      else if (LOSSES.includes(status)) followLoss(connection, reason);
+      else if (LOSSES.includes(status)) onConnectionLost(connection, reason);
       else if (status === 'connected' && connection.entry) {
         connection.entry.incident.tokenRotation ||= reason === 'token_refreshed';
         connection.entry.transportBackAtMs ??= now();
@@ -185,7 +185,7 @@ export function createBoardCollaborationRecoveryTelemetry({
       const fields = closeFields(facts);
       const { incident } = connection.entry ?? {};
       if (!incident) connection.lastClose = { ...fields, atMs: now() };
-      // Later ones are retries.
+      // Keep the first close code; later ones come from failed retries.
       else if (incident.closeCode === null && fields.closeCode !== null) Object.assign(incident, fields);
     },
     observeServerSocket(record, id) {

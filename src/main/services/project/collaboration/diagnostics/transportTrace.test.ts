@@ -28,7 +28,7 @@ const lines = (file = filePath) =>
     .split('\n')
     .map((line) => JSON.parse(line) as Record<string, unknown>);
 
-it('writes down the life of a socket, and leaves it as it was', async () => {
+it('logs the events of a socket, and restores its methods', async () => {
   fs.writeFileSync(filePath, '{"event":"of the last run"}\n');
   const trace = createBoardCollaborationTransportTrace({ filePath });
   const socket = connect();
@@ -63,7 +63,7 @@ it.each([
       })(),
     },
   ],
-])('ends with %s', async (reason, limits) => {
+])('stops at the %s', async (reason, limits) => {
   const trace = createBoardCollaborationTransportTrace({ filePath, ...limits });
   const socket = connect();
   trace.observeSocket(socket, 1);

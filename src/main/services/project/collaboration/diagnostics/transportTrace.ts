@@ -1,6 +1,6 @@
 /**
- * A local record of what happens to the sockets of shared boards, to look into connections that are lost on real
- * computers. It ends after some time or size, is never sent, and holds neither messages nor boards nor accounts.
+ * Writes a local log of socket events, to investigate lost connections on users' computers. The log is limited in time
+ * and size, stays on the computer, and contains no content and no account data.
  */
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -10,7 +10,7 @@ import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { isUuid } from '../../../../../shared/records/shapes.ts';
 import { closeFramesOf } from '../transport/transport.ts';
 import type { ReconnectLine, TransportTrace } from './reconnectDiagnostics.ts';
-import { closeOrigin, errorCode, refusalFacts, routeOf } from './traceWords.ts';
+import { closeOrigin, errorCode, refusalFacts, routeOf } from './traceValues.ts';
 
 const LONGEST_MS = 2 * 60 * 60_000;
 const MAX_BYTES = 512 * 1024;
@@ -22,7 +22,7 @@ export interface TransportTraceOptions {
   power?: Power | null;
   durationMs?: number;
   maxBytes?: number;
-  /** In milliseconds, and never set back. */
+  /** A monotonic clock in milliseconds. */
   clock?: () => number;
 }
 
@@ -120,7 +120,7 @@ export function createBoardCollaborationTransportTrace({
     phase = 'stopped';
     for (const release of releases.splice(0)) release();
     for (const entry of watched.values()) unwatch(entry);
-    // Small, and kept free beyond the limit. After a failed write there is nowhere to put it.
+    // This line may exceed the size limit. Skip it if writing has failed before.
     if (reason !== 'file-error')
       writes = writes.then(() => fs.appendFile(filePath, lineOf('stopped', { reason }))).catch(() => {});
   }
@@ -163,7 +163,7 @@ export function createBoardCollaborationTransportTrace({
     else if (event === 'unexpected-response') note('upgrade-rejected', refusalFacts(response));
     else if (event === 'open') {
       note('opened');
-      watchLine(entry, note);
+      watchTcp(entry, note);
     } else if (event === 'error') note('socket-error', { code: errorCode(fact) });
     else if (event === 'close') {
       note('closed', { code: Number.isInteger(fact) ? fact : null });
@@ -172,8 +172,8 @@ export function createBoardCollaborationTransportTrace({
     }
   }
 
-  /** The network connection below. */
-  function watchLine(entry: WatchedSocket, note: (event: string, fields?: object) => void): void {
+  /** Also logs events of the TCP connection below the WebSocket. */
+  function watchTcp(entry: WatchedSocket, note: (event: string, fields?: object) => void): void {
     const { _socket: line } = entry.socket as unknown as { _socket?: Emitter };
     if (!line) return;
     const look = (event: unknown, fact: unknown) => {
@@ -237,7 +237,7 @@ interface Emitter {
   emit(event: string, ...facts: unknown[]): unknown;
 }
 
-/** Looks before the operation does what it always did. The answer undoes that, unless somebody wrapped it again. */
+/** Calls `look` before the original method. Returns a function that restores the method. */
 function wrap<Name extends string>(
   target: Record<Name, (...facts: never[]) => unknown>,
   name: Name,

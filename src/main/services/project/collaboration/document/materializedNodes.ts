@@ -1,4 +1,4 @@
-/** Whether the result of an AI job stands on a shared board that the server has stored. */
+/** Checks whether the result of an AI job is on a shared board that the server has stored. */
 
 import { validateBoardCollaborationDocument } from '../../../../../shared/board/collaboration/documentValidation.ts';
 import { isPlainRecord } from '../../../../../shared/board/content/plainValues.ts';
@@ -7,7 +7,7 @@ import { type LooseRecord, recordOf } from '../../../../../shared/records/looseV
 import type { MaterializationIdentity } from '../connectionParts.ts';
 import type { ConnectionRecord } from '../connectionRecord.ts';
 
-/** Bound to what the record holds now: any later edit or connection needs a proof of its own. */
+/** The returned function is valid only until the next edit or reconnect; after that it returns false. */
 export function createIdentityVerifier(record: ConnectionRecord, { isCurrent }: { isCurrent: () => boolean }) {
   const { providerGeneration, durableUpdateSequence, documentId } = record;
   return (identity: MaterializationIdentity): boolean => {

@@ -1,22 +1,22 @@
-/** What a connection still has to do before it may be cut. */
+/** Checks what would be lost if a connection were closed now. */
 import type { ConnectionRecord } from '../connectionRecord.ts';
 
-/** Also what only waits for its connection to come back. */
+/** Also true while a connection is being restored. */
 export function hasPendingWork(record: ConnectionRecord): boolean {
-  return hasUnconfirmedEdits(record) || withLink(record).some(isUnderWay);
+  return hasUnconfirmedEdits(record) || withLink(record).some(isReconnecting);
 }
 
 const withLink = (record: ConnectionRecord) =>
   record.projectLink && !record.projectLink.closed ? [record, record.projectLink] : [record];
 
-/** The server may not hold them. */
+/** True if the server has not confirmed every edit. */
 export function hasUnconfirmedEdits(record: ConnectionRecord): boolean {
   const isUnconfirmed = ({ unsyncedChanges, acceptedUpdateSequence, durableUpdateSequence }: ConnectionRecord) =>
     unsyncedChanges > 0 || acceptedUpdateSequence !== durableUpdateSequence;
   return record.pendingPlanningKeys.size > 0 || withLink(record).some(isUnconfirmed);
 }
 
-function isUnderWay({ ownershipRetry, reconnectPromise, ready, transportReady }: ConnectionRecord): boolean {
+function isReconnecting({ ownershipRetry, reconnectPromise, ready, transportReady }: ConnectionRecord): boolean {
   if (ownershipRetry) return !ownershipRetry.stopped;
   return reconnectPromise !== null || (ready && !transportReady);
 }

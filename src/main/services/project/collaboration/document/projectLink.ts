@@ -1,6 +1,6 @@
 /**
- * The boards of one project share its planning, which lies in a document of its own. A window sees only its board's
- * document; this connects to the other one beside it and copies the planning between the two.
+ * All boards of a project share its planning, which is stored in a separate document. The window only sees the board's
+ * document. This module opens a second connection, the project link, and copies the planning between the two documents.
  */
 import { randomUUID } from 'node:crypto';
 import * as Y from 'yjs';
@@ -21,9 +21,9 @@ import { hasUnsyncedChanges, receiptKey } from './saveState.ts';
 export function createProjectLinks(parts: ConnectionParts) {
   const announce = (board: ConnectionRecord) => parts.emitDurableSyncIfReady(board, board.providerGeneration);
 
-  /** Fails with the code of the link's own start. */
+  /** Throws the error of the link's connection. */
   async function connectProjectLink(board: ConnectionRecord): Promise<void> {
-    // Whoever only looks may change neither document, not even by copying.
+    // Copying the planning would change a document, which a reader must not do.
     if (isReadOnly(board)) {
       skip(board);
       return;
@@ -43,8 +43,8 @@ export function createProjectLinks(parts: ConnectionParts) {
     try {
       await parts.startProvider(link, 'initial');
     } catch (error) {
-      const hasNoWriter = codeOf(error) === 'collaboration-not-initialized' && isReadOnly(board);
-      if (!hasNoWriter || board.closed || board.projectLink !== link) throw error;
+      const isUninitialized = codeOf(error) === 'collaboration-not-initialized' && isReadOnly(board);
+      if (!isUninitialized || board.closed || board.projectLink !== link) throw error;
       await parts.removeRecord(link);
       skip(board);
       return;
@@ -81,7 +81,7 @@ export function createProjectLinks(parts: ConnectionParts) {
     });
   }
 
-  /** Answers whether anything was written. */
+  /** Returns true if something was written. */
   function flushPlanning(board: ConnectionRecord): boolean {
     const { projectLink: link, pendingPlanningKeys } = board;
     if (board.closed || !pendingPlanningKeys.size || !link || !canWrite(link)) return false;
@@ -89,7 +89,7 @@ export function createProjectLinks(parts: ConnectionParts) {
     if (!Number.isSafeInteger(accepted + 1)) return false;
     const keys = [...pendingPlanningKeys];
     pendingPlanningKeys.clear();
-    // Raised first: the client counts the change while it is being written.
+    // Increase it first, because the provider reports the unsynced change during the write.
     link.acceptedUpdateSequence = accepted + 1;
     const isWritten = copyPlanning(board, link, keys);
     if (!isWritten) link.acceptedUpdateSequence = accepted;
@@ -110,11 +110,11 @@ export function createProjectLinks(parts: ConnectionParts) {
     } else if (details.status === 'disconnected' && details.reason === 'collaboration-connection-pending') {
       parts.sendEvent(board, details, { token: false });
     } else if (details.status === 'closed') {
-      endWithLink(board, details.reason);
+      closeBoardWithLink(board, details.reason);
     }
   }
 
-  function endWithLink(board: ConnectionRecord, linkReason: string | undefined): void {
+  function closeBoardWithLink(board: ConnectionRecord, linkReason: string | undefined): void {
     if (!parts.isAccountContextCurrent(board, { token: false })) {
       parts.closeForContextChange(board);
       return;
@@ -130,7 +130,7 @@ export function createProjectLinks(parts: ConnectionParts) {
   return { connectProjectLink, handleLinkEvent, isProjectLinkSettled, projectLinkKey };
 }
 
-/** A board is saved only when the planning that it changed is, too. */
+/** A board counts as saved only if its changes to the planning are saved, too. */
 export function isProjectLinkSettled({ projectLink: link, projectLinkState, pendingPlanningKeys }: ConnectionRecord) {
   if (projectLinkState !== 'linked') return projectLinkState !== 'pending';
   if (pendingPlanningKeys.size || !link || link.closed || !isReadyIn(link, link.providerGeneration)) return false;
@@ -153,7 +153,7 @@ function canWrite(link: ConnectionRecord): boolean {
   return !link.closed && isReady && link.authorizedScope === 'read-write';
 }
 
-/** For a server that holds none yet: no records, and the planning of the board. */
+/** Creates the project's document if the server has none: no nodes, only the planning of this board. */
 function projectDocumentOf(board: ConnectionRecord): Uint8Array {
   const project = new Y.Doc();
   const { metadata, planning } = documentTypes(project);

@@ -1,19 +1,19 @@
-/** The document of a record: what goes in is checked, and every change is passed on to where it is not known yet. */
+/** Applies updates to the connection's document after validation, and forwards them to the server and the window. */
 import * as Y from 'yjs';
 import { encodeBoardCollaborationDocument } from '../../../../../shared/board/collaboration/boardCollaborationDocumentContract.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
 import { type ConnectionRecord, ORIGINS } from '../connectionRecord.ts';
 
 /**
- * Throws the code of the contract for an update that breaks the document. What only the meeting of several people's
- * edits has broken is mended. Answers whether there was anything new.
+ * Throws if the update makes the document invalid. Concurrent edits that are valid on their own, but not together, are
+ * repaired instead. Returns false if the document already contained the update.
  */
 export function applyChecked(record: ConnectionRecord, update: Uint8Array, origin: object | null): boolean {
   const { doc, boardId, documentId: expectedDocumentId } = record;
   const { changed, repair } = record.trial.check(update, { boardId, expectedDocumentId });
   if (!changed) return false;
   Y.applyUpdate(doc, update, origin);
-  if (repair) Y.applyUpdate(doc, repair, ORIGINS.mending);
+  if (repair) Y.applyUpdate(doc, repair, ORIGINS.repair);
   return true;
 }
 
@@ -24,7 +24,7 @@ export function assertAndEncode(record: ConnectionRecord): { documentId: string;
   return { documentId: contract.documentId, state: stateBytes };
 }
 
-/** To the server goes what did not come from there, to the window what it did not write itself. */
+/** Sends each change to the server and to the window, except to the one that it came from. */
 export function relayChanges(record: ConnectionRecord, parts: ConnectionParts): void {
   record.doc.on('update', (update: Uint8Array, origin: unknown) => {
     const isFromServer = origin !== null && origin === record.providerRemoteOrigin;
@@ -39,8 +39,8 @@ export function relayChanges(record: ConnectionRecord, parts: ConnectionParts): 
         return;
       }
     }
-    const isNewsForWindow = isFromServer || origin === ORIGINS.planning || origin === ORIGINS.mending;
-    if (isNewsForWindow && record.ready && record.transportReady) {
+    const mustSendToWindow = isFromServer || origin === ORIGINS.planning || origin === ORIGINS.repair;
+    if (mustSendToWindow && record.ready && record.transportReady) {
       parts.sendEvent(record, { type: 'document-update', update });
     }
   });

@@ -1,6 +1,6 @@
 /**
- * What the server holds of a window's edits. Acknowledged: every accepted edit has reached it. Durable: its receipt names
- * the state that it has stored.
+ * Tracks the save state of a window's edits. Acknowledged: the server has received every accepted edit. Durable: it has
+ * also stored the board and sent a receipt for that state.
  */
 import type { CollaborationSnapshotFacts } from '../../../../../shared/channels/boardCollaboration.ts';
 import { codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
@@ -18,9 +18,9 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     try {
       const notice = readServerNotice(payload, record);
       if (notice.kind === 'save-refused') record.saveRefusal = { generation, reason: notice.reason };
-      // The project link hears the same list.
-      if (notice.kind === 'canvases' && record.kind === 'board') tellCanvases(record, notice.canvases);
-      if (notice.kind === 'receipt') takeReceipt(record, generation, notice.receipt);
+      // The project link receives the same list; send it to the window only once.
+      if (notice.kind === 'canvases' && record.kind === 'board') sendCanvasList(record, notice.canvases);
+      if (notice.kind === 'receipt') handleReceipt(record, generation, notice.receipt);
     } catch (error) {
       const reason = messageOf(error) || 'board_collaboration_durable_receipt_invalid';
       parts.sendEvent(record, { type: 'status', status: 'closed', reason }, { token: false });
@@ -28,7 +28,11 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     }
   }
 
-  function takeReceipt(record: ConnectionRecord, generation: number, receipt: BoardCollaborationDurableReceipt): void {
+  function handleReceipt(
+    record: ConnectionRecord,
+    generation: number,
+    receipt: BoardCollaborationDurableReceipt,
+  ): void {
     const { boardId, connectionId, documentId } = receipt;
     const isOurs = boardId === record.boardId && connectionId === record.connectionId;
     if (!isOurs || (record.documentId ?? documentId) !== documentId) {
@@ -42,9 +46,9 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     const isReady = isReadyIn(record, generation);
     const previous = isReady ? record.durableStoreReceipt : record.providerStagedDurableReceipt;
     if (previous && isOlder(receipt, previous)) return;
-    if (previous) warnOfSupersession(record, previous, receipt);
+    if (previous) warnAboutSupersededReceipt(record, previous, receipt);
     const stored: StoredReceipt = Object.freeze({ ...receipt, generation });
-    // The server sends one only to the socket that owns the connection.
+    // Only the socket that the server has accepted gets receipts, so the wait is over.
     parts.endOwnershipWait(record);
     if (!isReady) {
       record.providerStagedDurableReceipt = stored;
@@ -54,7 +58,7 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     emitDurableSyncIfReady(record, generation, true);
   }
 
-  function warnOfSupersession(
+  function warnAboutSupersededReceipt(
     record: ConnectionRecord,
     previous: StoredReceipt,
     next: BoardCollaborationDurableReceipt,
@@ -74,7 +78,7 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     });
   }
 
-  function countUnsynced(record: ConnectionRecord, generation: number, number: number): void {
+  function updateUnsyncedCount(record: ConnectionRecord, generation: number, number: number): void {
     if (record.closed || record.providerGeneration !== generation || !Number.isSafeInteger(number) || number < 0)
       return;
     const { acceptedUpdateSequence } = record;
@@ -92,14 +96,14 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     if (number === 0 && emitDurableSyncIfReady(record, generation)) return;
     const isLinkPending = number === 0 && !parts.isProjectLinkSettled(record);
     const isSaved = number === 0 && !isLinkPending;
-    const isTold = parts.sendEvent(record, {
+    const isSent = parts.sendEvent(record, {
       type: 'sync',
       durableSequence: durableUpdateSequence,
       pendingChanges: isLinkPending ? 1 : number,
       status: isSaved ? 'saved' : 'saving',
       ...(isSaved && durableSyncPayload(record, generation)),
     });
-    if (isTold) record.lastProviderDurabilityState = state;
+    if (isSent) record.lastProviderDurabilityState = state;
   }
 
   function emitDurableSyncIfReady(record: ConnectionRecord, generation: number, force = false): boolean {
@@ -110,15 +114,15 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     if (!facts || (!force && isSameState(state, record.lastProviderDurabilityState))) return false;
     if (record.kind === 'board' && isMaterialized(facts)) registerAuthority(record, facts.documentId);
     const { durableUpdateSequence: durableSequence } = record;
-    const isTold = parts.sendEvent(record, {
+    const isSent = parts.sendEvent(record, {
       type: 'sync',
       durableSequence,
       pendingChanges: 0,
       status: 'saved',
       ...facts,
     });
-    if (isTold) record.lastProviderDurabilityState = state;
-    return isTold;
+    if (isSent) record.lastProviderDurabilityState = state;
+    return isSent;
   }
 
   function registerAuthority(record: ConnectionRecord, documentId: string): void {
@@ -162,7 +166,7 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     return true;
   }
 
-  function announceFirst(record: ConnectionRecord, generation: number, wasStaged: boolean): void {
+  function sendFirstSaveState(record: ConnectionRecord, generation: number, wasStaged: boolean): void {
     if (hasUnsyncedChanges(record)) {
       const { durableUpdateSequence: durableSequence, unsyncedChanges } = record;
       const pendingChanges = Math.max(1, unsyncedChanges);
@@ -179,10 +183,10 @@ export function createSaveState(parts: ConnectionParts): SaveState {
     return { acceptedUpdateSequence, durableReceiptKey, durableUpdateSequence, generation, number, projectLinkKey };
   }
 
-  return { receiveStateless, countUnsynced, emitDurableSyncIfReady, reconcileStaged, announceFirst };
+  return { receiveStateless, updateUnsyncedCount, emitDurableSyncIfReady, reconcileStaged, sendFirstSaveState };
 }
 
-/** The next full state needs a receipt of its own. */
+/** Call this when the connection is interrupted: older receipts say nothing about the next state. */
 export function dropReceipts(record: ConnectionRecord): void {
   record.durableStoreReceipt = null;
   record.providerStagedDurableReceipt = null;
@@ -225,7 +229,7 @@ function durableSyncPayload(record: ConnectionRecord, generation: number): Colla
   };
 }
 
-/** The row may move on for reasons that don't touch the document; it never moves back. */
+/** The revision of the row can increase without a change of the document, but it never decreases. */
 function isOlder(next: BoardCollaborationDurableReceipt, previous: StoredReceipt): boolean {
   const [nextRevision, heldRevision] = [BigInt(next.serverStateRevision), BigInt(previous.serverStateRevision)];
   if (nextRevision !== heldRevision) return nextRevision < heldRevision;
@@ -243,13 +247,13 @@ function isSameState(state: DurabilityState, other: DurabilityState | null): boo
   return other !== null && (Object.keys(state) as (keyof DurabilityState)[]).every((key) => state[key] === other[key]);
 }
 
-function tellCanvases(
+function sendCanvasList(
   { boardId, sender }: ConnectionRecord,
   canvases: Parameters<typeof sendEvent<'board-collaboration:canvases'>>[2]['canvases'],
 ) {
   try {
     sendEvent(sender, 'board-collaboration:canvases', { boardId, canvases });
   } catch {
-    // The list is read again when the project opens.
+    // Not critical: the window loads the list again when it opens the project.
   }
 }

@@ -1,4 +1,4 @@
-/** What the collaboration server tells a connection beside the document itself. */
+/** Parses the messages that the collaboration server sends in addition to the document. */
 import { z } from 'zod';
 import type { BoardCanvasEntry } from '../../../../../shared/board/records.ts';
 import { parsedJson } from '../../../../../shared/records/looseValues.ts';
@@ -24,7 +24,7 @@ const durableReceipt = z.object({
     .regex(/^board_collab_[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/),
   connectionId: filledText,
   serverConnectionId: filledText,
-  /** A whole number of any size. */
+  /** A whole number without an upper limit, therefore text. */
   serverStateRevision: z.string().regex(/^(0|[1-9]\d*)$/),
   boardRevision: z.int().min(0),
   serverUpdatedAt: instant,
@@ -64,7 +64,7 @@ export type ServerNotice =
   | { kind: 'receipt'; receipt: BoardCollaborationDurableReceipt }
   | { kind: 'save-refused'; reason: string }
   | { kind: 'canvases'; canvases: readonly BoardCanvasEntry[] }
-  /** Of a kind that is read here, but not sound or not for this connection. */
+  /** Invalid, or meant for another connection. */
   | { kind: 'ignored' };
 
 interface Addressee {
@@ -72,7 +72,7 @@ interface Addressee {
   connectionId: string;
 }
 
-/** Whatever is neither a refusal nor a list must be a receipt; anything else is refused. */
+/** Throws if the message is none of the three known types. */
 export function readServerNotice(payload: string, addressee: Addressee): ServerNotice {
   const size = Buffer.byteLength(payload);
   const notice = parsedJson(payload);

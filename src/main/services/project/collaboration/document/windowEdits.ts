@@ -1,4 +1,4 @@
-/** What a window does on a board that it has open: its edits, and where its person is. */
+/** Handles edits and presence that a window sends. */
 import type {
   BoardCollaborationUpdateResult,
   CollaborationAwarenessInput,
@@ -28,13 +28,13 @@ export function createWindowEdits(
       const { update, ...identity } = normalizeUpdateInput(input);
       const record = findRecord(identity, normalizeSender(window));
       if (!record) return failed('not_connected', 'board_collaboration_not_connected');
-      return refusalOfUpdate(record) ?? takeUpdate(record, update);
+      return rejectionOfUpdate(record) ?? acceptUpdate(record, update);
     } catch (error) {
       return failed('invalid', codeOf(error) ?? 'board_collaboration_update_invalid');
     }
   }
 
-  function refusalOfUpdate(record: ConnectionRecord): BoardCollaborationUpdateResult | null {
+  function rejectionOfUpdate(record: ConnectionRecord): BoardCollaborationUpdateResult | null {
     if (!parts.isAccountContextCurrent(record, { token: false })) {
       const code = parts.contextFailure(record);
       parts.closeForContextChange(record);
@@ -46,10 +46,10 @@ export function createWindowEdits(
     return record.authorizedScope === 'read-write' ? null : failed('readonly', 'board_collaboration_readonly');
   }
 
-  function takeUpdate(record: ConnectionRecord, update: Uint8Array): BoardCollaborationUpdateResult {
+  function acceptUpdate(record: ConnectionRecord, update: Uint8Array): BoardCollaborationUpdateResult {
     const accepted = record.acceptedUpdateSequence;
     if (!Number.isSafeInteger(accepted + 1)) throw protocolError('board_collaboration_update_sequence_exhausted');
-    // Raised first: the client counts the change while it is being written.
+    // Increase it first, because the provider reports the unsynced change during the write.
     record.acceptedUpdateSequence = accepted + 1;
     let isNew = false;
     try {

@@ -1,6 +1,6 @@
 /**
- * Where the collaboration server is now. It may move away from the API server's address, which is written into every
- * installed program, so the API server is asked.
+ * Finds the current address of the collaboration server by asking the API server. Installed programs only know the
+ * address of the API server, and the collaboration server can be moved to another one.
  */
 
 import { withDeadline } from '../../../../../shared/async/deadline.ts';
@@ -21,7 +21,7 @@ const MIN_REFRESH_INTERVAL_MS = 10_000;
 const REQUEST_TIMEOUT_MS = 5_000;
 
 interface BoardCollaborationEndpointAnswer {
-  /** Null: on the API server's own address. */
+  /** Null if it has the same address as the API server. */
   webSocketUrl: string | null;
   checkedAt: number;
 }
@@ -69,7 +69,7 @@ export function createBoardCollaborationEndpointResolver({
       );
       answer = { webSocketUrl, checkedAt: now() };
     } catch {
-      // The last answer stands, or the program's own address: a server that can't be asked may still collaborate.
+      // Keep the last known address, or the default one: the collaboration server may work although the API does not.
     }
   }
 
@@ -85,7 +85,7 @@ export function createBoardCollaborationEndpointResolver({
       if (!addressOverride(env) && !isFresh()) refreshSoon();
       return (!addressOverride(env) && answer?.webSocketUrl) || resolveBoardCollaborationWebSocketUrl(env);
     },
-    /** Null when the program knows no server. */
+    /** Returns null if no server is configured. */
     async resolveHttpBaseUrl(): Promise<string | null> {
       if (addressOverride(env)) return resolveApiBaseUrl(env);
       if (!isFresh() && (asking || mayAsk())) await refresh();
@@ -96,7 +96,7 @@ export function createBoardCollaborationEndpointResolver({
 
 let resolver: BoardCollaborationEndpointResolver | null = null;
 
-/** One for all: sockets and requests have to agree on the place. */
+/** Shared by all connections, so that sockets and requests use the same server. */
 export function getBoardCollaborationEndpointResolver(): BoardCollaborationEndpointResolver {
   resolver ??= createBoardCollaborationEndpointResolver();
   return resolver;
@@ -110,7 +110,7 @@ function resolveApiBaseUrl(env: Environment): string | null {
 async function readEndpoint(url: string, fetchImpl: typeof fetch, signal: AbortSignal): Promise<string | null> {
   const response = await fetchImpl(url, { headers: { Accept: 'application/json' }, signal });
   if (response.status === 404) {
-    // Read to its end, so that the connection can be used again.
+    // Read the body, otherwise the HTTP connection cannot be reused.
     await response.arrayBuffer();
     return null;
   }

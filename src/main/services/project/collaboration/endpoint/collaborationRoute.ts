@@ -1,4 +1,4 @@
-/** Asks the API server for the socket address of one board, when boards are spread over several servers. */
+/** Asks the API server which collaboration server handles a board, if there are several. */
 import { z } from 'zod';
 import { withDeadline } from '../../../../../shared/async/deadline.ts';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
@@ -89,7 +89,7 @@ async function readRoute(response: Response, now: number): Promise<BoardCollabor
   });
 }
 
-/** Values that are no usable address are passed over. */
+/** Skips invalid addresses. */
 function resolveRouteBase(env: Environment): string | null {
   for (const value of apiAddresses(env)) {
     const url = parseUrl(value);

@@ -1,4 +1,4 @@
-/** Where the collaboration server may be. Without encryption only on this computer. */
+/** Validates addresses of the collaboration server. Unencrypted connections are only allowed to this computer. */
 import { protocolError } from '../inputs.ts';
 
 const BOARD_COLLABORATION_ROUTE = '/api/collaboration';
@@ -8,12 +8,12 @@ const MAX_ROUTE_TOKEN_CHARS = 2_048;
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
-/** A developer's own address; nothing is asked of the server then. */
+/** An address set by a developer. It replaces the one from the API server. */
 export function addressOverride(env: Environment): string {
   return env.BOARD_COLLABORATION_WEBSOCKET_URL?.trim() ?? '';
 }
 
-/** In the order in which they count. */
+/** In order of priority. */
 export function apiAddresses(env: Environment): string[] {
   return API_ADDRESS_NAMES.map((name) => env[name]?.trim() ?? '').filter(Boolean);
 }
@@ -26,7 +26,7 @@ export function resolveBoardCollaborationWebSocketUrl(env: Environment): string 
   return deriveWebSocketUrl(apiAddress);
 }
 
-/** An address that was set, or that the server announced. */
+/** Validates an address from the settings or from the API server. */
 export function normalizeExplicitWebSocketUrl(value: unknown): string {
   const url = parseUrl(value);
   const isSocket = url && isSecure(url, 'wss:', 'ws:') && isBare(url) && url.pathname === BOARD_COLLABORATION_ROUTE;
@@ -34,7 +34,7 @@ export function normalizeExplicitWebSocketUrl(value: unknown): string {
   return url.href;
 }
 
-/** On the API server's own address. */
+/** Derives the default address from that of the API server. */
 function deriveWebSocketUrl(apiAddress: string): string {
   const url = parseUrl(apiAddress);
   if (!url || !isSecure(url, 'https:', 'http:') || !isBare(url)) {
@@ -43,7 +43,7 @@ function deriveWebSocketUrl(apiAddress: string): string {
   return `${url.protocol === 'https:' ? 'wss' : 'ws'}://${url.host}${BOARD_COLLABORATION_ROUTE}`;
 }
 
-/** An address for one board, with the token that lets this account in. */
+/** Validates an address that the server issued for one board. It contains an access token. */
 export function normalizeIssuedBoardCollaborationWebSocketUrl(value: unknown): string {
   const url = parseUrl(value);
   const [[name, token = ''] = [], ...more] = [...(url?.searchParams ?? [])];
@@ -70,7 +70,7 @@ export function parseUrl(value: unknown): URL | null {
   return typeof value === 'string' ? URL.parse(value) : null;
 }
 
-/** Whoever listens to a token is that account. */
+/** Tokens are only sent over encrypted connections, or to this computer. */
 export function mayCarryToken(address: string): boolean {
   const url = parseUrl(address);
   return url !== null && isSecure(url, 'https:', 'http:');
@@ -82,7 +82,7 @@ function isSecure({ protocol, hostname }: URL, encrypted: string, plain: string)
   return protocol === encrypted || (protocol === plain && LOOPBACK_HOSTS.includes(hostname.toLowerCase()));
 }
 
-/** An empty query or fragment leaves only its sign in the address. */
+/** Checks the text, because `URL` reports an empty query or fragment like a missing one. */
 function isBare(url: URL): boolean {
   return !hasLogin(url) && !/[?#]/.test(url.href);
 }

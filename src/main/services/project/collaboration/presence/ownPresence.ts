@@ -1,4 +1,4 @@
-/** What a connection shows of its person, and whom it sees. */
+/** Sends the user's own presence, and reads that of the other participants. */
 import { consumeRate } from '../../../../../shared/async/consumeRate.ts';
 import type {
   CollaborationAwarenessInput,
@@ -9,17 +9,17 @@ import type { ConnectionRecord, LocalPresence } from '../connectionRecord.ts';
 import { normalizeRemoteAwarenessStates } from './participants.ts';
 
 const AWARENESS_RATE_LIMIT = 30;
-/** What the server takes of one person. */
+/** The server rejects larger states. */
 const MAX_AWARENESS_STATE_BYTES = 4_096;
 
 const sizeOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value));
 
-/** False when the connection has shown enough for this second. */
+/** Returns false if the rate limit is exceeded. */
 export function consumeAwarenessRate(record: Pick<ConnectionRecord, 'awarenessRate'>, now: number): boolean {
   return consumeRate(record.awarenessRate, AWARENESS_RATE_LIMIT, now);
 }
 
-/** As much of the drag, and then of the selection, as the server takes. */
+/** Shortens the drag and the selection so that the state stays below the server's size limit. */
 export function boundedPresence(
   { userId, connectionId, authorizedScope, serverWritable }: ConnectionRecord,
   { cursor, selection, drag, editingNodeId }: CollaborationAwarenessInput,

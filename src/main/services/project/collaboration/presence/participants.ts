@@ -1,4 +1,4 @@
-/** The others on a shared board. What a peer sends is untrusted: a state that breaks a rule is as good as none. */
+/** Reads the other people on a board from their presence. Peers are not trusted, so invalid states are skipped. */
 import { z } from 'zod';
 import type { CollaborationParticipant } from '../../../../../shared/channels/boardCollaboration.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
@@ -15,7 +15,7 @@ const peerState = z.object({
   ...presenceShapes,
   sessionId: anyCaseUuid,
   selection: presenceShapes.selection.optional().default([]),
-  // A hint of a newer program that this one can't read still leaves the person on the list.
+  // Ignore only this field if it is invalid: a newer version may send another format.
   editingNodeId: presenceShapes.editingNodeId.catch(null),
 });
 
@@ -54,7 +54,7 @@ function readAccount(value: unknown) {
   return id.success ? { actorUserId: id.data } : null;
 }
 
-/** An id in the form of an account's. Its version digit keeps it from ever naming one. */
+/** Derives a UUID for a guest. Account ids are UUIDs of another version, so they never collide. */
 export function guestParticipantUserId(guestId: unknown): string | null {
   if (typeof guestId !== 'string' || !GUEST_ID_PATTERN.test(guestId)) return null;
   const digits = [...Buffer.from(guestId, 'base64url').toString('hex').slice(0, 32)];

@@ -1,6 +1,6 @@
 /**
- * A client of the collaboration protocol passes every change of the shared presence on, also what it just learned from
- * the server. Guarded, a connection speaks for nobody but itself.
+ * The provider sends every presence change to the server, including those that it has just received from there. This
+ * guard limits it to the user's own presence; otherwise each client would echo the presence of all others.
  */
 import type { HocuspocusProvider } from '@hocuspocus/provider';
 import type { Awareness } from 'y-protocols/awareness';
@@ -17,20 +17,20 @@ export function guardRemoteAwarenessEcho(
   awareness: Awareness,
   { required = false } = {},
 ): boolean {
-  const passOn = provider.boundAwarenessUpdateHandler;
-  if (typeof passOn !== 'function' || !Number.isInteger(awareness.clientID)) {
+  const sendToServer = provider.boundAwarenessUpdateHandler;
+  if (typeof sendToServer !== 'function' || !Number.isInteger(awareness.clientID)) {
     if (required) throw protocolError('board_collaboration_awareness_guard_unavailable');
     return false;
   }
   const own = (clients: number[]) => clients.filter((client) => client === awareness.clientID);
-  const passOnOwn = (change: AwarenessChange, origin: unknown) => {
+  const sendOwnToServer = (change: AwarenessChange, origin: unknown) => {
     if (origin === provider) return;
     const ours = { added: own(change.added), updated: own(change.updated), removed: own(change.removed) };
-    if (ours.added.length + ours.updated.length + ours.removed.length > 0) passOn(ours, origin);
+    if (ours.added.length + ours.updated.length + ours.removed.length > 0) sendToServer(ours, origin);
   };
-  awareness.off('update', passOn);
-  awareness.on('update', passOnOwn);
-  // The provider takes its handler off when it ends.
-  provider.boundAwarenessUpdateHandler = passOnOwn;
+  awareness.off('update', sendToServer);
+  awareness.on('update', sendOwnToServer);
+  // The provider removes this handler when it is destroyed.
+  provider.boundAwarenessUpdateHandler = sendOwnToServer;
   return true;
 }

@@ -1,4 +1,4 @@
-/** What one person shows the others on a shared board. */
+/** The schema of presence: what one person on a shared board shows to the others. */
 import { z } from 'zod';
 import { isBoundedId } from '../../../../../shared/board/content/recordRules.ts';
 import { MAX_LIVE_DRAG_COORDINATE, MAX_LIVE_DRAG_NODES } from '../../../../../shared/board/geometry/liveDrags.ts';

@@ -1,18 +1,18 @@
 /**
- * What the desktop tells the collaboration server of itself, appended to the message that authenticates it. A server
- * that knows nothing of it stops reading at the token.
+ * Appends the version and the supported features of this program to the authentication message. Servers that don't know
+ * this extension ignore it.
  */
 import { createDecoder, hasContent, readVarString, readVarUint } from 'lib0/decoding';
 import { createEncoder, toUint8Array, writeUint8Array, writeVarString, writeVarUint } from 'lib0/encoding';
 
-/** The notices that this program reads. */
+/** Optional server messages that this program understands. */
 export const DESKTOP_COLLABORATION_FEATURES = ['save-refusal/1', 'canvas-list/1'] as const;
 const HELLO_VERSION_PATTERN = /^\d{1,4}\.\d{1,4}\.\d{1,6}(?:[-+][0-9A-Za-z.-]{1,64})?$/;
 
 const AUTHENTICATION = 2;
 const TOKEN = 0;
 
-/** Null for a version that the server could not read; it then goes by the user agent. */
+/** Returns null for an invalid version. The server then uses the user agent. */
 export function encodeDesktopClientHello(version: unknown): string | null {
   if (typeof version !== 'string' || !HELLO_VERSION_PATTERN.test(version)) return null;
   return JSON.stringify({
@@ -23,7 +23,7 @@ export function encodeDesktopClientHello(version: unknown): string | null {
   });
 }
 
-/** The message that authenticates a client, as every server reads it. */
+/** The standard authentication message of the protocol. */
 export function tokenMessage(documentName: string, token: string): Uint8Array {
   const encoder = createEncoder();
   writeVarString(encoder, documentName);
@@ -33,7 +33,7 @@ export function tokenMessage(documentName: string, token: string): Uint8Array {
   return toUint8Array(encoder);
 }
 
-/** Every other message is answered as it came. */
+/** Returns all other messages unchanged. */
 export function appendClientHelloToAuthMessage<Message>(
   message: Message,
   helloJson: string | null,
@@ -53,7 +53,7 @@ function isBareTokenMessage(message: Uint8Array): boolean {
     readVarString(decoder);
     return !hasContent(decoder);
   } catch {
-    // Cut short: not a message of ours.
+    // Too short to be an authentication message.
     return false;
   }
 }

@@ -1,4 +1,4 @@
-/** What a window may learn of why a connection failed or ended. */
+/** The reasons for a failed or closed connection that are passed on to windows. */
 
 const SAFE_PROVIDER_REASONS: ReadonlySet<unknown> = new Set([
   'collaboration-access-changed',
@@ -13,15 +13,15 @@ const SAFE_PROVIDER_REASONS: ReadonlySet<unknown> = new Set([
   'collaboration-unavailable',
   'collaboration-update-required',
 ]);
-const UNTOLD = 'board_collaboration_authentication_failed';
+const UNKNOWN_REASON = 'board_collaboration_authentication_failed';
 
-/** Null for what no socket closes with. */
+/** Returns null for values that are not valid close codes. */
 export function closeCodeOf(code: unknown): number | null {
   return typeof code === 'number' && Number.isInteger(code) && code >= 1_000 && code <= 4_999 ? code : null;
 }
 
 export function normalizeProviderReason(value: unknown): string {
-  return SAFE_PROVIDER_REASONS.has(value) ? (value as string) : UNTOLD;
+  return SAFE_PROVIDER_REASONS.has(value) ? (value as string) : UNKNOWN_REASON;
 }
 
 export function normalizeConnectionError(value: unknown): string {

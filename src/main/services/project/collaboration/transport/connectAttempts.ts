@@ -1,4 +1,4 @@
-/** The start of one provider generation: it succeeds or fails once, and only while nothing newer has taken its place. */
+/** Attempts to connect. An attempt settles once, and is ignored if a newer one has replaced it. */
 import { protocolError } from '../inputs.ts';
 
 export interface CollaborationConnectAttempt<Ready> {
@@ -6,9 +6,9 @@ export interface CollaborationConnectAttempt<Ready> {
   readonly generation: number;
   readonly promise: Promise<Ready>;
   settled: boolean;
-  /** The first sync is being completed. */
+  /** True while the first synchronization is being processed. */
   syncCompleting: boolean;
-  /** The window's first document is on its way to the server. */
+  /** True while the initial document is being sent to the server. */
   initializing: boolean;
   timer: NodeJS.Timeout | null;
   readonly resolve: (value: Ready) => void;
@@ -33,7 +33,7 @@ export function createBoardCollaborationConnectionAttemptManager<Ready>({
 
   function createAttempt(owner: AttemptOwner<Ready>, mode: Attempt['mode'], generation: number): Attempt {
     const { promise, resolve, reject } = Promise.withResolvers<Ready>();
-    // Whoever waited may have left.
+    // Avoids an unhandled rejection if nobody waits for the result any more.
     promise.catch(() => {});
     const state = { settled: false, syncCompleting: false, initializing: false, timer: null };
     const attempt: Attempt = { mode, generation, promise, resolve, reject, ...state };
@@ -44,7 +44,7 @@ export function createBoardCollaborationConnectionAttemptManager<Ready>({
     return attempt;
   }
 
-  /** False when a newer attempt or generation has taken over. */
+  /** Returns false if the attempt was already settled or replaced by a newer one. */
   function settleAttempt(owner: AttemptOwner<Ready>, attempt: Attempt | null, success: true, value: Ready): boolean;
   function settleAttempt(owner: AttemptOwner<Ready>, attempt: Attempt | null, success: false, value: unknown): boolean;
   function settleAttempt(owner: AttemptOwner<Ready>, attempt: Attempt | null, success: boolean, value: unknown) {

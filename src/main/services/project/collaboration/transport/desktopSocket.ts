@@ -1,10 +1,10 @@
-/** How the desktop introduces itself to the collaboration server. */
+/** WebSocket and provider that send the program's version to the collaboration server. */
 import { HocuspocusProvider } from '@hocuspocus/provider';
 import { type ClientOptions, WebSocket } from 'ws';
 import { messageOf } from '../../../../../shared/errors/codedError.ts';
 import { appendClientHelloToAuthMessage, encodeDesktopClientHello, tokenMessage } from './clientHello.ts';
 
-/** Without a version of three numbers the server learns nothing of the program. */
+/** Returns the plain WebSocket if the version is not valid. */
 export function desktopWebSocket(version: string | null): new (address: string | URL) => WebSocket {
   if (!version || !/^\d+\.\d+\.\d+/.test(version)) return WebSocket;
   const userAgent = `TarvexbrdDesktop/${version} (${process.platform}) save-refusal/1 canvas-list/1`;
@@ -23,7 +23,7 @@ export function desktopWebSocket(version: string | null): new (address: string |
   };
 }
 
-/** Leaves the place behind the token to the hello; the library would name its own version there. */
+/** Sends the token without the library's own version, because `clientHello` adds ours in that place. */
 export class DesktopProvider extends HocuspocusProvider {
   override async sendToken(): Promise<void> {
     try {

@@ -1,7 +1,7 @@
 /**
- * Speaks with the collaboration server for a record. Every start is a generation of its own: a client that was replaced
- * can change nothing any more. What the server sends lands in the client's copy of the document first, and reaches the
- * record's once it has passed the contract.
+ * Creates and destroys the provider, which talks to the collaboration server. Each provider has a generation number, and
+ * callbacks of older generations do nothing. Updates from the server arrive in the provider's own document; they are
+ * applied to the connection's document after validation.
  */
 import type { HocuspocusProvider } from '@hocuspocus/provider';
 import { Awareness } from 'y-protocols/awareness';
@@ -72,7 +72,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     const transport = createTransport(record, generation);
     record.websocketProvider = transport;
 
-    /** Callbacks of a client that was replaced do nothing. */
+    /** Wraps a callback so that it does nothing after the provider has been replaced. */
     const owned =
       <Facts extends unknown[]>(act: (...facts: Facts) => void) =>
       (...facts: Facts) => {
@@ -97,9 +97,9 @@ export function createProviderLifecycle(parts: ConnectionParts) {
         if (state === true && !record.ownershipRetry?.stopped) sync(record, generation);
       }),
       onStateless: owned(({ payload }) => parts.receiveStateless(record, generation, payload)),
-      onUnsyncedChanges: owned(({ number }) => parts.countUnsynced(record, generation, number)),
-      onAwarenessChange: owned(() => showOthers(record)),
-      onStatus: owned(({ status }) => closes.followStatus(record, status)),
+      onUnsyncedChanges: owned(({ number }) => parts.updateUnsyncedCount(record, generation, number)),
+      onAwarenessChange: owned(() => sendParticipants(record)),
+      onStatus: owned(({ status }) => closes.onStatus(record, status)),
       onClose: owned(({ event }) => closes.onClose(record, generation, event)),
       onDisconnect: owned(({ event }) => closes.onDisconnect(record, generation, event)),
     });
@@ -175,7 +175,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       const scope = record.authorizedScope ?? 'readonly';
       parts.sendEvent(record, { type: 'document-state', documentId, state, scope });
       parts.sendEvent(record, { type: 'status', status: 'connected', reason: 'reconnected' });
-      // The window dropped its last receipt when it took the new state.
+      // The window discards its save state when it receives a new document, so send it again.
       parts.emitDurableSyncIfReady(record, generation, true);
       emitCurrentAwareness(record, parts.sendEvent);
     } catch (error) {
@@ -202,7 +202,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     }
   }
 
-  /** Ready only once the server has acknowledged the document of the window. */
+  /** Sends the initial document to the server. The connection is ready when the server has acknowledged it. */
   function initialize(record: ConnectionRecord, attempt: Attempt): void {
     const { initialState, boardId } = record;
     if (!initialState) throw protocolError('board_collaboration_initial_state_required');
@@ -215,16 +215,16 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     if (!record.provider?.hasUnsyncedChanges) finishReady(record, attempt, 'initialized');
   }
 
-  /** The server's document becomes the record's. */
+  /** Applies the server's document to the connection's document. */
   function promote(record: ConnectionRecord, generation: number): void {
     const { providerDoc, providerRemoteOrigin, boardId, documentId: expectedDocumentId } = record;
     const isStale = record.closed || record.providerGeneration !== generation;
     if (isStale || !providerDoc || !providerRemoteOrigin || record.promotedProviderGeneration === generation) {
       throw protocolError('board_collaboration_provider_stale');
     }
-    // What this window had not sent yet has just met what others wrote.
+    // Unsynced edits of this window have just been merged with edits by others, which can need a repair.
     if (record.authorizedScope === 'read-write') {
-      providerDoc.transact(() => mendMergedDocument(documentTypes(providerDoc)), ORIGINS.mending);
+      providerDoc.transact(() => mendMergedDocument(documentTypes(providerDoc)), ORIGINS.repair);
     }
     const { documentId } = validateBoardCollaborationDocument(providerDoc, { boardId, expectedDocumentId });
     assertReceiptOf(record, documentId);
@@ -240,9 +240,9 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     try {
       const isCurrent = record.providerGeneration === generation && parts.isAccountContextCurrent(record);
       if (!isCurrent) throw protocolError(parts.contextFailure(record));
-      // A promoted document has just passed the contract.
+      // `promote` has just validated the document; don't do it twice.
       const isPromoted = record.promotedProviderGeneration === generation;
-      const { documentId, state } = isPromoted ? encodeSound(record) : parts.assertAndEncode(record);
+      const { documentId, state } = isPromoted ? encodeValidated(record) : parts.assertAndEncode(record);
       assertReceiptOf(record, documentId);
       setImmediate(() => record.closed || record.trial.prepare());
       const wasStaged = parts.reconcileStaged(record, generation);
@@ -251,14 +251,14 @@ export function createProviderLifecycle(parts: ConnectionParts) {
       const participants = emitCurrentAwareness(record, parts.sendEvent);
       const scope = record.authorizedScope ?? 'readonly';
       parts.attempts.settleAttempt(record, attempt, true, { documentId, state, participants, source, scope });
-      parts.announceFirst(record, generation, wasStaged);
+      parts.sendFirstSaveState(record, generation, wasStaged);
     } catch (error) {
       parts.attempts.settleAttempt(record, attempt, false, error);
     }
   }
 
   function admitRemoteUpdate(record: ConnectionRecord, generation: number, update: Uint8Array): void {
-    // Until then it waits in the client's copy, which is promoted whole.
+    // Before that, updates stay in the provider's document, which `promote` applies as a whole.
     if (!isReadyIn(record, generation)) return;
     try {
       applyChecked(record, update, record.providerRemoteOrigin);
@@ -267,7 +267,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
     }
   }
 
-  function showOthers(record: ConnectionRecord): void {
+  function sendParticipants(record: ConnectionRecord): void {
     if (!record.ready) return;
     if (!parts.isAccountContextCurrent(record, { token: false })) parts.closeForContextChange(record);
     else if (record.transportReady) emitCurrentAwareness(record, parts.sendEvent);
@@ -317,7 +317,7 @@ export function createProviderLifecycle(parts: ConnectionParts) {
   };
 }
 
-/** Every callback of a client, and every step that goes on after a wait, asks this first. */
+/** Check this in every provider callback and after every `await`. */
 function ownsBoardCollaborationProvider(
   record: ConnectionRecord,
   generation: number,
@@ -336,11 +336,11 @@ function beginGeneration(record: ConnectionRecord): void {
     providerStagedUnsyncedState: null,
     lastProviderDurabilityState: null,
   });
-  // A drag is a live gesture and begins nowhere anew.
+  // A drag does not continue after a reconnect.
   record.localAwareness = withoutDrag(record.localAwareness);
 }
 
-function encodeSound({ doc, documentId }: ConnectionRecord) {
+function encodeValidated({ doc, documentId }: ConnectionRecord) {
   return { documentId: documentId ?? '', state: Y.encodeStateAsUpdate(doc) };
 }
 
@@ -348,7 +348,7 @@ function withoutDrag({ drag: _drag, ...presence }: ConnectionRecord['localAwaren
   return presence;
 }
 
-/** The server switched the documents of single boards off or on under a board that was open already. */
+/** True if the server has switched between one document per board and one per row while the board was open. */
 function isDocumentNameRefused({ kind, projectLinkState, canvasDocumentFallback }: ConnectionRecord, code: string) {
   const isLinked = kind === 'project' || projectLinkState === 'linked' || projectLinkState === 'skipped';
   if (code === 'collaboration-canvas-documents-off') return isLinked;

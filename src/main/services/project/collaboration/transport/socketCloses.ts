@@ -1,4 +1,4 @@
-/** What the end of a socket means for a connection: the transport tries again, it has to wait its turn, or all is over. */
+/** Decides what to do after a socket has closed: let the transport retry, wait for the server, or close the board. */
 import type { BoardCollaborationEventDetails } from '../../../../../shared/channels/boardCollaboration.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
 import type { ConnectionRecord } from '../connectionRecord.ts';
@@ -11,7 +11,7 @@ const EARLY_WAIT_MS = 15_000;
 const [EARLY_DELAY_MS, LATE_DELAY_MS] = [2_000, 5_000];
 const PENDING_REASON = 'collaboration-connection-pending';
 const RECONNECT_REASON = 'collaboration-reconnect-required';
-/** A document that is closed alone comes with 1000, a socket with its own code. */
+/** The server uses code 1000 if it closes only this document, and a specific code if it closes the socket. */
 const DOCUMENT_CLOSED = 1_000;
 const PENDING_CODE = 4_411;
 const FINAL_CODES: Readonly<Record<string, number>> = {
@@ -30,8 +30,8 @@ export interface SocketClose {
 type TransportStatus = Extract<BoardCollaborationEventDetails, { type: 'status' }>['status'];
 
 export function createSocketCloses(parts: ConnectionParts) {
-  /** Answers whether the close had a meaning of its own. */
-  function takeClose(record: ConnectionRecord, generation: number, { code, reason = '' }: SocketClose): boolean {
+  /** Returns false for an ordinary lost connection, which the transport restores by itself. */
+  function handleClose(record: ConnectionRecord, generation: number, { code, reason = '' }: SocketClose): boolean {
     if (record.closed || record.providerGeneration !== generation) return true;
     const { ownershipRetry: wait, websocketProvider } = record;
     if (wait && websocketProvider) {
@@ -46,13 +46,13 @@ export function createSocketCloses(parts: ConnectionParts) {
     record.transportReady = false;
     const isRefused = reason === RECONNECT_REASON && record.saveRefusal?.generation === generation;
     const detail = isRefused ? record.saveRefusal?.reason : undefined;
-    // A token that was renewed at the same moment must not leave the window with a dead connection.
+    // Send it even if the token was refreshed meanwhile, or the window would keep a dead connection.
     parts.sendEvent(record, { type: 'status', status: 'closed', reason, ...(detail && { detail }) }, { token: false });
     void parts.removeRecord(record);
     return true;
   }
 
-  /** The server still lets go of this connection's last socket. */
+  /** The server has not released the previous socket of this connection yet, so retry for a while. */
   function waitForOwnership(record: ConnectionRecord, generation: number): void {
     record.transportReady = false;
     dropReceipts(record);
@@ -65,15 +65,15 @@ export function createSocketCloses(parts: ConnectionParts) {
       record.ownershipRetry = { delay, startedAt: parts.now(), stopped: false, timer };
       websocketProvider.configuration.delay = EARLY_DELAY_MS;
     }
-    tellWaiting(record);
+    sendWaitingStatus(record);
   }
 
-  function tellWaiting(record: ConnectionRecord): void {
+  function sendWaitingStatus(record: ConnectionRecord): void {
     const status = record.ownershipRetry?.stopped ? 'disconnected' : 'reconnecting';
     parts.sendEvent(record, { type: 'status', status, reason: PENDING_REASON }, { token: false });
   }
 
-  /** The document and its accepted edits stay, until the window opens the board again. */
+  /** Stops retrying. The document and its unsynced edits are kept until the window opens the board again. */
   function stopWaiting(record: ConnectionRecord, generation: number): void {
     const { ownershipRetry: wait, websocketProvider } = record;
     if (record.closed || record.providerGeneration !== generation || !wait) return;
@@ -86,7 +86,7 @@ export function createSocketCloses(parts: ConnectionParts) {
     websocketProvider?.retire();
     websocketProvider?.stopConnectionAttempt();
     websocketProvider?.disconnect();
-    tellWaiting(record);
+    sendWaitingStatus(record);
     if (record.connectAttempt?.mode !== 'reconnect') return;
     const failure = protocolError('board_collaboration_connection_pending');
     parts.attempts.settleAttempt(record, record.connectAttempt, false, failure);
@@ -103,11 +103,11 @@ export function createSocketCloses(parts: ConnectionParts) {
 
     onClose(record: ConnectionRecord, generation: number, close: SocketClose): void {
       report(parts, record, generation, close);
-      if (!takeClose(record, generation, close)) record.saveRefusal = null;
+      if (!handleClose(record, generation, close)) record.saveRefusal = null;
     },
 
     onDisconnect(record: ConnectionRecord, generation: number, close: SocketClose): void {
-      if (takeClose(record, generation, close)) return;
+      if (handleClose(record, generation, close)) return;
       record.saveRefusal = null;
       if (record.ownershipRetry?.stopped) return;
       record.transportReady = false;
@@ -115,7 +115,7 @@ export function createSocketCloses(parts: ConnectionParts) {
       if (record.ready) parts.sendEvent(record, { type: 'status', status: 'reconnecting', reason: 'connection_lost' });
     },
 
-    followStatus(record: ConnectionRecord, transportStatus: string): void {
+    onStatus(record: ConnectionRecord, transportStatus: string): void {
       if (!record.ready || record.ownershipRetry?.stopped) return;
       if (transportStatus !== 'connected') {
         record.transportReady = false;

@@ -1,6 +1,6 @@
 /**
- * Keeps a connection on the account's current token. A lost network is the transport's own matter; this replaces the whole
- * client, which only a new token needs.
+ * Reconnects with a new provider when the access token has been refreshed. A lost network connection is not handled here:
+ * the transport reconnects by itself.
  */
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
@@ -8,7 +8,7 @@ import type { ConnectionRecord } from '../connectionRecord.ts';
 import { normalizeAccessToken } from '../inputs.ts';
 
 export function createTokenReconnect(parts: ConnectionParts) {
-  /** Answers whether the connection is ready on the current token. */
+  /** Returns true if the connection is ready and uses the current token. */
   function reconnectWithCurrentToken(record: ConnectionRecord): Promise<boolean> {
     if (record.closed) return Promise.resolve(false);
     if (record.reconnectPromise) return record.reconnectPromise;
@@ -19,7 +19,7 @@ export function createTokenReconnect(parts: ConnectionParts) {
     }
     if (token === record.accessToken) return Promise.resolve(record.transportReady);
     if (record.ownershipRetry) {
-      // The next socket takes it, while the server lets go of the last one.
+      // The transport is already reconnecting; its next socket will use the new token.
       record.accessToken = token;
       return Promise.resolve(false);
     }
@@ -34,7 +34,7 @@ export function createTokenReconnect(parts: ConnectionParts) {
     try {
       return normalizeAccessToken(parts.session.getCurrentSession()?.access_token);
     } catch {
-      // Nothing could be authenticated with it.
+      // The token is not valid text, so treat it as missing.
       return null;
     }
   }

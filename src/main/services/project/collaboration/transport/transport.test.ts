@@ -31,10 +31,10 @@ async function connected() {
   return { transport, sockets, reports, hooks };
 }
 
-it('opens the next socket only when the last one is gone', async () => {
+it('opens the next socket only after the previous one has closed', async () => {
   const { transport, sockets, reports, hooks } = await connected();
   const [first] = sockets;
-  // A server that reads nothing any more never answers the close.
+  // A server that has stopped reading never answers the close.
   (first as unknown as { _socket: { pause(): void } })._socket.pause();
   transport.cleanupWebSocket();
   transport.status = 'disconnected' as never;
@@ -43,7 +43,7 @@ it('opens the next socket only when the last one is gone', async () => {
   expect([sockets.length, hooks.beforeSocket.mock.calls]).toEqual([2, [[1], [2]]]);
 });
 
-it('opens nothing once it is retired', async () => {
+it('opens no socket after it was retired', async () => {
   const { transport, sockets } = await connected();
   transport.cleanupWebSocket();
   transport.retire();
@@ -51,7 +51,7 @@ it('opens nothing once it is retired', async () => {
   expect([await transport.connect(), sockets.length]).toEqual([false, 1]);
 });
 
-it('an attempt ends once, and never for a generation that is over', async () => {
+it('settles an attempt once, and ignores attempts of older generations', async () => {
   const { createAttempt, settleAttempt } = createBoardCollaborationConnectionAttemptManager<string>({
     connectTimeoutMs: 5,
   });

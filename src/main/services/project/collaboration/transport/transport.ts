@@ -1,50 +1,50 @@
 /**
- * The socket of a board connection, one at a time. The library's transport opens its next socket without waiting for the
- * last one to close, and the server would see two of them for one connection. This one waits, and once it is retired it
- * opens nothing any more.
+ * The WebSocket transport of a board. The library opens a new socket without waiting for the old one to close, so the
+ * server would see two sockets for one connection. This class waits for the close. After `retire` it opens no sockets.
  */
 import { HocuspocusProviderWebsocket, type HocuspocusProviderWebsocketConfiguration } from '@hocuspocus/provider';
 import type { WebSocket } from 'ws';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
-import { quietly } from '../diagnostics/quietly.ts';
+import { ignoreErrors } from '../diagnostics/ignoreErrors.ts';
 
-const RELEASE_PATIENCE_MS = 1_000;
+const CLOSE_TIMEOUT_MS = 1_000;
 const [CONNECTING, CLOSED] = [0, 3];
 
 export type TransportReport = 'retiring-socket' | 'retired-socket-closed' | 'retired-socket-timeout';
 
-/** What they throw is lost: nobody who only watches may stop a connection. */
+/** Their errors are ignored, so that diagnostics cannot break a connection. */
 export interface TransportHooks {
   onTransport?: (event: TransportReport, readyState: number) => void;
   onSocket?: (socket: WebSocket) => void;
-  /** With the number of the attempt, from 1. Here the address can still be changed. */
+  /** Called before each attempt, counted from 1. It may change the address. */
   beforeSocket?: (attempt: number) => void;
 }
 
 export class CollaborationTransport extends HocuspocusProviderWebsocket {
-  /** Also after it has closed: the library forgets it before it tells anybody. */
+  /** Kept after the close, because the library clears its own reference before it emits the event. */
   lastSocket: WebSocket | null = null;
   private readonly hooks: TransportHooks;
   private retired = false;
   private socketAttempt = 0;
   private releases: Promise<void> = Promise.resolve();
-  /** Told to go, and not proved to be gone. */
-  private readonly lingering = new Set<WebSocket>();
+  /** Sockets that were asked to close, but have not closed yet. */
+  private readonly closingSockets = new Set<WebSocket>();
 
-  /** Connects when it is told to. */
+  /** Does not connect until `connect` is called. */
   constructor(configuration: HocuspocusProviderWebsocketConfiguration, hooks: TransportHooks = {}) {
     super({ ...configuration, autoConnect: false });
     this.hooks = hooks;
-    // The liveness test reports a forced close past the listeners, who would go on as if they were connected.
+    // When the library's liveness check forces a close, it calls only `onClose`. Emit the event as well, or the
+    // listeners would believe that the connection is still open.
     this.onClose = (parameters) => void this.emit('close', parameters);
   }
 
-  /** From the next socket on. */
+  /** Takes effect with the next socket. */
   moveTo(url: string): void {
     this.configuration.url = url;
   }
 
-  /** Final: what is still waiting to connect gives up. */
+  /** Stops all further connection attempts, also the one in progress. */
   retire(): void {
     this.retired = true;
   }
@@ -65,12 +65,12 @@ export class CollaborationTransport extends HocuspocusProviderWebsocket {
     if (this.retired || !this.shouldConnect || attempt !== this.socketAttempt) {
       throw codedError('ATTEMPT_ABORTED', { message: 'board_collaboration_provider_stale' });
     }
-    if (this.lingering.size) throw new Error('board_collaboration_transport_close_unconfirmed');
-    quietly(() => this.hooks.beforeSocket?.(attempt));
+    if (this.closingSockets.size) throw new Error('board_collaboration_transport_close_unconfirmed');
+    ignoreErrors(() => this.hooks.beforeSocket?.(attempt));
     const opened = super.createWebSocketConnection();
     const socket = this.socket();
     this.lastSocket = socket;
-    if (socket) quietly(() => this.hooks.onSocket?.(socket));
+    if (socket) ignoreErrors(() => this.hooks.onSocket?.(socket));
     return opened;
   }
 
@@ -91,26 +91,26 @@ export class CollaborationTransport extends HocuspocusProviderWebsocket {
     super.destroy();
   }
 
-  /** Waits for the close of a socket that is being dropped, and forces it when it takes too long. */
+  /** Waits until the socket has closed; terminates it if that takes too long. */
   private async release(socket: WebSocket): Promise<void> {
-    this.lingering.add(socket);
+    this.closingSockets.add(socket);
     const closed = new Promise<void>((resolve) => {
       socket.once('close', () => {
-        this.lingering.delete(socket);
+        this.closingSockets.delete(socket);
         resolve();
       });
     });
     this.report('retiring-socket', socket);
     if (!(await isInTime(closed))) {
       this.report('retired-socket-timeout', socket);
-      quietly(() => socket.terminate());
+      ignoreErrors(() => socket.terminate());
       await isInTime(closed);
     }
     this.report('retired-socket-closed', socket);
   }
 
   private report(event: TransportReport, socket: WebSocket): void {
-    quietly(() => this.hooks.onTransport?.(event, socket.readyState));
+    ignoreErrors(() => this.hooks.onTransport?.(event, socket.readyState));
   }
 
   private socket(): WebSocket | null {
@@ -118,13 +118,13 @@ export class CollaborationTransport extends HocuspocusProviderWebsocket {
   }
 }
 
-/** Whether either side has said goodbye. The socket library tells it only to those who look. */
+/** Which side has sent a close frame. The library has no public property for this. */
 export function closeFramesOf(socket: WebSocket | null | undefined) {
   const frames = socket as unknown as { _closeFrameSent?: boolean; _closeFrameReceived?: boolean } | null | undefined;
   return { sentCloseFrame: frames?._closeFrameSent, receivedCloseFrame: frames?._closeFrameReceived };
 }
 
-/** A socket that is closed before it was open reports that as an error, which would end the program. */
+/** Closing a socket that is still connecting emits an error; without a listener, it would crash the process. */
 export function guardConnectingWebSocketCleanup(socket: WebSocket | null): boolean {
   if (socket?.readyState !== CONNECTING) return false;
   socket.once('error', () => {});
@@ -133,7 +133,7 @@ export function guardConnectingWebSocketCleanup(socket: WebSocket | null): boole
 
 function isInTime(closed: Promise<void>): Promise<boolean> {
   return new Promise((resolve) => {
-    const timer = setTimeout(resolve, RELEASE_PATIENCE_MS, false);
+    const timer = setTimeout(resolve, CLOSE_TIMEOUT_MS, false);
     timer.unref();
     void closed.then(() => {
       clearTimeout(timer);

@@ -14,13 +14,13 @@ it.each([
   [{ PAID_AI_SERVER_BASE_URL: ' ', ...API }, 'wss://api.example/api/collaboration'],
   [{ PAID_AI_SERVER_BASE_URL: 'http://api.example', ...API }, null],
   [{}, null],
-])('%j leads to %s', (env, address) => {
+])('resolves %j to %s', (env, address) => {
   const resolve = () => resolveBoardCollaborationWebSocketUrl(env);
   if (address) expect(resolve()).toBe(address);
   else expect(resolve).toThrow('board_collaboration_server_not_configured');
 });
 
-it('follows a server that moved, asks rarely, and keeps the last answer when nobody answers', async () => {
+it('follows a server that moved, limits its requests, and keeps the last address if the request fails', async () => {
   const clock = { now: 0 };
   const moved = { webSocketUrl: 'wss://rooms.example/api/collaboration' };
   const fetchImpl = vi.fn(async () => Response.json(moved));
@@ -56,7 +56,7 @@ it.each([
   ],
   ['a page of a proxy', new Response('<html>', { status: 502 }), 'board_collaboration_route_invalid'],
   ['no line', new Error('offline'), 'board_collaboration_route_unavailable'],
-])('the route of a board: %s', async (_case, answer, outcome) => {
+])('requests the route of a board: %s', async (_case, answer, outcome) => {
   const fetchImpl = async () => {
     if (answer instanceof Error) throw answer;
     return answer;

@@ -1,17 +1,17 @@
-/** One entry for each board of each window. */
-export function createFiling<Entry>() {
+/** A map with one entry per window and board. */
+export function createWindowBoardMap<Entry>() {
   const bySender = new Map<number, Map<string, Entry>>();
   return {
     get: (senderId: number, boardId: string) => bySender.get(senderId)?.get(boardId),
     of: (senderId: number) => [...(bySender.get(senderId)?.values() ?? [])],
     boardsOf: (senderId: number) => [...(bySender.get(senderId)?.keys() ?? [])],
     all: () => [...bySender.values()].flatMap((entries) => [...entries.values()]),
-    file(senderId: number, boardId: string, entry: Entry): void {
+    set(senderId: number, boardId: string, entry: Entry): void {
       const entries = bySender.get(senderId) ?? new Map<string, Entry>();
       bySender.set(senderId, entries.set(boardId, entry));
     },
-    /** Unless another one has taken the place. */
-    unfile(senderId: number, boardId: string, entry: Entry): void {
+    /** Does nothing if a newer entry has replaced this one. */
+    delete(senderId: number, boardId: string, entry: Entry): void {
       const entries = bySender.get(senderId);
       if (entries?.get(boardId) !== entry) return;
       entries.delete(boardId);

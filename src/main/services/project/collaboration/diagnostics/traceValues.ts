@@ -1,4 +1,4 @@
-/** The words that a record of sockets may hold; whatever else a socket tells is left out. */
+/** Reduces errors, stacks and headers to known values that may be written to the connection log. */
 
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
@@ -20,7 +20,7 @@ const ERROR_CODES: ReadonlySet<unknown> = new Set([
   'WS_ERR_UNSUPPORTED_MESSAGE_LENGTH',
 ]);
 
-/** Who asks for a close, by the functions on the way there. */
+/** Function names in a stack trace that tell what closed a socket. */
 const CLOSE_ORIGINS = [
   'receiverOnConclude',
   'receiverOnError',
@@ -30,7 +30,7 @@ const CLOSE_ORIGINS = [
   'destroyProvider',
 ] as const;
 
-/** The headers that tell the way to a server behind a hosting platform; the three last ones are the platform's own. */
+/** Response headers that describe the route through the hosting platform. The last three names are configurable. */
 const ROUTE_HEADERS = [
   ['cf-ray', 'cf-ray', /^[a-f0-9]{16,32}-[A-Z0-9]{3,8}$/i],
   ['edge', 'COLLABORATION_TRACE_EDGE_HEADER', /^[a-z0-9/-]{1,64}$/i],
@@ -58,7 +58,7 @@ export function routeOf(response: unknown): Record<string, string | null> {
   return Object.fromEntries(entries);
 }
 
-/** Of an answer that was anything but the wanted switch of protocols. */
+/** Describes a response that rejected the WebSocket upgrade. */
 export function refusalFacts(response: unknown) {
   const { statusCode, headers } = recordOf(response);
   const isStatus = Number.isInteger(statusCode) && Number(statusCode) >= 100 && Number(statusCode) <= 599;
