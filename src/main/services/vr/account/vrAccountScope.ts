@@ -39,13 +39,13 @@ export function accountStorageKey(userId: string): string {
  * A session whose renewal failed for lack of a network still counts: tours on this computer stay editable offline, and
  * requests to a server check the session themselves.
  */
-export function captureVrAccountFence(): VrAccountFence {
+function captureVrAccountFence(): VrAccountFence {
   const { userId, generation } = auth.captureAccountScope();
   if (!userId) throw codedError('vr_account_signed_out');
   return Object.freeze({ userId, accountGeneration: generation, sessionIncarnation: auth.getSessionIncarnation() });
 }
 
-export function createVrAccountContext(fence: VrAccountFence, trustedPaths: Iterable<string> = []): VrAccountContext {
+function createVrAccountContext(fence: VrAccountFence, trustedPaths: Iterable<string> = []): VrAccountContext {
   const storageKey = accountStorageKey(fence.userId);
   return Object.freeze({ fence, storageKey, trustedExternalPaths: new Set(trustedPaths) });
 }

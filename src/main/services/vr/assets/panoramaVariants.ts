@@ -59,7 +59,7 @@ const leafShape = z.object({
 });
 
 /** The same file has the same ids in every tour of the account, so it is converted and stored once. */
-export function assetIdFor(sourceSha256: string, role: PanoramaRole): string {
+function assetIdFor(sourceSha256: string, role: PanoramaRole): string {
   const derived = `vr-panorama:${PANORAMA_VARIANT_POLICY_VERSION}:${role}:${sourceSha256}`;
   const identity = role === 'source' ? sourceSha256 : createHash('sha256').update(derived).digest('hex');
   return `vr_asset_pv${PANORAMA_VARIANT_POLICY_VERSION}_${identity}_${role}`;

@@ -31,7 +31,7 @@ export interface VrLocalAssetGcResult {
 
 export type VrLocalAssetGc = ReturnType<typeof createVrLocalAssetGc>;
 
-export const DEFAULT_GRACE_MS = 24 * 60 * 60 * 1000;
+const DEFAULT_GRACE_MS = 24 * 60 * 60 * 1000;
 // A large backlog is spread over several starts.
 const MAX_SCHEDULE_PER_STARTUP = 512;
 const MAX_DELETE_PER_STARTUP = 128;

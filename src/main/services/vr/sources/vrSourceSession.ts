@@ -37,7 +37,7 @@ export interface VrSourceSession {
 const LONGEST_LEASE_MS = 120_000;
 
 /** The window says that the program is offline. */
-export const SOURCE_UNREACHABLE = 'vr_source_unreachable';
+const SOURCE_UNREACHABLE = 'vr_source_unreachable';
 
 /** After one of these refusals this session can't save any more. Other failures pass, and the next attempt goes on. */
 const FINAL_REFUSAL =
