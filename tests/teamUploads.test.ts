@@ -203,6 +203,21 @@ test('an image of a team page belongs to the team once the page is saved with it
   expect(await state()).toEqual([{ state: 'finalized' }]);
 });
 
+test('an image for an AI draft belongs to the team, and is released with the draft', async () => {
+  const { bytes, assetId } = await newImage();
+  const draft = { ownerScope: 'organization', boardId, draftId: 'draft-1', feature: 'imgEdit' };
+  const saved = await program.invoke('asset:save', {
+    ...{ expectedUserId: userId, base64Data: Buffer.from(bytes).toString('base64'), mimeType: 'image/png' },
+    draftReferenceMarker: draft,
+  });
+  expect(saved).toMatchObject({ assetId, assetObjectId: expect.any(String) });
+  const [stored] = await cloud.sql('select id, object_key from api.asset_objects where asset_id = $1', [assetId]);
+  expect(stored).toEqual({ id: saved.assetObjectId, object_key: expect.stringMatching(/^organizations\/org_/) });
+  const release = { ...draft, expectedUserId: userId, candidates: [saved] };
+  const released = await program.invoke('asset:release-draft-normalized-references', release);
+  expect(released).toEqual({ ok: true, count: 1 });
+});
+
 test('a foreign file in the upload store stops its account alone', async () => {
   const image = await newImage();
   const start = (expectedUserId: string): Promise<Calls['asset:team-upload-v2-start']['answer']> => {

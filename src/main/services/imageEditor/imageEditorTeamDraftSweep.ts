@@ -7,8 +7,6 @@ import { isRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { teamBoardId } from '../../../shared/teams/teamValues.ts';
 import { type DraftStoreAccess, type OfAccount, readAccountRecord, writeAccountRecord } from './accountRecords.ts';
 
-export type BoardAccess = 'write' | 'read' | 'none';
-
 export interface StoredDraft {
   docId: string;
   draftSeq: number;
@@ -21,7 +19,7 @@ export interface TeamDraftSweepParts<Scope> extends DraftStoreAccess<Scope> {
 }
 
 interface Sweep {
-  /** Anything but the three words means that no answer came. */
+  /** "write", "read" or "none"; anything else means that no answer came. */
   askAccess?: (boardId: string) => Promise<unknown>;
   now?: () => number;
 }

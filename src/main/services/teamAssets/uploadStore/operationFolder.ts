@@ -22,8 +22,6 @@ import {
 } from './operationRecord.ts';
 import type { SafeFolders } from './safeFolders.ts';
 
-export type OperationFolders = ReturnType<typeof createOperationFolders>;
-
 const MAX_ENTRIES = 8;
 const MAX_HEAD_BYTES = 8 * 1024;
 const MAX_RECORD_BYTES = 64 * 1024;
