@@ -1,0 +1,82 @@
+/** Set-up and steps that most end-to-end tests share. Whatever is opened here is closed after the tests of the file. */
+import { chmod, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll } from 'vitest';
+import {
+  type LocalCloud,
+  type Program,
+  type ProgramOptions,
+  signUp,
+  startLocalCloud,
+  startProgram,
+} from './program.ts';
+
+const cleanups: (() => Promise<unknown>)[] = [];
+afterAll(async () => {
+  // Programs before their cloud, and both before the files that they use.
+  for (const cleanUp of cleanups.splice(0).reverse()) await cleanUp();
+});
+
+export async function openCloud(settings?: Record<string, string>): Promise<LocalCloud> {
+  const cloud = await startLocalCloud(settings);
+  cleanups.push(() => cloud.stop());
+  return cloud;
+}
+
+/** Starts the program and returns it with its main window. Pass the `profile` of another one for a restart. */
+export async function openProgram(options: ProgramOptions): Promise<[Program, Page]> {
+  const program = await startProgram(options);
+  cleanups.push(() => program.kill());
+  const page = await program.page('main');
+  await page.setViewportSize({ width: 1400, height: 900 });
+  return [program, page];
+}
+
+/** A program where a new account has signed in. */
+export async function openProgramFor(
+  cloud: LocalCloud,
+  { account, displayName }: { account: string; displayName: string },
+): Promise<[Program, Page]> {
+  const [program, page] = await openProgram({ cloud });
+  await signUp(program, { email: `${account}@example.com`, password: 'correct horse 1' });
+  await program.invoke('auth:update-display-name', { displayName });
+  return [program, page];
+}
+
+export async function switchToEnglish(page: Page): Promise<void> {
+  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
+  await page.reload();
+}
+
+/** For files that a window opens. As root, the browser runs as another user, who must be able to read them. */
+export async function makeSharedFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-files-'));
+  cleanups.push(() => rm(folder, { recursive: true }));
+  await chmod(folder, 0o755);
+  return folder;
+}
+
+export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+export const textOnBoard = (page: Page, text: string) =>
+  page.locator('[data-board-canvas]').getByText(text, { exact: true });
+
+export async function writeOnBoard(page: Page, text: string, x: number, y: number): Promise<void> {
+  await page.keyboard.press('t');
+  await page.mouse.click(x, y);
+  await page.keyboard.type(text);
+  // The first press ends the writing, the second one the selection.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+}
+
+/** Drops files on the window, as from the desktop. */
+export async function dropFiles(page: Page, files: string[], at: { x: number; y: number }): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, ...at, data });
+  }
+}
