@@ -1,25 +1,11 @@
 /** Pictures from words: whatever happens on the way, each stands once on its board and once in the history. */
 import type { Page } from 'playwright-core';
-import { afterAll, expect, test, vi } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { expect, test, vi } from 'vitest';
+import { type LocalCloud, signUp } from './support/program.ts';
+import { button, openCloud, openProgram } from './support/screens.ts';
 
 const PATIENCE = { timeout: 240_000 };
-const programs: Program[] = [];
 let cloud: LocalCloud;
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-});
-
-async function start(profile?: string): Promise<[Program, Page]> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  const page = await program.page('main');
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return [program, page];
-}
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 async function generate(page: Page, prompt: string): Promise<void> {
   const field = page.getByLabel('장면 설명');
@@ -48,8 +34,8 @@ async function standing() {
 }
 
 test('a picture whose program died, whose answer was lost or whose board was closed still arrives once', async () => {
-  cloud = await startLocalCloud();
-  const [first, page] = await start();
+  cloud = await openCloud();
+  const [first, page] = await openProgram({ cloud });
   await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
   await button(page, '새 프로젝트').first().click();
   await page.locator('[data-board-canvas]').waitFor();
@@ -57,7 +43,7 @@ test('a picture whose program died, whose answer was lost or whose board was clo
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(1), PATIENCE);
   await first.kill();
 
-  const [second, again] = await start(first.profile);
+  const [second, again] = await openProgram({ cloud, profile: first.profile });
   const once = { pictures: ['참나무 바닥의 거실'], waiting: 0, openJobs: 0, history: 1 };
   await vi.waitFor(async () => expect(await standing()).toEqual(once), PATIENCE);
 
