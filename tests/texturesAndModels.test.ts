@@ -1,27 +1,12 @@
 /** Materials and 3D models out of a picture: whatever happens on the way, each stands once on its board, with its file. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, expect, test, vi } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { expect, test, vi } from 'vitest';
+import { type LocalCloud, signUp } from './support/program.ts';
+import { button, openCloud, openProgram } from './support/screens.ts';
 
 const PATIENCE = { timeout: 240_000 };
-const programs: Program[] = [];
 let cloud: LocalCloud;
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-});
-
-async function start(profile?: string): Promise<[Program, Page]> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  const page = await program.page('main');
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return [program, page];
-}
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 interface StoredNode {
   data: { isGhost?: boolean; assetId?: string; thumbnailAssetId?: string; generation?: { tool: string } };
@@ -35,8 +20,8 @@ async function finishedNodes(): Promise<StoredNode['data'][]> {
 const finishedTools = async () => (await finishedNodes()).map(({ generation }) => generation?.tool);
 
 test('a texture whose answer was lost and a model whose program died arrive once; the model opens and can be saved', async () => {
-  cloud = await startLocalCloud();
-  const [first, page] = await start();
+  cloud = await openCloud();
+  const [first, page] = await openProgram({ cloud });
   await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
   await button(page, '새 프로젝트').first().click();
   await page.locator('[data-board-canvas]').waitFor();
@@ -60,7 +45,7 @@ test('a texture whose answer was lost and a model whose program died arrive once
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(3), PATIENCE);
   await first.kill();
 
-  const [second, again] = await start(first.profile);
+  const [second, again] = await openProgram({ cloud, profile: first.profile });
   const openJobs = () => cloud.sql('select id from jobs where not ack');
   await vi.waitFor(async () => {
     expect(await finishedTools()).toEqual(['create', 'texture', 'model']);
