@@ -2,13 +2,13 @@
  * Two windows of one program: what a designer keeps on one board goes from the library's window to another board, which a
  * colleague has open as well. It outlives a kill, works without the network, and belongs to one account.
  */
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { type LocalCloud, signUp } from './support/program.ts';
+import { button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
 const PATIENCE = { timeout: 240_000 };
@@ -19,43 +19,19 @@ const PDF = `%PDF-1.4
 trailer<</Root 1 0 R>>
 %%EOF`;
 
-const programs: Program[] = [];
 let cloud: LocalCloud;
 let folder: string;
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-library-'));
-  // The browser may run as another user.
-  await chmod(folder, 0o755);
-  cloud = await startLocalCloud();
-});
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-  await rm(folder, { recursive: true });
+  folder = await makeSharedFolder();
+  cloud = await openCloud();
 });
 
-async function start(profile?: string): Promise<[Program, Page]> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  const page = await program.page('main');
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return [program, page];
-}
-
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const item = (library: Page, name: string) => button(library, `${name}: 보드에 놓기`);
 const nodes = (page: Page) => page.locator('.react-flow__node');
 
 async function newProject(page: Page): Promise<void> {
   await button(page, '새 프로젝트').first().click();
   await page.locator('[data-board-canvas]').waitFor();
-}
-
-async function drop(page: Page, files: string[]): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  const data = { items: [], files, dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await session.send('Input.dispatchDragEvent', { type, x: 700, y: 420, data });
 }
 
 /** Between windows the browser carries the drag itself; here the test does. */
@@ -80,10 +56,10 @@ test('what is kept on one board goes on another, for everybody who has it open',
   await sharp({ create: { width: 1200, height: 800, channels: 3, background: '#a9794b' } }).toFile(oak);
   await writeFile(plan, PDF);
 
-  const [first, kitchen] = await start();
+  const [first, kitchen] = await openProgram({ cloud });
   await signUp(first, { email: 'mina@example.com', password: PASSWORD });
   await newProject(kitchen);
-  await drop(kitchen, [oak, plan]);
+  await dropFiles(kitchen, [oak, plan], { x: 700, y: 420 });
   await expect.poll(() => nodes(kitchen).count(), PATIENCE).toBe(2);
   await kitchen.keyboard.press('Control+a');
   await button(kitchen, '라이브러리에 담기').click();
@@ -92,7 +68,10 @@ test('what is kept on one board goes on another, for everybody who has it open',
   await kitchen.getByText('이미 라이브러리에 있어요.').waitFor();
   await first.kill();
 
-  const [[second, board], [colleague, shared]] = await Promise.all([start(first.profile), start()]);
+  const [[second, board], [colleague, shared]] = await Promise.all([
+    openProgram({ cloud, profile: first.profile }),
+    openProgram({ cloud }),
+  ]);
   await signUp(colleague, { email: 'jun@example.com', password: PASSWORD });
   await board.evaluate(() => {
     location.hash = '#/home';
