@@ -1,11 +1,10 @@
 /** A designer's first day by mouse and keyboard: what stands on the boards is there after a restart, and on another computer. */
-import { chmod, mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, expect, test, vi } from 'vitest';
-import { type LocalCloud, type Program, startLocalCloud, startProgram } from './support/program.ts';
+import { expect, test, vi } from 'vitest';
+import { type LocalCloud, type Program, startProgram } from './support/program.ts';
+import { button, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 import { followToProgram, newestMail } from './support/signInProcess.ts';
 
 const EMAIL = 'sora@example.com';
@@ -19,24 +18,8 @@ const PICTURES = [
 ] as const;
 
 const PATIENCE = { timeout: 240_000 };
-const programs: Program[] = [];
 let cloud: LocalCloud;
 let folder: string;
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-  if (folder) await rm(folder, { recursive: true });
-});
-
-async function start(profile?: string): Promise<[Program, Page]> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  const page = await program.page('main');
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return [program, page];
-}
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 async function signUpOnScreen(program: Program, page: Page): Promise<void> {
   await button(page, '계정 만들기').click();
@@ -51,9 +34,7 @@ async function signUpOnScreen(program: Program, page: Page): Promise<void> {
 
 /** As files from the desktop. */
 async function dropPictures(page: Page, x: number, y: number): Promise<void> {
-  folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-pictures-'));
-  // The browser may run as another user.
-  await chmod(folder, 0o755);
+  folder = await makeSharedFolder();
   const files = PICTURES.map((_, index) => join(folder, `사진-${index}.jpg`));
   await Promise.all(
     PICTURES.map(({ colour, width, height }, index) =>
@@ -107,8 +88,8 @@ async function drag(page: Page, from: [number, number], to: [number, number]): P
 }
 
 test('boards stand as they were left, after a restart and on a second computer', async () => {
-  cloud = await startLocalCloud();
-  const [first, page] = await start();
+  cloud = await openCloud();
+  const [first, page] = await openProgram({ cloud });
   const nodes = page.locator('.react-flow__node');
   await signUpOnScreen(first, page);
   await page.getByRole('button', { name: '새 프로젝트' }).first().click();
@@ -144,10 +125,10 @@ test('boards stand as they were left, after a restart and on a second computer',
   await page.keyboard.press('Control+z');
   expect(await first.quit()).toBe(0);
 
-  const [, again] = await start(first.profile);
+  const [, again] = await openProgram({ cloud, profile: first.profile });
   await expectBoards(again, plan, copy);
 
-  const [, elsewhere] = await start();
+  const [, elsewhere] = await openProgram({ cloud });
   await elsewhere.getByLabel('이메일').fill(EMAIL);
   await elsewhere.getByLabel('비밀번호', { exact: true }).fill(PASSWORD);
   await elsewhere.locator('button[type=submit]').click();
