@@ -1,54 +1,31 @@
 /** Two people and one project, by mouse and keyboard: asked, in, at work together, out again, with nothing lost on the way. */
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { beforeAll, expect, test } from 'vitest';
+import type { LocalCloud } from './support/program.ts';
+import { button, openCloud, openProgram, openProgramFor, textOnBoard, writeOnBoard } from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
-const programs: Program[] = [];
 let cloud: LocalCloud;
 let mina: Page;
 let jun: Page;
 
 beforeAll(async () => {
-  cloud = await startLocalCloud();
-  [mina, jun] = await Promise.all([openFor('mina', '미나'), openFor('jun', '박준')]);
+  cloud = await openCloud();
+  [[, mina], [, jun]] = await Promise.all([
+    openProgramFor(cloud, { account: 'mina', displayName: '미나' }),
+    openProgramFor(cloud, { account: 'jun', displayName: '박준' }),
+  ]);
 });
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-});
 
-async function start(): Promise<[Program, Page]> {
-  const program = await startProgram({ cloud });
-  programs.push(program);
-  const page = await program.page('main');
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return [program, page];
-}
-
-async function openFor(account: string, displayName: string): Promise<Page> {
-  const [program, page] = await start();
-  await signUp(program, { email: `${account}@example.com`, password: PASSWORD });
-  await program.invoke('auth:update-display-name', { displayName });
-  return page;
-}
-
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const words = (page: Page, text: string) => page.locator('[data-board-canvas]').getByText(text, { exact: true });
 /** By mouse: a dialog that has just opened may still move the focus between the press of a key and its release. */
 const flipSharing = (page: Page) => page.locator('label', { has: page.getByRole('switch') }).click();
 
-async function write(page: Page, text: string, x: number, y: number): Promise<void> {
-  await page.keyboard.press('t');
-  await page.mouse.click(x, y);
-  await page.keyboard.type(text);
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Escape');
-}
-
 /** Where one text stands from the other: every window looks at another part of the board. */
 async function distance(page: Page): Promise<number> {
-  const [floor, wall] = await Promise.all([words(page, 'floor').boundingBox(), words(page, 'wall').boundingBox()]);
+  const [floor, wall] = await Promise.all([
+    textOnBoard(page, 'floor').boundingBox(),
+    textOnBoard(page, 'wall').boundingBox(),
+  ]);
   return Math.round((wall?.x ?? 0) - (floor?.x ?? 0));
 }
 
@@ -62,7 +39,7 @@ async function savedWords(): Promise<string[]> {
 test('somebody is invited, works along, and leaves; the project is private again with everything in it', async () => {
   await button(mina, '새 프로젝트').first().click();
   await button(mina, '공유').waitFor();
-  await write(mina, 'floor', 500, 300);
+  await writeOnBoard(mina, 'floor', 500, 300);
 
   await cloud.fault({ path: '/api/collaboration/share/prepare', effect: 'delay', ms: 240_000 });
   await button(mina, '공유').click();
@@ -86,11 +63,11 @@ test('somebody is invited, works along, and leaves; the project is private again
   await button(jun, /받은 초대 1개/).click();
   await button(jun, '참여하기').click();
   await jun.getByRole('link', { name: '보드 1' }).click();
-  await words(jun, 'floor').waitFor();
-  await words(jun, 'wall').waitFor();
+  await textOnBoard(jun, 'floor').waitFor();
+  await textOnBoard(jun, 'wall').waitFor();
 
-  await write(jun, 'lamp', 1000, 700);
-  await words(mina, 'lamp').waitFor();
+  await writeOnBoard(jun, 'lamp', 1000, 700);
+  await textOnBoard(mina, 'lamp').waitFor();
   await mina.mouse.move(700, 300);
   await mina.mouse.down();
   await mina.mouse.move(1100, 500, { steps: 8 });
@@ -111,16 +88,16 @@ test('somebody is invited, works along, and leaves; the project is private again
   await button(mina, '공유 끄기').click();
   await mina.getByText('지금은 나만 볼 수 있어요').waitFor();
   await mina.keyboard.press('Escape');
-  await write(mina, 'alone', 400, 600);
+  await writeOnBoard(mina, 'alone', 400, 600);
   await expect.poll(savedWords).toEqual(['alone', 'floor', 'lamp', 'wall']);
 });
 
 test('what its owner writes on another computer while the sharing ends is not cut off', async () => {
-  const [program, laptop] = await start();
+  const [program, laptop] = await openProgram({ cloud });
   await program.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
   await laptop.getByRole('link', { name: '새 프로젝트' }).first().click();
   await laptop.getByRole('link', { name: '보드 1' }).click();
-  await words(laptop, 'alone').waitFor();
+  await textOnBoard(laptop, 'alone').waitFor();
   // The tool stays in the hand while the board moves.
   await laptop.keyboard.press('t');
   await button(mina, '공유').click();
@@ -131,7 +108,7 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await laptop.keyboard.type('together');
   await laptop.keyboard.press('Escape');
   await laptop.keyboard.press('Escape');
-  await words(mina, 'together').waitFor();
+  await textOnBoard(mina, 'together').waitFor();
 
   await flipSharing(mina);
   await button(mina, '공유 끄기').waitFor();
