@@ -1,34 +1,21 @@
 /** Two people talk about a project on its board: one pins a comment, the other answers with a photo, and each sees where the other points. */
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { beforeAll, expect, test } from 'vitest';
+import type { LocalCloud } from './support/program.ts';
+import { button, openCloud, openProgramFor } from './support/screens.ts';
 
-const programs: Program[] = [];
 let cloud: LocalCloud;
 let mina: Page;
 let jun: Page;
 
 beforeAll(async () => {
-  cloud = await startLocalCloud();
-  [mina, jun] = await Promise.all([openFor('mina', '미나'), openFor('jun', '박준')]);
+  cloud = await openCloud();
+  [[, mina], [, jun]] = await Promise.all([
+    openProgramFor(cloud, { account: 'mina', displayName: '미나' }),
+    openProgramFor(cloud, { account: 'jun', displayName: '박준' }),
+  ]);
 });
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-});
-
-async function openFor(account: string, displayName: string): Promise<Page> {
-  const program = await startProgram({ cloud });
-  programs.push(program);
-  await signUp(program, { email: `${account}@example.com`, password: 'correct horse 1' });
-  await program.invoke('auth:update-display-name', { displayName });
-  const page = await program.page('main');
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return page;
-}
-
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
 async function shareWithJun(): Promise<void> {
   await button(mina, '공유').click();
