@@ -2,53 +2,22 @@
  * A designer drops a plan on a board. An answer of the server gets lost, then the program is killed. The next day the plan
  * stands on the board once, here and on another computer, opens to leaf through, and gives one of its pages as a picture.
  */
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { type LocalCloud, signUp } from './support/program.ts';
+import { dropFiles, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const PATIENCE = { timeout: 240_000, interval: 250 };
 const NAME = 'Plan 한남동.pdf';
 
-const programs: Program[] = [];
 let cloud: LocalCloud;
 let folder: string;
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-documents-'));
-  // The browser may run as another user.
-  await chmod(folder, 0o755);
-  cloud = await startLocalCloud();
+  folder = await makeSharedFolder();
+  cloud = await openCloud();
 });
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-  await rm(folder, { recursive: true });
-});
-
-async function start(profile?: string): Promise<Program> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  return program;
-}
-
-async function enter(program: Program): Promise<Page> {
-  const page = await program.page('main');
-  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
-  await page.reload();
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return page;
-}
-
-async function drop(page: Page, path: string): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  const place = { x: 600, y: 450, data: { items: [], files: [path], dragOperationsMask: 1 } };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await session.send('Input.dispatchDragEvent', { type, ...place });
-  }
-}
 
 /** Readers find the pages of a PDF also without its table. */
 function pdfOf(titles: readonly string[]): string {
@@ -77,9 +46,9 @@ async function savedNodes(): Promise<SavedNode[]> {
 }
 
 test('a dropped plan outlives a lost answer and a crash, and stands on its board once', async () => {
-  const laptop = await start();
+  const [laptop, page] = await openProgram({ cloud });
   await signUp(laptop, ACCOUNT);
-  const page = await enter(laptop);
+  await switchToEnglish(page);
   await page.getByRole('button', { name: 'New project' }).first().click();
   await page.locator('[data-board-canvas]').waitFor();
   await page.getByText('Saved').waitFor();
@@ -88,12 +57,12 @@ test('a dropped plan outlives a lost answer and a crash, and stands on its board
   await writeFile(plan, pdfOf(['Ground floor', 'First floor']));
   await cloud.fault({ path: '/api/board-documents/upload/finalize', effect: 'drop-answer', times: 1 });
   await cloud.fault({ path: '/api/board-documents/upload/cancel', effect: 'refuse', times: 100 });
-  await drop(page, plan);
+  await dropFiles(page, [plan], { x: 600, y: 450 });
   await page.getByText('Goes on once connected').waitFor();
   await laptop.kill();
   await cloud.clearFaults();
 
-  const nextDay = await start(laptop.profile);
+  const [nextDay] = await openProgram({ cloud, profile: laptop.profile });
   const board = await nextDay.page('main');
   await board.getByRole('tab', { name: 'New project' }).click();
   const documents = async () => (await savedNodes()).filter(({ type }) => type === 'documentFileNode');
@@ -101,9 +70,9 @@ test('a dropped plan outlives a lost answer and a crash, and stands on its board
   await vi.waitFor(async () => expect(await documents()).toMatchObject([arrived]), PATIENCE);
   expect(await cloud.sql("select 1 from api.asset_objects where file_ext = 'pdf'")).toHaveLength(1);
 
-  const otherComputer = await start();
+  const [otherComputer, elsewhere] = await openProgram({ cloud });
   await otherComputer.invoke('auth:signin', ACCOUNT);
-  const elsewhere = await enter(otherComputer);
+  await switchToEnglish(elsewhere);
   await elsewhere.getByRole('link', { name: 'New project', exact: true }).click();
   await elsewhere.getByRole('link', { name: 'Board 1' }).click();
   const card = elsewhere.locator('.react-flow__node').filter({ hasText: NAME });
