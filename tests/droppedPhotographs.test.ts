@@ -3,48 +3,26 @@
  * there. The next day they stand on the board, here and on the designer's other computer.
  */
 import { randomBytes } from 'node:crypto';
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { dropFiles, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 
 const PHOTOGRAPHS = 40;
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const PATIENCE = { timeout: 240_000, interval: 250 };
 
-const programs: Program[] = [];
 let cloud: LocalCloud;
 let folder: string;
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-photographs-'));
-  // The browser may run as another user.
-  await chmod(folder, 0o755);
+  folder = await makeSharedFolder();
   // Whatever the laptop held on the server has run out by the next day.
-  cloud = await startLocalCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
+  cloud = await openCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
 });
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-  await rm(folder, { recursive: true });
-});
-
-async function start(profile?: string): Promise<Program> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  return program;
-}
-
-async function enter(program: Program): Promise<Page> {
-  const page = await program.page('main');
-  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
-  await page.reload();
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return page;
-}
 
 async function newBoard(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'New project' }).first().click();
@@ -60,11 +38,7 @@ async function drop(page: Page, contents: Record<string, Uint8Array>): Promise<v
       return path;
     }),
   );
-  const session = await page.context().newCDPSession(page);
-  const place = { x: 700, y: 450, data: { items: [], files, dragOperationsMask: 1 } };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await session.send('Input.dispatchDragEvent', { type, ...place });
-  }
+  await dropFiles(page, files, { x: 700, y: 450 });
 }
 
 interface SavedNode {
@@ -97,9 +71,9 @@ async function picturesOn(page: Page): Promise<number> {
 }
 
 test('photographs that were seen on the board outlive a dead network and a crash', async () => {
-  const laptop = await start();
+  const [laptop, page] = await openProgram({ cloud });
   const { userId } = await signUp(laptop, ACCOUNT);
-  const page = await enter(laptop);
+  await switchToEnglish(page);
   await newBoard(page);
   const photographs = await Promise.all(
     Array.from({ length: PHOTOGRAPHS }, async (_, index) => {
@@ -115,25 +89,25 @@ test('photographs that were seen on the board outlive a dead network and a crash
   await laptop.kill();
   await cloud.clearFaults();
 
-  const nextDay = await start(laptop.profile);
+  const [nextDay] = await openProgram({ cloud, profile: laptop.profile });
   const board = await nextDay.page('main');
   await board.getByRole('tab', { name: 'New project' }).click();
   await vi.waitFor(async () => expect(await savedNodes('photograph')).toHaveLength(PHOTOGRAPHS), PATIENCE);
   // Once picture and board are on the server, nothing of the uploads is left over.
   await vi.waitFor(async () => expect(await unfinished(nextDay, userId)).toEqual([]), PATIENCE);
 
-  const otherComputer = await start();
+  const [otherComputer, elsewhere] = await openProgram({ cloud });
   await otherComputer.invoke('auth:signin', ACCOUNT);
-  const elsewhere = await enter(otherComputer);
+  await switchToEnglish(elsewhere);
   await elsewhere.getByRole('link', { name: 'New project', exact: true }).click();
   await elsewhere.getByRole('link', { name: 'Board 1' }).click();
   await vi.waitFor(async () => expect(await picturesOn(elsewhere)).toBe(PHOTOGRAPHS), PATIENCE);
 });
 
 test('each strange file ends upright on the board or is told of, and none keeps the others out', async () => {
-  const program = await start();
+  const [program, page] = await openProgram({ cloud });
   await signUp(program, { ...ACCOUNT, email: 'joon@example.com' });
-  const page = await enter(program);
+  await switchToEnglish(page);
   await newBoard(page);
   const frames = { width: 40, height: 80, channels: 3, pageHeight: 40 } as const;
   const script = '<script>document.title = "taken over"</script>';
