@@ -3,8 +3,9 @@
  * must be found on the account's other computer, without its board being opened again.
  */
 import { createHash } from 'node:crypto';
-import { afterAll, expect, test, vi } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { expect, test, vi } from 'vitest';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { openCloud, openProgram } from './support/screens.ts';
 import { seededRandom } from './support/seededRandom.ts';
 
 const PHOTOGRAPHS = 40;
@@ -13,18 +14,7 @@ const BOARD = 'board_photographs';
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const random = seededRandom(process.env.TEST_SEED ?? 'photographs');
 
-const programs: Program[] = [];
 let cloud: LocalCloud;
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-});
-
-async function start(profile?: string): Promise<Program> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  return program;
-}
 
 /** As the board does with a drop: all at once, and whatever is answered is on the screen. */
 async function drop(program: Program, userId: string, count: number, shown: Set<string>): Promise<void> {
@@ -69,9 +59,9 @@ async function drop(program: Program, userId: string, count: number, shown: Set<
 
 test('photographs that were dropped right before a crash are on the other computer', async () => {
   // Whatever the laptop held on the server has run out by the next day.
-  cloud = await startLocalCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
+  cloud = await openCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
   const shown = new Set<string>();
-  let laptop = await start();
+  let [laptop] = await openProgram({ cloud });
   const { userId } = await signUp(laptop, ACCOUNT);
   const { profile } = laptop;
   for (let kill = 0; kill < KILLS; kill += 1) {
@@ -80,14 +70,14 @@ test('photographs that were dropped right before a crash are on the other comput
     await drop(laptop, userId, missing, shown);
     await vi.waitFor(() => expect(shown.size).toBeGreaterThanOrEqual(enough), { timeout: 240_000, interval: 5 });
     await laptop.kill();
-    laptop = await start(profile);
+    [laptop] = await openProgram({ cloud, profile });
   }
   await drop(laptop, userId, PHOTOGRAPHS - shown.size, shown);
   await vi.waitFor(() => expect(shown.size).toBe(PHOTOGRAPHS), { timeout: 240_000 });
   await laptop.kill();
 
   // The next day the laptop is opened, and nobody touches it.
-  laptop = await start(profile);
+  [laptop] = await openProgram({ cloud, profile });
   await vi.waitFor(
     async () => {
       const { records } = await laptop.invoke('asset:local-first-list', { expectedUserId: userId, boardId: BOARD });
@@ -101,7 +91,7 @@ test('photographs that were dropped right before a crash are on the other comput
     { timeout: 240_000, interval: 500 },
   );
 
-  const otherComputer = await start();
+  const [otherComputer] = await openProgram({ cloud });
   await otherComputer.invoke('auth:signin', ACCOUNT);
   for (const assetId of shown) {
     const loaded = await otherComputer.invoke('asset:load', { assetId });
