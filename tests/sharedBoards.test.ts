@@ -274,6 +274,20 @@ it('a window that was killed with edits on their way has them again, without a c
   await vi.waitFor(() => expect(there.nodes()).toContain('alone@0'), PATIENCE);
 });
 
+it('no text of a member keeps the row from being written', async () => {
+  const member = await join(jun);
+  const data = { label: 'a null \0 character' };
+  member.edit({ type: 'nodes.add', nodes: [{ ...node('odd'), data }] });
+  const labels = async () => {
+    const [row] = await cloud.sql<{ nodes: { data: object }[] }>(
+      'select nodes_json as nodes from board_canvases where id = $1',
+      [CANVAS],
+    );
+    return row?.nodes.map((stored) => stored.data);
+  };
+  await vi.waitFor(async () => expect(await labels()).toContainEqual({ label: 'a null  character' }), PATIENCE);
+});
+
 it('a board shows a member’s pictures that they have put there, and none that somebody else only names', async () => {
   const [shown, kept] = ['a'.repeat(64), 'b'.repeat(64)];
   for (const id of [shown, kept])

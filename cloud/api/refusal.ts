@@ -21,10 +21,3 @@ export function requireBody<Body>(shape: ZodType<Body>, body: unknown, code = 'r
   const [issue] = parsed.error.issues;
   throw new Refusal(400, code, { message: `${issue?.path.join('.') || 'body'}: ${issue?.message}` });
 }
-
-/** For bodies that go into the database: Postgres keeps no text that holds one. */
-export function withoutNullCharacters(body: unknown): unknown {
-  return JSON.parse(JSON.stringify(body), (_key, part) =>
-    typeof part === 'string' ? part.replaceAll('\0', '') : part,
-  );
-}

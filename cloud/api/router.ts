@@ -1,6 +1,7 @@
 /** Leads a request to the route that answers it. A family that fails harms nobody else. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { cleanJsonText } from '../../src/shared/records/cleanText.ts';
 import type { ApiAnswer, Cloud, PublicRouteHandler, RouteFamily, RouteHandler } from '../contract.ts';
 import { bearerToken, headersOf, readBody } from '../http/request.ts';
 import { Refusal } from './refusal.ts';
@@ -98,7 +99,7 @@ function parseJson(body: Buffer | null): unknown {
   if (!body) throw new Refusal(413, 'request_too_large');
   if (body.length === 0) return null;
   try {
-    return JSON.parse(body.toString('utf8'));
+    return JSON.parse(cleanJsonText(body.toString('utf8')));
   } catch {
     throw new Refusal(400, 'request_not_json');
   }

@@ -338,6 +338,21 @@ test('the canvases of a row are made, named, ordered and removed, and every answ
   });
 });
 
+test('text that Postgres refuses never keeps a row or a page from being saved', async () => {
+  const [dirty, clean] = ['half \ud83d, null \0, \\u0000', 'half , null , \\u0000'];
+  const body = { nodes_json: [{ ...node('n1'), data: { label: dirty } }] };
+  expect((await createBoard('board_odd', { ...body, name: dirty })).error).toBeNull();
+  expect(await save('board_odd', 0, body)).toEqual(['saved', 1]);
+  expect(await readBoard('board_odd')).toMatchObject({ name: clean });
+  const canvas = await mina.client.from('board_canvases').select('nodes_json').eq('board_id', 'board_odd').single();
+  expect(canvas.data?.nodes_json).toMatchObject([{ data: { label: clean } }]);
+
+  const page = { p_page_id: 'page_12345678', p_board_id: 'board_odd', p_title: dirty, p_content: [{ text: dirty }] };
+  const holder = { p_holder_session_id: crypto.randomUUID() };
+  const created = await mina.client.rpc('rpc_page_create_with_lease', { ...page, ...holder });
+  expect(created.data.page).toMatchObject({ title: clean, content: [{ text: clean }] });
+});
+
 test('copies are real, repeat safely and wait for pictures that only somebody else has stored', async () => {
   await createBoard('board_src');
   await mina.client.rpc('rpc_board_canvas_create', {

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { cleanJsonText } from '../../src/shared/records/cleanText.ts';
 import { headersOf, readBody } from '../http/request.ts';
 
 /** A request to one of the hosted services; `path` begins behind the service's own prefix. */
@@ -30,9 +31,9 @@ export async function readRequest(
   query: URLSearchParams,
 ): Promise<HostedRequest | null> {
   const body = await readBody(request, MAX_BODY_BYTES);
-  return (
-    body && { method: request.method ?? 'GET', path, query, headers: headersOf(request), body: body.toString('utf8') }
-  );
+  if (!body) return null;
+  const text = cleanJsonText(body.toString('utf8'));
+  return { method: request.method ?? 'GET', path, query, headers: headersOf(request), body: text };
 }
 
 export function sendAnswer(response: ServerResponse, { status, headers = {}, body }: HostedAnswer): void {

@@ -52,6 +52,8 @@ export interface DesktopOptions {
   pagePatienceMs?: number;
   /** Where new releases come from, and whose signature they must carry. */
   updates?: { feed: string; publicKey: string } | null;
+  /** Changes the JSON of everything that pages say before it is read. */
+  cleanMessage?: (json: string) => string;
   /** Answers the address to open in the user's browser in place of the given one. */
   prepareAddress?: (address: string) => Promise<string>;
   /** Lets a test controller in. Never set in a packaged build. */
@@ -73,7 +75,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
   const [launcher = '', ...launchArgs] = [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
   const guard = createRequestGuard();
   const channels = createChannels();
-  const bridge = createBridgeServer({ channels, guard });
+  const bridge = createBridgeServer({ channels, guard, cleanMessage: options.cleanMessage });
   const schemes = createSchemes({ origin: PAGES_ORIGIN });
   const secrets = createSecrets({ keyFile: env.TARVEXBRD_SECRETS_KEYFILE });
   const power = createPower();

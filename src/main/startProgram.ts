@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { createDesktop } from '../desktop/index.ts';
 import { SPLASH_PAGE } from '../shared/constants/pageFiles.ts';
 import { OFFICE_DESKTOP_FLAG, resolveOfficeDesktopEnabled } from '../shared/office/officeDesktopSwitch.ts';
+import { cleanJsonText } from '../shared/records/cleanText.ts';
 import { configureAppIdentity } from './bootstrap/appIdentity.ts';
 import { copyConsoleToFile } from './bootstrap/consoleLogFile.ts';
 import { assertTeamAssetProtocolV2DesktopConfig, loadDesktopPublicConfig } from './bootstrap/desktopPublicConfig.ts';
@@ -32,6 +33,8 @@ export async function startProgram(): Promise<void> {
     headless: env.TARVEXBRD_HEADLESS === '1',
     testing: env.TARVEXBRD_TESTING === '1',
     updates: PROGRAM.updates,
+    // Whatever pages say may end in a database that refuses some characters.
+    cleanMessage: cleanJsonText,
     prepareAddress: withBrowserPass,
   });
   const { application, dialogs } = desktop;

@@ -1,11 +1,11 @@
 /** Takes AI jobs in: whatever a job reads must be there, and a request that comes again gets the job that it made. */
 import { randomUUID } from 'node:crypto';
 import type { ServerJobStatus } from '../../../src/shared/ai/serverJobStatus.ts';
-import { isRecord, type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
+import { isRecord, type LooseRecord, textOf } from '../../../src/shared/records/looseValues.ts';
 import type { ApiRequest, Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { findOnBoard } from '../assets/boards.ts';
 import { findAsset } from '../assets/objects.ts';
-import { Refusal, withoutNullCharacters } from '../refusal.ts';
+import { Refusal } from '../refusal.ts';
 import { FEATURES, type WantedInput, wordOf } from './features.ts';
 import { insertJob, readJob } from './jobs.ts';
 import { jobsOf } from './runner.ts';
@@ -26,10 +26,9 @@ export const submitRoutes: RouteFamily['routes'] = {
   },
 };
 
-async function submit(name: string, { user, headers, body: sent }: ApiRequest & { user: CloudUser }, cloud: Cloud) {
+async function submit(name: string, { user, headers, body }: ApiRequest & { user: CloudUser }, cloud: Cloud) {
   const feature = FEATURES[name];
-  if (!feature || !isRecord(sent)) throw new Refusal(400, 'ai_request_invalid');
-  const body = recordOf(withoutNullCharacters(sent));
+  if (!feature || !isRecord(body)) throw new Refusal(400, 'ai_request_invalid');
   const id = textOf(headers['idempotency-key']) || textOf(body.jobId) || randomUUID();
   const answer = async (): Promise<ServerJobStatus> => ({
     ...(await statusOf(cloud, await readJob(cloud.database, user, id))),

@@ -6,6 +6,7 @@ import { readBoardDocument } from '../../../src/shared/board/collaboration/docum
 import { createBoardCollaborationDocument } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../src/shared/board/model.ts';
+import { cleanJsonText } from '../../../src/shared/records/cleanText.ts';
 import type { Database } from '../../contract.ts';
 import { type Place, placeName } from './places.ts';
 
@@ -77,6 +78,7 @@ export async function readReceipt(database: Queries, place: Place): Promise<Stat
 export async function storeDocument(database: Queries, place: Place, document: Y.Doc): Promise<StateReceipt | null> {
   const types = documentTypes(document);
   const { boardId, canvasId } = place;
+  const body = canvasId ? bodyColumns(readBoardDocument(types)) : { planning_json: types.planning.toJSON() };
   const [row] = await database.sql<{ receipt: StateReceipt | null }>(
     'select internal.store_collaboration_document($1, $2, $3, $4, $5, $6) as receipt',
     [
@@ -85,7 +87,8 @@ export async function storeDocument(database: Queries, place: Place, document: Y
       canvasId,
       types.metadata.get('documentId'),
       Y.encodeStateAsUpdate(document),
-      JSON.stringify(canvasId ? bodyColumns(readBoardDocument(types)) : { planning_json: types.planning.toJSON() }),
+      // Otherwise anybody on the board could keep the row from ever being written again.
+      cleanJsonText(JSON.stringify(body)),
     ],
   );
   return row?.receipt ?? null;

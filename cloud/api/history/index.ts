@@ -1,7 +1,7 @@
 /** Writes of the generation history. An entry and its asset references change together or not at all. */
 import { z } from 'zod';
 import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
-import { Refusal, requireBody, withoutNullCharacters } from '../refusal.ts';
+import { Refusal, requireBody } from '../refusal.ts';
 import { type HistoryReference, insertRow, removeReferences, replaceReferences } from './entries.ts';
 import { readWindow, removeExpired } from './retention.ts';
 
@@ -70,7 +70,7 @@ export const family: RouteFamily = {
   name: 'history',
   routes: {
     async 'POST /api/history/mutations/insert'({ user, body }, cloud) {
-      const { history, references } = requireBody(insertBody, withoutNullCharacters(body), 'history_insert_invalid');
+      const { history, references } = requireBody(insertBody, body, 'history_insert_invalid');
       requireOwnReferences(history.id, references);
       const { insertCutoff } = readWindow(cloud);
       if (insertCutoff && Date.parse(history.created_at) < Date.parse(insertCutoff)) {
@@ -87,11 +87,7 @@ export const family: RouteFamily = {
     },
 
     async 'POST /api/history/mutations/update'({ user, body }, cloud) {
-      const { historyId, updates, references } = requireBody(
-        updateBody,
-        withoutNullCharacters(body),
-        'history_update_invalid',
-      );
+      const { historyId, updates, references } = requireBody(updateBody, body, 'history_update_invalid');
       if (references) requireOwnReferences(historyId, references);
       const columns = Object.keys(updates);
       if (columns.length === 0) throw new Refusal(400, 'history_update_invalid');

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { formatSlideDraftErrors, validateSlideDraft } from '../../../src/shared/drawing/slideDraft/slideDraft.ts';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
-import { Refusal, requireBody, withoutNullCharacters } from '../refusal.ts';
+import { Refusal, requireBody } from '../refusal.ts';
 
 const body = z.strictObject({
   boardId: z.string().min(1).max(128),
@@ -18,7 +18,7 @@ export const family: RouteFamily = {
   name: 'slide drafts',
   routes: {
     async 'POST /api/markup/slide-drafts'({ user, body: sent }, cloud) {
-      const request = requireBody(body, withoutNullCharacters(sent), 'slide_draft_request_invalid');
+      const request = requireBody(body, sent, 'slide_draft_request_invalid');
       const { boardId, clientName, draft, documentId = null, afterPageId = null } = request;
       const knownAssetIds = await picturesOfBoard(cloud, user, boardId);
       const result = validateSlideDraft(draft, { knownAssetIds });

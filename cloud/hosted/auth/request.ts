@@ -1,3 +1,4 @@
+import { cleanJson } from '../../../src/shared/records/cleanText.ts';
 import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/records/looseValues.ts';
 import { bearerToken } from '../../http/request.ts';
 import type { Queries } from '../database/postgres.ts';
@@ -24,7 +25,7 @@ export interface HeldSession {
 export function parseBody(request: HostedRequest): LooseRecord {
   if (!request.body) return {};
   if (request.headers['content-type']?.startsWith('application/x-www-form-urlencoded'))
-    return Object.fromEntries(new URLSearchParams(request.body));
+    return cleanJson(Object.fromEntries(new URLSearchParams(request.body)));
   const body = parsedJson(request.body);
   if (!isRecord(body)) throw new SignInError('validation_failed', 'Could not parse request body as JSON');
   return body;

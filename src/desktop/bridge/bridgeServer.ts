@@ -34,8 +34,16 @@ interface Entry {
 
 const MAX_MESSAGE_BYTES = 1024 ** 3;
 
-export function createBridgeServer({ channels, guard }: { channels: Channels; guard: RequestGuard }) {
-  const codec = createCodec();
+export function createBridgeServer({
+  channels,
+  guard,
+  cleanMessage,
+}: {
+  channels: Channels;
+  guard: RequestGuard;
+  cleanMessage?: ((json: string) => string) | undefined;
+}) {
+  const codec = createCodec(cleanMessage);
   const entries = new Map<string, Entry>();
   let sockets: Promise<WebSocketServer> | null = null;
 

@@ -16,9 +16,9 @@ export interface Codec {
 
 /**
  * Turns values into frames and back, on both sides of the bridge. Pages get this function as text, so it must not
- * use anything from outside.
+ * use anything from outside. `clean` changes the JSON of a frame before it is read.
  */
-export function createCodec(): Codec {
+export function createCodec(clean: (json: string) => string = (json) => json): Codec {
   const { parse, stringify } = JSON;
   const encoder = new TextEncoder();
   const decoder = new TextDecoder();
@@ -103,7 +103,10 @@ export function createCodec(): Codec {
     },
     decode(frame, { shared = false } = {}) {
       const headEnd = lengthSize + new DataView(frame.buffer, frame.byteOffset, frame.byteLength).getUint32(0);
-      const [value, specials] = parse(decoder.decode(frame.subarray(lengthSize, headEnd))) as [unknown, Special[]];
+      const [value, specials] = parse(clean(decoder.decode(frame.subarray(lengthSize, headEnd)))) as [
+        unknown,
+        Special[],
+      ];
       const root = { value };
       let offset = headEnd;
       for (const { path, bytes, constant } of specials) {
