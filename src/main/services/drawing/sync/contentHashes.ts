@@ -3,9 +3,14 @@
  * compared with stored ones and never sent.
  */
 import { createHash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { withoutHalfCharacters } from '../../../../shared/records/texts.ts';
+
+const SLICE_MS = 8;
+/** A page holds an overlay, that a list, and that the drawn objects. */
+const DRAWN_OBJECTS_DEPTH = 3;
 
 /** What the server gets of a head: when this computer opened the document is nobody else's business. */
 export function serverManifest({
@@ -20,9 +25,17 @@ export function manifestHash(manifest: DrawingManifest): string {
   return hashOf({ ...content, pages: pages.map(withoutVersion) });
 }
 
-/** Of a page or the master page. */
-export function pageHash(body: object): string {
-  return hashOf(withoutVersion(body));
+/** Of a page or the master page. Thousands of strokes are hashed in slices, so that the program goes on meanwhile. */
+export async function pageHash(body: object): Promise<string> {
+  const hash = createHash('sha256');
+  let sliceStart = performance.now();
+  for (const part of jsonParts(withoutVersion(body), DRAWN_OBJECTS_DEPTH)) {
+    hash.update(part);
+    if (performance.now() - sliceStart < SLICE_MS) continue;
+    await nextTurn();
+    sliceStart = performance.now();
+  }
+  return hash.digest('hex');
 }
 
 /** Of a whole document: its head and every page by the page's id. */
@@ -33,23 +46,51 @@ export function contentHash(manifest: string, pages: ReadonlyMap<string, string>
 /** The same text for the same content: keys in order, and none for an absent value. */
 export function stableJson(value: unknown): string {
   if (typeof value === 'string') return JSON.stringify(storableText(value));
+  if (typeof value === 'number' && Number.isFinite(value)) return String(value);
   if (Array.isArray(value)) return `[${value.map(stableJson).join(',')}]`;
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
-  const members = Object.keys(value)
-    .filter((key) => value[key] !== undefined)
-    .sort()
-    .map((key) => `${JSON.stringify(key)}:${stableJson(value[key])}`);
-  return `{${members.join(',')}}`;
+  return `{${presentKeys(value)
+    .map((key) => `${JSON.stringify(key)}:${stableJson(value[key])}`)
+    .join(',')}}`;
+}
+
+/** The text of `stableJson`, cut between the members of the outer levels. */
+function* jsonParts(value: unknown, depth: number): Generator<string> {
+  if (depth === 0 || typeof value !== 'object' || value === null) {
+    yield stableJson(value);
+  } else if (Array.isArray(value)) {
+    for (const [index, item] of value.entries()) {
+      yield index === 0 ? '[' : ',';
+      yield* jsonParts(item, depth - 1);
+    }
+    yield value.length === 0 ? '[]' : ']';
+  } else {
+    const record = value as LooseRecord;
+    const keys = presentKeys(record);
+    for (const [index, key] of keys.entries()) {
+      yield `${index === 0 ? '{' : ','}${JSON.stringify(key)}:`;
+      yield* jsonParts(record[key], depth - 1);
+    }
+    yield keys.length === 0 ? '{}' : '}';
+  }
+}
+
+function presentKeys(record: LooseRecord): string[] {
+  return Object.keys(record)
+    .filter((key) => record[key] !== undefined)
+    .sort();
 }
 
 /** Postgres refuses JSON with one of these: the document that holds it could never be sent. */
 const UNSTORABLE = /\\u(?:0000|d[89a-f][0-9a-f]{2})/i;
 
-/** The content without characters that the server cannot store. */
-export function storable<Content>(content: Content): Content {
+/** The content without characters that the server cannot store, and its length as JSON. */
+export function storable<Content>(content: Content): { content: Content; chars: number } {
   const json = JSON.stringify(content);
-  if (!UNSTORABLE.test(json)) return content;
-  return JSON.parse(json, (_key, value) => (typeof value === 'string' ? storableText(value) : value));
+  const stored = UNSTORABLE.test(json)
+    ? JSON.parse(json, (_key, value) => (typeof value === 'string' ? storableText(value) : value))
+    : content;
+  return { content: stored, chars: json.length };
 }
 
 function storableText(text: string): string {

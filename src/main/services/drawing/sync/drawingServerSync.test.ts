@@ -115,6 +115,27 @@ test.each(['rpc_markup_document_save', 'rpc_markup_document_create'])(
   },
 );
 
+test('a large new document goes in parts, each of which others can open', async () => {
+  const id = await first.create('Plan', 'x'.repeat(900_000));
+  const pages: string[] = [];
+  for (const name of ['a', 'b', 'c', 'd']) pages.push(await first.addPage(id, name.repeat(900_000)));
+  server.fault('document_save', 'refuse');
+  expect(await first.push(id)).toMatchObject({ ok: false });
+  expect(await second.open(id)).toMatchObject({ pulled: true });
+  expect((await second.repository.load(id)).pages.length).toBeLessThan(5);
+
+  server.fault('document_save', 'drop-answer');
+  expect(await first.push(id)).toMatchObject({ ok: false });
+  expect(await first.push(id)).toMatchObject({ ok: true });
+  expect(first.statuses.at(-1)).toMatchObject({ state: 'synced' });
+  await second.open(id);
+  expect((await second.repository.load(id)).pages).toHaveLength(5);
+  expect(await second.textOf(id, pages[3])).toHaveLength(900_000);
+  expect(await first.repository.list()).toHaveLength(1);
+  const sizes = server.calls.map(({ parameters }) => JSON.stringify(parameters).length);
+  expect(Math.max(...sizes)).toBeLessThan(3_500_000);
+});
+
 test('an open document is left alone; its window is asked once to open it again', async () => {
   const id = await first.create();
   await first.push(id);

@@ -10,11 +10,7 @@ import {
 } from '../../../../shared/drawing/drawingPages.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LocalFileStorage } from '../../storage/localFileStorageService.ts';
-import {
-  drawingDocumentPageBackupPath,
-  drawingDocumentPageNextPath,
-  drawingDocumentPagePath,
-} from '../drawingPaths.ts';
+import { drawingDocumentPageNextPath, drawingDocumentPagePath } from '../drawingPaths.ts';
 import type { DrawingStorage } from '../drawingStorageContract.ts';
 import { manifestHash, pageHash } from './contentHashes.ts';
 
@@ -30,7 +26,8 @@ export interface LocalContent {
   writes: number;
 }
 
-const PAGE_FILES = [drawingDocumentPagePath, drawingDocumentPageNextPath, drawingDocumentPageBackupPath];
+/** The backup changes only together with the current file. */
+const PAGE_FILES = [drawingDocumentPagePath, drawingDocumentPageNextPath];
 
 export function createLocalContentReader(files: LocalFileStorage, writesOf: (documentId: string) => number) {
   const known = new Map<string, Map<string, { files: string; hash: string }>>();
@@ -43,10 +40,11 @@ export function createLocalContentReader(files: LocalFileStorage, writesOf: (doc
     const key = `${storage.rootDir}:${documentId}`;
     const before = known.get(key);
     const after: typeof before = new Map();
-    const pages = new Map([[DRAWING_MASTER_PAGE_ID as string, pageHash(masterPage)]]);
+    const pages = new Map([[DRAWING_MASTER_PAGE_ID as string, await pageHash(masterPage)]]);
     const missing = new Set<string>();
-    for (const { id } of manifest.pages) {
-      const state = await stateOfFiles(storage.rootDir, manifest, id);
+    const fileStates = await Promise.all(manifest.pages.map(({ id }) => stateOfFiles(storage.rootDir, manifest, id)));
+    for (const [position, { id }] of manifest.pages.entries()) {
+      const state = fileStates[position] ?? '';
       const unchanged = before?.get(id);
       const page = unchanged?.files === state ? unchanged : await readHash(storage, manifest, id, state);
       if (!page) {
@@ -71,7 +69,7 @@ export function createLocalContentReader(files: LocalFileStorage, writesOf: (doc
 
   async function readHash(storage: DrawingStorage, manifest: DrawingManifest, pageId: string, state: string) {
     const { page } = await storage.readPage(manifest.id, pageId, manifest.pageSetup);
-    return page && { files: state, hash: pageHash(page) };
+    return page && { files: state, hash: await pageHash(page) };
   }
 }
 

@@ -5,14 +5,13 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
-import { changedPages, type PageChange } from './changedPages.ts';
-import { contentHash, serverManifest, storable } from './contentHashes.ts';
+import { serverManifest, storable } from './contentHashes.ts';
 import { type EditLease, isServerAhead } from './editLease.ts';
 import type { DocumentFill } from './fillDocument.ts';
 import { leaseTokenOf, revisionOf } from './leaseCalls.ts';
-import { type LocalContent, readLocalBody } from './localContent.ts';
 import type { DrawingMedia } from './media/drawingMedia.ts';
 import { mediaIssueOf, planMedia, wantedMedia } from './media/mediaPlan.ts';
+import { type OutgoingChanges, readOutgoingChanges } from './outgoingChanges.ts';
 import type { Pull } from './pull.ts';
 import type { PushOutcome } from './pushOutcome.ts';
 import { type CallContext, serverError } from './serverCalls.ts';
@@ -61,7 +60,8 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       const changes = await readChanges(scoped, documentId, state).catch(errorCode);
       // What cannot be read now may be read after the next save.
       if (typeof changes === 'string') return { ok: false, error: changes };
-      return await send(scoped, documentId, state, changes);
+      const reply = await send(scoped, documentId, state, changes);
+      return reply.ok && changes.isPart ? await push(scoped, documentId) : reply;
     } catch (failure) {
       return outcome.reportFailure(scoped, documentId, failure);
     } finally {
@@ -86,38 +86,32 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     }
   }
 
-  /** The bodies are read together with the head, while nobody saves. */
-  function readChanges(scoped: ScopedDrawingRepository, documentId: string, state: DrawingServerSyncState) {
-    return parts.locked(scoped, documentId, async ({ storage }) => {
-      const local = await parts.readLocalContent(storage, documentId);
-      if (local.missing.size > 0) throw codedError('drawing_document_page_not_found');
-      const { changes, entries } = changedPages(local, state);
-      const pages: (PageChange & { body?: unknown })[] = [];
-      for (const change of local.manifest.unsaved ? [] : changes) {
-        const body = !change.deleted && storable(await readLocalBody(storage, local, change.pageId));
-        pages.push({ ...change, ...(body && { body }) });
-      }
-      return { local, pages, entries };
-    });
+  /** While nobody saves: the pages must belong to the head. */
+  function readChanges(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    state: DrawingServerSyncState,
+  ): Promise<OutgoingChanges> {
+    return parts.locked(scoped, documentId, async ({ storage }) =>
+      readOutgoingChanges(storage, await parts.readLocalContent(storage, documentId), state),
+    );
   }
-
-  type Changes = Awaited<ReturnType<typeof readChanges>>;
 
   async function send(
     scoped: ScopedDrawingRepository,
     documentId: string,
     state: DrawingServerSyncState,
-    changes: Changes,
+    changes: OutgoingChanges,
   ): Promise<PushReply> {
-    const { local, pages, entries } = changes;
-    if (local.manifest.unsaved) return { ok: true, skipped: true };
+    const { manifest, manifestHash, pages, entries } = changes;
+    if (manifest.unsaved) return { ok: true, skipped: true };
     const { rootDir } = scoped.repository;
-    const plan = await planMedia(local.manifest, { files: parts.files, rootDir, known: state });
+    const plan = await planMedia(manifest, { files: parts.files, rootDir, known: state });
     const hasSameMedia = (state.syncedMedia ?? []).join() === wantedMedia(plan).join();
-    const hasSameContent = pages.length === 0 && local.manifestHash === state.manifestHash;
-    const known = { pages: entries, mediaHashes: { ...plan.hashes }, mediaIssue: mediaIssueOf(plan) };
+    const hasSameContent = pages.length === 0 && manifestHash === state.manifestHash;
+    const known = { pages: { ...entries }, mediaHashes: { ...plan.hashes }, mediaIssue: mediaIssueOf(plan) };
     if (state.serverRevision !== null && hasSameContent && hasSameMedia) {
-      await outcome.finish(scoped, documentId, local.writes, known, { keepLocked: true });
+      await outcome.finish(scoped, documentId, changes, known, { keepLocked: true });
       return { ok: true, unchanged: true };
     }
 
@@ -131,14 +125,14 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     if (isServerAhead(held.revision, state)) return serverMovedOn(context, documentId, held.revision);
     const mediaState = hasSameMedia ? {} : await media.syncMedia(context, documentId, held.token, plan);
     if (hasSameContent) {
-      await outcome.finish(scoped, documentId, local.writes, { ...known, ...mediaState });
+      await outcome.finish(scoped, documentId, changes, { ...known, ...mediaState });
       return { ok: true, revision: state.serverRevision };
     }
 
-    await noteAttempt(scoped, documentId, local);
+    await noteAttempt(scoped, documentId, changes);
     const answer = await save(context, documentId, held.token, {
       p_expected_revision: state.serverRevision,
-      p_manifest: storable(serverManifest(local.manifest)),
+      p_manifest: storable(serverManifest(manifest)).content,
       p_pages: pages,
     });
     if (answer.success !== true) {
@@ -147,12 +141,12 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       throw codedError(error);
     }
     const revision = revisionOf(answer) ?? state.serverRevision + 1;
-    await outcome.finish(scoped, documentId, local.writes, {
+    await outcome.finish(scoped, documentId, changes, {
       ...known,
       ...mediaState,
       pages: confirmedPages(entries, answer),
       serverRevision: revision,
-      manifestHash: local.manifestHash,
+      manifestHash,
       unanswered: undefined,
     });
     return { ok: true, revision };
@@ -179,17 +173,17 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     context: CallContext,
     documentId: string,
     { boardId }: DrawingServerSyncState,
-    { changes, plan, known }: { changes: Changes; plan: Awaited<ReturnType<typeof planMedia>>; known: object },
+    { changes, plan, known }: { changes: OutgoingChanges; plan: Awaited<ReturnType<typeof planMedia>>; known: object },
   ): Promise<PushReply> {
     const { scoped } = context;
-    const { local, pages, entries } = changes;
+    const { manifest, manifestHash, pages, entries } = changes;
     if (!boardId) return outcome.unlink(scoped, documentId, 'markup_server_board_not_owned');
-    await noteAttempt(scoped, documentId, local);
+    await noteAttempt(scoped, documentId, changes);
     const answer = await calls.rpc(context, 'rpc_markup_document_create', {
       p_document_id: documentId,
       p_board_id: boardId,
       p_holder_session_id: parts.sessionId,
-      p_manifest: storable(serverManifest(local.manifest)),
+      p_manifest: storable(serverManifest(manifest)).content,
       p_pages: pages.map(({ pageId, body }) => ({ pageId, body })),
     });
     if (answer.success !== true) {
@@ -206,13 +200,13 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       ...known,
       serverRevision: revisionOf(answer) || 1,
       pages: Object.fromEntries(Object.entries(entries).map(([id, page]) => [id, { ...page, revision: 1 }])),
-      manifestHash: local.manifestHash,
+      manifestHash,
       unanswered: undefined,
     };
     await states.updateLinked(scoped.repository.rootDir, documentId, () => ({ ...created, dirty: true }));
     if (plan.ids.length > 0 && !token) throw codedError(EDIT_LEASE_LOST);
     const mediaState = plan.ids.length > 0 && token ? await media.syncMedia(context, documentId, token, plan) : {};
-    await outcome.finish(scoped, documentId, local.writes, { syncedMedia: [], ...mediaState });
+    await outcome.finish(scoped, documentId, changes, { syncedMedia: [], ...mediaState });
     return { ok: true, revision: created.serverRevision, created: true };
   }
 
@@ -228,10 +222,13 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
   }
 
   /** So that a save whose answer is lost is recognized on the server later. */
-  async function noteAttempt(scoped: ScopedDrawingRepository, documentId: string, local: LocalContent) {
-    const sent = contentHash(local.manifestHash, local.pages);
+  async function noteAttempt(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    { contentHash }: OutgoingChanges,
+  ): Promise<void> {
     await states.updateLinked(scoped.repository.rootDir, documentId, ({ unanswered = [] }) => ({
-      unanswered: [...unanswered.filter((hash) => hash !== sent), sent].slice(-MAX_UNANSWERED),
+      unanswered: [...unanswered.filter((hash) => hash !== contentHash), contentHash].slice(-MAX_UNANSWERED),
     }));
   }
 
@@ -247,7 +244,10 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
 }
 
 /** With the revisions that the server gave to the saved pages. */
-function confirmedPages(entries: Record<string, SyncedPage>, answer: LooseRecord): Record<string, SyncedPage> {
+function confirmedPages(
+  entries: Readonly<Record<string, SyncedPage>>,
+  answer: LooseRecord,
+): Record<string, SyncedPage> {
   const confirmed = { ...entries };
   for (const { pageId, deleted, ...row } of listOf(answer.pages).map(recordOf)) {
     const entry = typeof pageId === 'string' ? entries[pageId] : undefined;

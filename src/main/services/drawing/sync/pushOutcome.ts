@@ -1,6 +1,7 @@
 /** What becomes of a document after a push: its state, its status in the windows, and when it is tried again. */
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
+import type { OutgoingChanges } from './outgoingChanges.ts';
 import type { PushSchedule } from './pushSchedule.ts';
 import {
   ACCOUNT_CHANGED,
@@ -24,18 +25,18 @@ export type PushOutcome = ReturnType<typeof createPushOutcome>;
 export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) {
   const { states, statuses } = parts;
 
-  /** `writes`: how many local writes had come before the content that was sent. */
   async function finish(
     scoped: ScopedDrawingRepository,
     documentId: string,
-    writes: number,
+    { writes, isPart }: Pick<OutgoingChanges, 'writes' | 'isPart'>,
     fields: Partial<DrawingServerSyncState>,
     { keepLocked = false } = {},
   ): Promise<void> {
     const state = await states.updateLinked(scoped.repository.rootDir, documentId, () => ({
       ...fields,
-      dirty: parts.writesOf(documentId) !== writes,
+      dirty: isPart || parts.writesOf(documentId) !== writes,
     }));
+    if (isPart) return; // The next part follows at once.
     const keepsStatus = keepLocked && statuses.isShown(documentId, 'locked');
     const retriesMedia = mayStillSendMedia(state);
     if (!retriesMedia) schedule.forgetRetry(documentId);

@@ -165,7 +165,7 @@ async function writeBody(
   const stored = isMasterPage(body)
     ? (await storage.readMaster(body.documentId, pageSetup)).masterPage
     : (await storage.readPage(body.documentId, body.id, pageSetup)).page;
-  if (stored && pageHash(stored) === hash) return stored;
+  if (stored && (await pageHash(stored)) === hash) return stored;
   const revision = Math.max((stored?.revision ?? 0) + 1, body.revision);
   return isMasterPage(body)
     ? storage.writeMaster({ ...body, revision }, pageSetup)

@@ -1,4 +1,6 @@
 /** Reads the server copy of a document: its head, and the pages that this computer does not know yet. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { checkOverlayInSlices } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { type DrawingManifest, normalizeManifest } from '../../../../shared/drawing/drawingManifest.ts';
 import {
   DRAWING_MASTER_PAGE_ID,
@@ -90,7 +92,13 @@ export function createServerContentReader(calls: ServerCalls) {
           .map(recordOf)
           .map((row) => [row.pageId, row]),
       );
-      for (const id of batch) pages.set(id, readPage(documentId, id, rows.get(id), pageSetup));
+      for (const id of batch) {
+        const row = rows.get(id);
+        // Together, the pages would hold up the program.
+        await nextTurn();
+        await checkOverlayInSlices(recordOf(row?.body).overlayJson, nextTurn);
+        pages.set(id, await readPage(documentId, id, row, pageSetup));
+      }
     }
     return pages;
   }
@@ -150,16 +158,16 @@ function readManifest(value: unknown, documentId: string): DrawingManifest {
   throw codedError('markup_server_manifest_invalid');
 }
 
-function readPage(
+async function readPage(
   documentId: string,
   pageId: string,
   row: LooseRecord | undefined,
   pageSetup: DrawingPageSetup,
-): ServerPage {
+): Promise<ServerPage> {
   if (!row?.body || row.deleted === true) throw codedError('markup_server_page_missing');
   const body = normalizeServerPage(pageId, row.body, pageSetup);
   if (body.documentId !== documentId || body.id !== pageId) throw codedError('markup_server_page_invalid');
-  return { body, hash: pageHash(body), revision: finiteNumberOf(row.revision) ?? 0 };
+  return { body, hash: await pageHash(body), revision: finiteNumberOf(row.revision) ?? 0 };
 }
 
 function normalizeServerPage(pageId: string, body: unknown, pageSetup: DrawingPageSetup) {

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { pageHash, stableJson, storable } from './contentHashes.ts';
+
+test('content has one hash, whatever its version and the order of its keys', async () => {
+  const page = { id: 'page_1', overlayJson: { objects: [{ type: 'rect', left: 1.5 }, null], background: null } };
+  const same = { overlayJson: { background: null, objects: [{ left: 1.5, type: 'rect' }, undefined] }, id: 'page_1' };
+  const hash = await pageHash(page);
+  expect(await pageHash({ ...same, title: undefined, revision: 7, updatedAt: 'later' })).toBe(hash);
+  expect(await pageHash({ ...page, title: null })).not.toBe(hash);
+  expect(await pageHash({ ...page, overlayJson: { objects: [null, { type: 'rect', left: 1.5 }] } })).not.toBe(hash);
+});
+
+test('texts that the database refuses count as what is stored of them', () => {
+  const typed = { text: 'a\0b\ud83d', emoji: '🪑' };
+  const { content } = storable(typed);
+  expect(content).toEqual({ text: 'ab', emoji: '🪑' });
+  expect(stableJson(typed)).toBe(stableJson(content));
+});
