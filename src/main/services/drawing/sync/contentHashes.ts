@@ -5,8 +5,8 @@
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { DrawingManifest } from '../../../../shared/drawing/drawingManifest.ts';
+import { cleanJsonText, cleanText } from '../../../../shared/records/cleanText.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
-import { withoutHalfCharacters } from '../../../../shared/records/texts.ts';
 
 const SLICE_MS = 8;
 /** A page holds an overlay, that a list, and that the drawn objects. */
@@ -45,7 +45,7 @@ export function contentHash(manifest: string, pages: ReadonlyMap<string, string>
 
 /** The same text for the same content: keys in order, and none for an absent value. */
 export function stableJson(value: unknown): string {
-  if (typeof value === 'string') return JSON.stringify(storableText(value));
+  if (typeof value === 'string') return JSON.stringify(cleanText(value));
   if (typeof value === 'number' && Number.isFinite(value)) return String(value);
   if (Array.isArray(value)) return `[${value.map(stableJson).join(',')}]`;
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
@@ -81,20 +81,11 @@ function presentKeys(record: LooseRecord): string[] {
     .sort();
 }
 
-/** Postgres refuses JSON with one of these: the document that holds it could never be sent. */
-const UNSTORABLE = /\\u(?:0000|d[89a-f][0-9a-f]{2})/i;
-
-/** The content without characters that the server cannot store, and its length as JSON. */
+/** The content as the server can keep it, and its length as JSON. */
 export function storable<Content>(content: Content): { content: Content; chars: number } {
   const json = JSON.stringify(content);
-  const stored = UNSTORABLE.test(json)
-    ? JSON.parse(json, (_key, value) => (typeof value === 'string' ? storableText(value) : value))
-    : content;
-  return { content: stored, chars: json.length };
-}
-
-function storableText(text: string): string {
-  return withoutHalfCharacters(text).replaceAll('\0', '');
+  const clean = cleanJsonText(json);
+  return { content: clean === json ? content : JSON.parse(clean), chars: json.length };
 }
 
 function withoutVersion(record: object): LooseRecord {

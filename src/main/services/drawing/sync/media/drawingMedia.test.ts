@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { testPicture } from '../../testDocuments.ts';
+import { openComputer, type TestComputer, until } from '../testComputer.ts';
+import { createTestServer, type TestServer } from '../testServer.ts';
+
+let server: TestServer;
+let computer: TestComputer;
+let id: string;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  server = createTestServer();
+  computer = openComputer(server);
+  id = await computer.create();
+});
+afterEach(() => vi.useRealTimers());
+
+async function addPicture(background: string): Promise<string> {
+  const { revision } = await computer.repository.load(id);
+  const input = { id, expectedRevision: revision };
+  const { media } = await computer.repository.importOverlayMedia(input, await testPicture(background));
+  return media.id;
+}
+
+const read = ({ repository }: TestComputer, mediaId: string) => repository.readOverlayMedia({ id, mediaId });
+
+test('a picture that could not be sent does not hold up the others, and follows later', async () => {
+  const pictures = [await addPicture('#111'), await addPicture('#222')];
+  computer.failUploads(1);
+  expect(await computer.push(id)).toMatchObject({ ok: true });
+  expect(computer.statuses.at(-1)).toMatchObject({ state: 'synced', mediaIssue: 'markup_media_upload_failed' });
+  expect(server.documents.get(id)?.mediaIds).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => server.documents.get(id)?.mediaIds.length === 2);
+
+  const other = openComputer(server);
+  await other.open(id);
+  for (const picture of pictures) await until(() => read(other, picture).catch(() => null));
+});
+
+test('a picture whose download failed comes with the next opening', async () => {
+  const picture = await addPicture('#333');
+  await computer.push(id);
+  const [[assetId, bytes] = ['', new Uint8Array()]] = server.assets;
+  server.assets.set(assetId, new Uint8Array([1, 2, 3]));
+  const other = openComputer(server);
+  await other.open(id);
+  await expect(read(other, picture)).rejects.toThrow();
+  // Its place on the server is safe meanwhile.
+  await other.write(id, 'edited without it');
+  await other.push(id);
+  expect(server.documents.get(id)?.mediaIds).toEqual([assetId]);
+  server.assets.set(assetId, bytes);
+  await other.open(id);
+  await until(() => read(other, picture).catch(() => null));
+});
