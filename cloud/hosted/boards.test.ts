@@ -449,6 +449,27 @@ test('an account’s other windows hear of a new list, not of every save', async
   await save('board_heard', 0);
   await save('board_heard', 1, { name: 'Renamed' });
   await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), { timeout: 60_000 });
+
+  const mark = async (kind: string) => {
+    await cloud.backEnd.database.sql("select realtime.send($1, 'changed', $2)", [
+      { kind },
+      `board-invites:${mina.userId}`,
+    ]);
+    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind }), { timeout: 60_000 });
+  };
+  await createFolder(mina, 'proj_full', 'Full');
+  for (const id of ['board_1', 'board_2', 'board_3'])
+    await mina.client.rpc('create_private_board_snapshot', {
+      p_user_id: mina.userId,
+      p_project_id: 'proj_full',
+      p_row: boardRow(id),
+    });
+  await mark('before');
+  heard.mockClear();
+  const folders = { p_project_id: 'proj_full', p_target_project_id: 'proj_default', p_user_id: mina.userId };
+  expect((await mina.client.rpc('delete_project_move_boards', folders)).data).toMatchObject([{ moved_board_count: 3 }]);
+  await mark('after');
+  expect(heard, 'one notice for a whole folder').toHaveBeenCalledTimes(2);
   await mina.client.removeAllChannels();
 });
 

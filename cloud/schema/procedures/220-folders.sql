@@ -107,9 +107,17 @@ begin
     from internal.recount_folder(p_target_project_id) as counts;
 end $$;
 
--- Every account has a topic on which its programs hear that one of their lists is out of date. It carries no data.
+-- Every account has a topic on which its programs hear that one of their lists is out of date. It carries no data, so one
+-- notice is enough for all that a transaction changes.
 create function internal.tell_account(p_account uuid, p_kind text) returns void language plpgsql as $$
+declare
+  v_notice text := format('[%s %s]', p_account, p_kind);
+  v_told text := coalesce(current_setting('internal.told_accounts', true), '');
 begin
+  if position(v_notice in v_told) > 0 then
+    return;
+  end if;
+  perform set_config('internal.told_accounts', v_told || v_notice, true);
   perform realtime.send(jsonb_build_object('kind', p_kind), 'changed', 'board-invites:' || p_account, true);
 end $$;
 

@@ -4,6 +4,7 @@ import { createKeyedQueue } from './keyedQueue.ts';
 import { createPermits } from './permits.ts';
 import { createRetries } from './retries.ts';
 import { createSingleFlight } from './singleFlight.ts';
+import { createThrottle } from './throttle.ts';
 
 describe('keyed queue', () => {
   it('runs the tasks of one key in order, past a failed one, and other keys beside them', async () => {
@@ -74,6 +75,27 @@ describe('retries', () => {
     retries.later(); // in place of the first
     await vi.advanceTimersByTimeAsync(1_000);
     expect(times).toEqual([10, 110, 210, 310]);
+    vi.useRealTimers();
+  });
+});
+
+describe('throttle', () => {
+  it('runs at once, and once more for all that came within the interval', () => {
+    vi.useFakeTimers();
+    const task = vi.fn();
+    const { run, cancel } = createThrottle(task, 1_000);
+    run();
+    expect(task).toHaveBeenCalledTimes(1);
+    for (let count = 0; count < 40; count += 1) run();
+    vi.advanceTimersByTime(1_000);
+    expect(task).toHaveBeenCalledTimes(2);
+    vi.advanceTimersByTime(1_000);
+    run();
+    expect(task).toHaveBeenCalledTimes(3);
+    run();
+    cancel();
+    vi.advanceTimersByTime(5_000);
+    expect(task).toHaveBeenCalledTimes(3);
     vi.useRealTimers();
   });
 });

@@ -4,6 +4,7 @@
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { Page } from '../../../../desktop/contract.ts';
+import { createThrottle, type Throttle } from '../../../../shared/async/throttle.ts';
 import type { BoardInvitesChangedEvent, RealtimeSubscribeResult } from '../../../../shared/channels/boardShare.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -22,6 +23,8 @@ type Reason = BoardInvitesChangedEvent['reason'];
 type Failure = Extract<RealtimeSubscribeResult, { success: false }>;
 
 const SUBSCRIBE_TIMEOUT_MS = 10_000;
+/** A window reads its lists again at each notice, and forty deleted projects are forty notices. */
+const NOTICE_INTERVAL_MS = 1_000;
 const FAILURE_STATUSES = ['CHANNEL_ERROR', 'TIMED_OUT', 'CLOSED'];
 const REASONS: ReadonlyMap<unknown, Reason> = new Map([
   ['board_invite_inbox_changed', 'changed'],
@@ -37,6 +40,7 @@ interface Subscription {
   scope: AccountScope;
   client: SupabaseClient;
   sequence: number;
+  notices: Map<Reason, Throttle>;
   joined: boolean;
   closed: boolean;
   /** Only the first answer counts. */
@@ -88,6 +92,7 @@ export function createInviteNotices({
       scope,
       client,
       sequence: 0,
+      notices: new Map(),
       joined: false,
       closed: false,
       answer(result) {
@@ -117,7 +122,7 @@ export function createInviteNotices({
       .on('broadcast', { event: 'changed' }, ({ payload }) => {
         const reason = REASONS.get(recordOf(payload).kind);
         if (!isCurrent(subscription)) end(subscription);
-        else if (reason) send(subscription, reason);
+        else if (reason) notify(subscription, reason);
       })
       .subscribe((status) => {
         if (subscription.closed) return;
@@ -146,6 +151,13 @@ export function createInviteNotices({
     close(subscription);
   }
 
+  function notify(subscription: Subscription, reason: Reason): void {
+    const { notices } = subscription;
+    const notice = notices.get(reason) ?? createThrottle(() => send(subscription, reason), NOTICE_INTERVAL_MS);
+    notices.set(reason, notice);
+    notice.run();
+  }
+
   function send(subscription: Subscription, reason: Reason): void {
     const { sender, subscriptionId, closed } = subscription;
     if (closed || sender.destroyed) return;
@@ -158,6 +170,7 @@ export function createInviteNotices({
     subscription.closed = true;
     subscription.answer(failure('cancelled', 'board_invite_realtime_cancelled'));
     subscription.release();
+    for (const notice of subscription.notices.values()) notice.cancel();
     if (ofWindow.get(subscription.sender.id) === subscription) ofWindow.delete(subscription.sender.id);
     subscription.client.removeAllChannels().catch((error) => {
       console.warn('[board-invite:realtime] cleanup failed:', { code: codeOf(error) ?? 'channel_cleanup_failed' });
