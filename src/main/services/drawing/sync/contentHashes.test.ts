@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { pageHash, stableJson, storable } from './contentHashes.ts';
 
-test('content has one hash, whatever its version and the order of its keys', async () => {
+test('content has one hash, whatever its version, its zoom and the order of its keys', async () => {
   const page = { id: 'page_1', overlayJson: { objects: [{ type: 'rect', left: 1.5 }, null], background: null } };
   const same = { overlayJson: { background: null, objects: [{ left: 1.5, type: 'rect' }, undefined] }, id: 'page_1' };
   const hash = await pageHash(page);
-  expect(await pageHash({ ...same, title: undefined, revision: 7, updatedAt: 'later' })).toBe(hash);
+  expect(await pageHash({ ...same, title: undefined, revision: 7, viewport: { zoom: 2 } })).toBe(hash);
   expect(await pageHash({ ...page, title: null })).not.toBe(hash);
   expect(await pageHash({ ...page, overlayJson: { objects: [null, { type: 'rect', left: 1.5 }] } })).not.toBe(hash);
 });

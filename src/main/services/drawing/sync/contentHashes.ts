@@ -20,16 +20,21 @@ export function serverManifest({
   return manifest;
 }
 
+/** Without the pen: a document in which somebody only chose another color must not end in a conflict copy. */
 export function manifestHash(manifest: DrawingManifest): string {
-  const { revision, updatedAt, lastOpenedAt, masterPage, unsaved, pages, ...content } = manifest;
+  const { revision, updatedAt, lastOpenedAt, masterPage, unsaved, editorState, pages, ...content } = manifest;
   return hashOf({ ...content, pages: pages.map(withoutVersion) });
 }
 
-/** Of a page or the master page. Thousands of strokes are hashed in slices, so that the program goes on meanwhile. */
+/**
+ * Of a page or the master page, without its zoom. Thousands of strokes are hashed in slices, so that the program goes on
+ * meanwhile.
+ */
 export async function pageHash(body: object): Promise<string> {
+  const { viewport, ...content } = withoutVersion(body);
   const hash = createHash('sha256');
   let sliceStart = performance.now();
-  for (const part of jsonParts(withoutVersion(body), DRAWN_OBJECTS_DEPTH)) {
+  for (const part of jsonParts(content, DRAWN_OBJECTS_DEPTH)) {
     hash.update(part);
     if (performance.now() - sliceStart < SLICE_MS) continue;
     await nextTurn();
