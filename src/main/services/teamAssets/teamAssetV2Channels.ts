@@ -15,6 +15,7 @@ import { type AccountGuard, createAccountGuard } from '../../supabase/auth/accou
 import { captureRequiredAssetIpcAccountScope } from '../file/assets/save/assetWriteAccountGuard.ts';
 import { assertV2DesktopEnabled } from './client/transportV2.ts';
 import type { TeamAssetDesktopClient } from './clientContract.ts';
+import { createLostBoardUploads } from './lostBoardUploads.ts';
 import { bytesFromPage } from './teamAssetChannels.ts';
 import { driveTeamAssetV2Operation } from './teamAssetV2Driver.ts';
 import type {
@@ -36,6 +37,7 @@ const { ASSET } = IPC_CHANNELS;
 
 export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAssetV2ChannelParts): void {
   const { client, store, getMainWindow, env } = parts;
+  const lostUploads = createLostBoardUploads({ client, store });
 
   function requireMainWindow(event: ChannelEvent): void {
     if (!isFromMainWindow(event, getMainWindow())) throw codedError('team_asset_upload_v2_ipc_sender_invalid');
@@ -96,10 +98,11 @@ export function registerTeamAssetV2Channels(channels: AppChannels, parts: TeamAs
   );
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST, (input, event) =>
-    run(ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST, { event, input }, async ({ expectedUserId, ...board }) => ({
-      protocolVersion: 2,
-      records: await store.list({ ...board, accountId: expectedUserId }),
-    })),
+    run(ASSET.TEAM_UPLOAD_V2_RECOVERY_LIST, { event, input }, async ({ expectedUserId, ...board }, account) => {
+      const records = await store.list({ ...board, accountId: expectedUserId });
+      void lostUploads.clean(account);
+      return { protocolVersion: 2, records };
+    }),
   );
 
   channels.handle(ASSET.TEAM_UPLOAD_V2_RENDERER_ACK, (input, event) =>

@@ -89,7 +89,7 @@ export async function driveTeamAssetV2Operation(
   }
 }
 
-function transportInput(record: OperationRecord): Omit<TeamAssetUploadV2Input, 'expectedAccountScope'> {
+export function transportInput(record: OperationRecord): Omit<TeamAssetUploadV2Input, 'expectedAccountScope'> {
   const { boardId, nodeId, operationId, finalizeRequestId, assetId } = record;
   const { sizeBytes, mimeType, fileExt, expectedAuthorityKind } = record;
   return {

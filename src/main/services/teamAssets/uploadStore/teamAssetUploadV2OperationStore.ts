@@ -200,6 +200,12 @@ export function createTeamAssetUploadV2OperationStore({
         return { ok: true, protocolVersion: 2, replayed: false };
       }),
 
+    /** Of all boards: those whose outcome no page has acknowledged. */
+    async unfinished(accountId: string): Promise<OperationRecord[]> {
+      const records = await withAccount(accountId, settled);
+      return [...records.values()].filter(({ state }) => state !== 'renderer_acked');
+    },
+
     /** The uploads of a board that a page has to go on with, by operation id. */
     async list({
       accountId,
