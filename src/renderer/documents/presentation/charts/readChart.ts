@@ -109,7 +109,7 @@ function readPlotLayout(layout: XmlElement | undefined): ChartModel['plotLayout'
   return x !== undefined && y !== undefined && w && h && w > 0 && h > 0 ? { x, y, w, h } : undefined;
 }
 
-/** The first font that anything in the chart names. */
+/** The first font that anything in the chart names, else that of the theme. */
 function chartFontFamily(
   { space, chart, plotArea }: Record<'space' | 'chart' | 'plotArea', XmlElement>,
   labelNodes: readonly XmlElement[],
@@ -129,7 +129,7 @@ function chartFontFamily(
     const family = resolveThemeFont(attributeOf(font, 'typeface'), theme);
     if (family) return family;
   }
-  return undefined;
+  return theme?.minorFont;
 }
 
 function readChartDataTable(table: XmlElement | undefined, theme: PptxTheme | undefined): ChartDataTable | undefined {

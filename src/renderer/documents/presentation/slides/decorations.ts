@@ -71,9 +71,15 @@ export function readPartShapes(
   const shown = layoutElements(root).flatMap((element, index) => {
     const type = placeholderType(element);
     const isShown = type ? element.name === 'p:sp' && fields.some((field) => field === type) : !hideShapes;
-    return isShown ? [readSlideElement(element, noAnchor(-(index + 1)), context)] : [];
+    return isShown ? visibleParts(readSlideElement(element, noAnchor(-(index + 1)), context)) : [];
   });
-  const elements = shown.filter(({ type }) => type !== 'passthrough').slice(0, MAX_SLIDE_ELEMENTS);
+  const elements = shown.slice(0, MAX_SLIDE_ELEMENTS);
   if (number !== undefined) for (const element of elements) fillSlideNumberFields(element, number);
   return elements;
+}
+
+/** Nothing here is written back, so of what cannot be read only the picture of an embedded object is left. */
+function visibleParts(element: SlideElement): SlideElement[] {
+  if (element.type !== 'passthrough') return [element];
+  return element.previewPicture ? [element.previewPicture] : [];
 }

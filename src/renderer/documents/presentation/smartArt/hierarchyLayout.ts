@@ -37,7 +37,7 @@ const DEFAULTS: HierarchyLayoutParams = {
   sp: 0.21,
   sibSp: 0.21,
   trunkOff: 0.6,
-  hangIndent: 0.75,
+  hangIndent: 0.25,
   fontMax: 65,
 };
 
@@ -48,11 +48,10 @@ const CONNECTOR_NAMES = ['rootConnector', 'rootConnector1'];
 export function readHierarchyLayoutParams(layout: XmlElement | undefined): HierarchyLayoutParams {
   const constraints = descendantsOf(layout, 'dgm:constr');
   const value = (name: 'fact' | 'val', wanted: Readonly<Record<string, readonly string[]>>) => {
-    const found = constraints.find((constraint) =>
+    const found = constraints.filter((constraint) =>
       Object.entries(wanted).every(([key, values]) => values.includes(attributeOf(constraint, key) ?? '')),
     );
-    const number = decimalNumber(attributeOf(found, name)) ?? 0;
-    return number > 0 ? number : undefined;
+    return found.map((constraint) => decimalNumber(attributeOf(constraint, name)) ?? 0).find((number) => number > 0);
   };
   const trunk = value('fact', { type: ['w'], for: ['ch'], forName: CONNECTOR_NAMES });
   return {
@@ -74,8 +73,7 @@ export function layoutHierarchy(
   height: number,
 ): HierarchyLayout | undefined {
   if (roots.length === 0) return undefined;
-  const deepest = Math.max(...roots.map(depthOf));
-  const subtrees = roots.map((root) => layoutSubtree(root, 1, { params, deepest }));
+  const subtrees = roots.map((root) => layoutSubtree(root, 1, params));
   const whole: Subtree = { extents: [], boxes: [], lines: [] };
   for (const [index, x] of packSubtrees(subtrees, params.sibSp).entries()) {
     mergeSubtreeLayout(subtrees[index], { dx: x, rowOffset: 0, dy: 0 }, whole);
@@ -83,39 +81,24 @@ export function layoutHierarchy(
   return fitIntoFrame(whole, params, { width, height });
 }
 
-function depthOf({ children }: SmartArtNode): number {
-  return 1 + Math.max(0, ...children.map(depthOf));
-}
-
-function layoutSubtree(
-  node: SmartArtNode,
-  depth: number,
-  surroundings: { params: HierarchyLayoutParams; deepest: number },
-): Subtree {
-  const { params, deepest } = surroundings;
+function layoutSubtree(node: SmartArtNode, depth: number, params: HierarchyLayoutParams): Subtree {
   const { boxAspect, sp, sibSp, trunkOff, hangIndent } = params;
   const pitch = boxAspect + sp;
   const tree: Subtree = { extents: [{ left: -0.5, right: 0.5 }], boxes: [{ node, x: 0, row: 0 }], lines: [] };
   const assistants = node.children.filter(({ asst }) => asst);
   const children = node.children.filter(({ asst }) => !asst);
-  const branch = chooseBranch(node, children, depth, deepest);
+  const branch = chooseBranch(node, children, depth);
   const side = branch === 'hangL' ? -1 : 1;
   const trunk = branch === 'std' ? 0 : side * (trunkOff - 0.5);
 
-  for (const [index, assistant] of assistants.entries()) {
-    const right = trunk - sp / 2 - index * (1 + sibSp);
-    const middle = pitch + boxAspect / 2;
-    tree.boxes.push({ node: assistant, x: right - 0.5, row: 1 });
-    tree.lines.push({ x1: right, y1: middle, x2: trunk, y2: middle });
-    widen(tree, 1, { left: right - 1, right: Math.max(right, trunk) });
-  }
-  const firstRow = assistants.length > 0 ? 2 : 1;
+  const assistantRows = placeAssistants(tree, assistants, { trunk, depth, params });
+  const firstRow = 1 + assistantRows;
   if (children.length === 0) {
     if (assistants.length > 0) tree.lines.push({ x1: trunk, y1: boxAspect, x2: trunk, y2: pitch + boxAspect / 2 });
     return tree;
   }
 
-  const subtrees = children.map((child) => layoutSubtree(child, depth + 1, surroundings));
+  const subtrees = children.map((child) => layoutSubtree(child, depth + 1, params));
   if (branch === 'std') {
     const offsets = packSubtrees(subtrees, sibSp);
     const middle = ((offsets[0] ?? 0) + (offsets.at(-1) ?? 0)) / 2;
@@ -143,18 +126,45 @@ function layoutSubtree(
   return tree;
 }
 
-/** As a file asks for it; otherwise the last level hangs below its parent, so that wide charts stay readable. */
-function chooseBranch(
-  { hierBranch }: SmartArtNode,
-  children: readonly SmartArtNode[],
-  depth: number,
-  deepest: number,
-): Branch {
+/**
+ * Beside the trunk, in the row below the node. They stand to its left; those that lead others take both sides in turn.
+ * Answers how many rows they take.
+ */
+function placeAssistants(
+  tree: Subtree,
+  assistants: readonly SmartArtNode[],
+  { trunk, depth, params }: { trunk: number; depth: number; params: HierarchyLayoutParams },
+): number {
+  const { boxAspect, sp, sibSp } = params;
+  const pitch = boxAspect + sp;
+  const middle = pitch + boxAspect / 2;
+  const leadOthers = assistants.some(({ children }) => children.length > 0);
+  const subtrees = assistants.map((assistant) => layoutSubtree(assistant, depth + 1, params));
+  for (const side of [-1, 1]) {
+    let edge = trunk + (side * sp) / 2;
+    for (const [index, subtree] of subtrees.entries()) {
+      if (side !== (leadOthers && index % 2 === 1 ? 1 : -1)) continue;
+      const reach = subtreeReach(subtree);
+      const x = side < 0 ? edge - reach.right : edge - reach.left;
+      tree.lines.push({ x1: x - side * 0.5, y1: middle, x2: trunk, y2: middle });
+      mergeSubtreeLayout(subtree, { dx: x, rowOffset: 1, dy: pitch }, tree);
+      edge = side < 0 ? x + reach.left - sibSp : x + reach.right + sibSp;
+    }
+  }
+  if (assistants.length > 0) widen(tree, 1, { left: trunk, right: trunk });
+  return Math.max(0, ...subtrees.map(({ extents }) => extents.length));
+}
+
+function subtreeReach({ extents }: Subtree): { left: number; right: number } {
+  return { left: Math.min(...extents.map(({ left }) => left)), right: Math.max(...extents.map(({ right }) => right)) };
+}
+
+/** As a file asks for it; otherwise a team without teams of its own hangs below its head, which keeps charts narrow. */
+function chooseBranch({ hierBranch }: SmartArtNode, children: readonly SmartArtNode[], depth: number): Branch {
   if (hierBranch === 'l') return 'hangL';
   if (hierBranch === 'r') return 'hangR';
   if (hierBranch === 'std' || hierBranch === 'hang') return 'std';
-  const areLeaves = children.every((child) => child.children.length === 0);
-  return areLeaves && depth > 1 && depth === deepest - 1 && children.length > 1 ? 'hangR' : 'std';
+  return depth > 1 && children.length > 0 && children.every((child) => child.children.length === 0) ? 'hangR' : 'std';
 }
 
 /** How far each one stands to the right of the first, so that no row overlaps. */

@@ -60,7 +60,9 @@ function readBackground(definition: XmlElement, theme: PptxTheme | undefined): T
 
 function readPart(part: XmlElement | undefined, theme: PptxTheme | undefined): TableStylePart | undefined {
   const text = childOf(part, 'a:tcTxStyle');
-  const color = readColor(childOf(part, 'a:tcStyle', 'a:fill', 'a:solidFill'), theme);
+  const look = childOf(part, 'a:tcStyle');
+  // A fill of the theme is reduced to the color that it is used with; without it, light text stands on a light ground.
+  const color = readColor(childOf(look, 'a:fill', 'a:solidFill') ?? childOf(look, 'a:fillRef'), theme);
   const reference = attributeOf(childOf(text, 'a:fontRef'), 'idx');
   const font = childOf(text, 'a:font');
   const face = (name: string) => attributeOf(childOf(font, name), 'typeface');

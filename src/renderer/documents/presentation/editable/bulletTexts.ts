@@ -1,0 +1,88 @@
+import type { TextParagraph } from '../model/text.ts';
+
+type Numbering = (number: number) => string;
+
+const ROMAN = [
+  ...([
+    [1000, 'm'],
+    [900, 'cm'],
+    [500, 'd'],
+    [400, 'cd'],
+    [100, 'c'],
+    [90, 'xc'],
+  ] as const),
+  ...([
+    [50, 'l'],
+    [40, 'xl'],
+    [10, 'x'],
+    [9, 'ix'],
+    [5, 'v'],
+    [4, 'iv'],
+    [1, 'i'],
+  ] as const),
+] as const;
+
+/** By the beginning of the numbering's name; its end says what stands around the number. */
+const NUMBERINGS: readonly (readonly [string, Numbering])[] = [
+  ['alphaLc', letters],
+  ['alphaUc', (number) => letters(number).toUpperCase()],
+  ['romanLc', roman],
+  ['romanUc', (number) => roman(number).toUpperCase()],
+  ['circleNum', (number) => (number <= 20 ? String.fromCodePoint(0x245f + number) : String(number))],
+];
+
+function letters(number: number): string {
+  const letter = String.fromCharCode(97 + ((number - 1) % 26));
+  return letter.repeat(Math.ceil(number / 26));
+}
+
+function roman(number: number): string {
+  let rest = number;
+  let text = '';
+  for (const [value, digits] of ROMAN) {
+    while (rest >= value) {
+      text += digits;
+      rest -= value;
+    }
+  }
+  return text;
+}
+
+function numberText(type: string, number: number): string {
+  const numbering = NUMBERINGS.find(([start]) => type.startsWith(start))?.[1] ?? String;
+  const text = numbering(number);
+  if (type.endsWith('ParenBoth')) return `(${text})`;
+  if (type.endsWith('ParenR')) return `${text})`;
+  return type.endsWith('Period') ? `${text}.` : text;
+}
+
+/** Symbol fonts draw these places as bullets, other fonts as empty boxes. */
+const SYMBOLS: Readonly<Record<string, string>> = {
+  '§': '▪',
+  Ø: '➢',
+  ü: '✓',
+  q: '❑',
+  v: '❖',
+  '\uf0a7': '▪',
+  '\uf0b7': '•',
+};
+
+/** The bullet of each paragraph, or an empty text. Numbers count on until a level above them begins anew. */
+export function bulletTexts(paragraphs: readonly TextParagraph[]): string[] {
+  const counts: { type: string; number: number }[] = [];
+  return paragraphs.map(({ bullet, level = 0, runs }) => {
+    counts.length = Math.min(counts.length, level + 1);
+    const isEmpty = runs.every(({ text }) => !text);
+    if (!bullet || bullet.type === 'none' || isEmpty) return '';
+    if (bullet.type !== 'number') {
+      counts.length = Math.min(counts.length, level);
+      const char = bullet.char ?? '•';
+      return /wingdings|symbol/i.test(bullet.font ?? '') ? (SYMBOLS[char] ?? '•') : char;
+    }
+    const type = bullet.numType ?? 'arabicPeriod';
+    const before = counts[level];
+    const number = before?.type === type ? before.number + 1 : (bullet.startAt ?? 1);
+    counts[level] = { type, number };
+    return numberText(type, number);
+  });
+}

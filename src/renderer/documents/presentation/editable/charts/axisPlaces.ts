@@ -1,0 +1,81 @@
+/** Where the values of bars, lines and areas stand between the two axes. */
+import type { Point } from '../../geometry/pathCommands.ts';
+import type { ChartAxis, ChartModel, ChartSeries } from '../../model/chart.ts';
+import type { Area } from './chartCanvas.ts';
+import { type AxisScale, createScale } from './chartNumbers.ts';
+
+export interface PlacedValue {
+  from: number;
+  to: number;
+}
+
+/** The series with the places of their values on the value axis; undefined where a value is missing. */
+export interface PlottedSeries {
+  series: ChartSeries;
+  kind: 'bar' | 'area' | 'line';
+  values: (PlacedValue | undefined)[];
+  scale: AxisScale;
+}
+
+export function plotSeries(chart: ChartModel): PlottedSeries[] {
+  const isPercent = chart.grouping === 'percentStacked';
+  const isStacked = isPercent || chart.grouping === 'stacked';
+  const totals: number[] = [];
+  for (const { values } of chart.series) {
+    for (const [index, value] of values.entries()) totals[index] = (totals[index] ?? 0) + Math.abs(value ?? 0);
+  }
+  const above: number[] = [];
+  const below: number[] = [];
+  const placed = chart.series.map((series) => {
+    const kind = series.plotKind ?? (chart.kind === 'bar' || chart.kind === 'area' ? chart.kind : 'line');
+    const stacks = isStacked && kind === (chart.kind as string);
+    const values = series.values.map((value, index) => {
+      if (value === null) return undefined;
+      const own = isPercent && stacks ? value / (totals[index] || 1) : value;
+      if (!stacks) return { from: 0, to: own };
+      const stack = own < 0 ? below : above;
+      const from = stack[index] ?? 0;
+      stack[index] = from + own;
+      return { from, to: from + own };
+    });
+    return { series, kind, values };
+  });
+  const scaleOf = (isSecondary: boolean, axis: ChartAxis | undefined) => {
+    const own = placed.filter(({ series }) => (series.secondaryAxis ?? false) === isSecondary);
+    const values = own.flatMap((each) => each.values.flatMap((value) => value?.to ?? []));
+    return createScale(values, isPercent ? { ...axis, min: values.some((value) => value < 0) ? -1 : 0, max: 1 } : axis);
+  };
+  const first = scaleOf(false, chart.valAxis);
+  const second = scaleOf(true, chart.valAxis2);
+  return placed.map((each) => ({ ...each, scale: each.series.secondaryAxis ? second : first }));
+}
+
+export interface AxisPlaces {
+  /** The point of a value in a category; `share` goes from 0 to 1 across the category. */
+  point: (category: number, value: number, scale: AxisScale, share?: number) => Point;
+  categorySize: number;
+  isHorizontal: boolean;
+}
+
+export function axisPlaces(
+  { kind, catAxis, valAxis }: ChartModel,
+  area: Area,
+  { isHorizontal, count }: { isHorizontal: boolean; count: number },
+): AxisPlaces {
+  const length = isHorizontal ? area.h : area.w;
+  // Areas reach from one edge to the other; everything else stands in the middle of its category.
+  const isEdgeToEdge = kind === 'area' && count > 1;
+  const categorySize = length / Math.max(1, isEdgeToEdge ? count - 1 : count);
+  // Horizontal bars begin at the bottom, unless the axis is turned round.
+  const isBackwards = (catAxis?.reversed ?? false) !== isHorizontal;
+  const point = (category: number, value: number, scale: AxisScale, share = 0.5): Point => {
+    const across = (category + (isEdgeToEdge ? 0 : share)) * categorySize;
+    const along = isBackwards ? length - across : across;
+    const place = Math.min(1, Math.max(0, scale.place(value)));
+    const up = valAxis?.reversed ? 1 - place : place;
+    return isHorizontal
+      ? { x: area.x + up * area.w, y: area.y + along }
+      : { x: area.x + along, y: area.y + area.h - up * area.h };
+  };
+  return { point, categorySize, isHorizontal };
+}

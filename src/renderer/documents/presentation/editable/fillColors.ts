@@ -1,0 +1,45 @@
+/** Objects on a page have one color, so every other fill has to be reduced to one. */
+
+import { shadeColor } from '../drawing/colorTransforms.ts';
+import type { PresetPath } from '../geometry/presetGeometry.ts';
+import type { Fill } from '../model/appearance.ts';
+import { lightenColor } from '../smartArt/diagramShapes.ts';
+
+export interface SingleColor {
+  color?: string;
+  /** Nothing of the fill can be shown as a color. */
+  dropped: boolean;
+}
+
+export function singleFillColor(fill: Fill | undefined, { keepAlpha = false } = {}): SingleColor {
+  const normalized = (color: string | undefined) => (keepAlpha ? color : color?.slice(0, 7));
+  switch (fill?.type) {
+    case undefined:
+    case 'none':
+      return { dropped: false };
+    case 'solid':
+      return { color: normalized(fill.color), dropped: false };
+    case 'gradient': {
+      const middle = fill.stops[Math.floor(fill.stops.length / 2)];
+      return middle ? { color: normalized(middle.color), dropped: false } : { dropped: true };
+    }
+    case 'pattern':
+      return { color: normalized(fill.bg || fill.fg), dropped: false };
+    default:
+      return { dropped: true };
+  }
+}
+
+/** Some parts of a preset shape are lighter or darker than the rest, like the sides of a cube. */
+export function partColor(color: string, part: PresetPath['fill']): string {
+  const alpha = color.slice(7);
+  const changed = {
+    norm: color.slice(0, 7),
+    none: 'transparent',
+    lighten: lightenColor(color, 0.6),
+    lightenLess: lightenColor(color, 0.8),
+    darken: shadeColor(color, 0.6),
+    darkenLess: shadeColor(color, 0.8),
+  }[part];
+  return changed === 'transparent' ? changed : changed + alpha;
+}

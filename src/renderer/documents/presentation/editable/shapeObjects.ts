@@ -1,0 +1,162 @@
+import { SLIDE_DRAFT_DASHES } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
+import type { PathCommand } from '../geometry/pathCommands.ts';
+import { PATH_POINTS } from '../geometry/pathCommands.ts';
+import { presetGeometry } from '../geometry/presetGeometry.ts';
+import type { LineStyle, ShadowEffect } from '../model/appearance.ts';
+import type { ShapeElement } from '../model/elements.ts';
+import { partColor, singleFillColor } from './fillColors.ts';
+import { lineEndPaths } from './lineEnds.ts';
+import type { OverlayPath, OverlayShadow, OverlayStroke } from './overlayObjects.ts';
+import { pathBounds } from './pathBounds.ts';
+import { type PlacedBox, pointOnBox } from './placement.ts';
+
+/** One drawn part of a shape, in pixels from the top left corner of its box. */
+interface DrawnPath {
+  commands: PathCommand[];
+  fill: string;
+  hasStroke: boolean;
+}
+
+const TRANSPARENT = 'transparent';
+const NO_STROKE: OverlayStroke = { stroke: null, strokeWidth: 0, strokeUniform: true };
+
+const DASHES: Readonly<Record<string, keyof typeof SLIDE_DRAFT_DASHES>> = {
+  dash: 'dash',
+  lgDash: 'dash',
+  sysDash: 'dash',
+  dot: 'dot',
+  sysDot: 'dot',
+  dashDot: 'dashDot',
+  lgDashDot: 'dashDot',
+  lgDashDotDot: 'dashDot',
+  sysDashDot: 'dashDot',
+  sysDashDotDot: 'dashDot',
+};
+const CAPS = { flat: 'butt', round: 'round', square: 'square' } as const;
+
+/** Paths from the lowest to the highest. A shape without fill and line gives none. */
+export function shapePaths(shape: ShapeElement, box: PlacedBox, scale: number): Omit<OverlayPath, 'id'>[] {
+  const { color = TRANSPARENT } = singleFillColor(shape.fill, { keepAlpha: true });
+  const stroke = overlayStroke(shape.stroke, scale);
+  const shadow = color === TRANSPARENT ? undefined : overlayShadow(shape.shadow, scale);
+  const drawn = mergeEqualParts(drawShape(shape, box, color)).filter(
+    ({ fill, hasStroke }) => fill !== TRANSPARENT || (hasStroke && stroke.stroke),
+  );
+  const paths = drawn.map(({ commands, fill, hasStroke }, index) => ({
+    ...placePath(commands, box),
+    fill,
+    ...(hasStroke ? stroke : NO_STROKE),
+    ...(index === 0 && shadow && { shadow }),
+  }));
+  const line = drawn.find(({ hasStroke }) => hasStroke)?.commands ?? [];
+  const ends = stroke.stroke ? lineEndPaths(line, shape.stroke, stroke.strokeWidth) : [];
+  const fill = stroke.stroke ?? TRANSPARENT;
+  return [...paths, ...ends.map((commands) => ({ ...placePath(commands, box), fill, ...NO_STROKE }))];
+}
+
+function drawShape(shape: ShapeElement, { w, h }: PlacedBox, color: string): DrawnPath[] {
+  const { path, fillPath, strokePath } = shape.customGeometry ?? {};
+  if (path || fillPath || strokePath) {
+    const scaled = (text = '') =>
+      parsePathCommands(text).map(({ op, points }) => ({
+        op,
+        points: points.map(({ x, y }) => ({ x: x * w, y: y * h })),
+      }));
+    const parts = [
+      { commands: scaled(fillPath), fill: color, hasStroke: false },
+      { commands: scaled(path), fill: color, hasStroke: true },
+      { commands: scaled(strokePath), fill: TRANSPARENT, hasStroke: true },
+    ];
+    return parts.filter(({ commands }) => commands.length > 0);
+  }
+  const geometry = presetGeometry(shape.presetGeometry ?? 'rect', { w, h }, shape.adjust);
+  const outline = geometry ?? presetGeometry('rect', { w, h });
+  return (outline?.paths ?? []).map(({ commands, fill, hasStroke }) => ({
+    commands,
+    fill: color === TRANSPARENT ? color : partColor(color, fill),
+    hasStroke,
+  }));
+}
+
+/** Most shapes with several parts have one for the fill and one for the line, which together are one object. */
+function mergeEqualParts(parts: readonly DrawnPath[]): DrawnPath[] {
+  const merged: DrawnPath[] = [];
+  for (const part of parts) {
+    const last = merged.at(-1);
+    if (last && last.fill === part.fill && last.hasStroke === part.hasStroke) last.commands.push(...part.commands);
+    else merged.push({ ...part, commands: [...part.commands] });
+  }
+  return merged;
+}
+
+/** A path lies where the middle of its own bounds lies, which is seldom that of the shape's box. */
+function placePath(commands: readonly PathCommand[], box: PlacedBox) {
+  const bounds = pathBounds(commands);
+  const center = pointOnBox(box, bounds.x + bounds.w / 2 - box.w / 2, bounds.y + bounds.h / 2 - box.h / 2);
+  return {
+    type: 'path' as const,
+    path: commands.map(({ op, points }) => [op, ...points.flatMap(({ x, y }) => [rounded(x), rounded(y)])]),
+    left: rounded(center.x),
+    top: rounded(center.y),
+    originX: 'center' as const,
+    originY: 'center' as const,
+    angle: box.angle,
+    flipX: box.flipH,
+    flipY: box.flipV,
+  };
+}
+
+export function rounded(value: number): number {
+  return Math.round(value * 100) / 100;
+}
+
+export function overlayStroke(line: LineStyle | undefined, scale: number): OverlayStroke {
+  const { color } = singleFillColor(line?.fill, { keepAlpha: true });
+  if (!line || !color) return NO_STROKE;
+  // A width of 0 means the thinnest line that there is.
+  const strokeWidth = Math.max(0.5, rounded(line.width * scale));
+  const dash = SLIDE_DRAFT_DASHES[DASHES[line.dash ?? ''] ?? 'solid'];
+  return {
+    stroke: color,
+    strokeWidth,
+    ...(dash.length > 0 && { strokeDashArray: dash.map((length) => rounded(length * strokeWidth)) }),
+    strokeLineCap: CAPS[line.cap ?? 'flat'],
+    strokeLineJoin: line.join ?? 'round',
+    strokeUniform: true,
+  };
+}
+
+export function overlayShadow(shadow: ShadowEffect | undefined, scale: number): OverlayShadow | undefined {
+  if (!shadow || shadow.inner) return undefined;
+  const angle = (shadow.dirDeg * Math.PI) / 180;
+  const distance = shadow.dist * scale;
+  return {
+    color: shadow.color,
+    blur: rounded(shadow.blurRad * scale),
+    offsetX: rounded(distance * Math.cos(angle)),
+    offsetY: rounded(distance * Math.sin(angle)),
+  };
+}
+
+/** An empty list for a text that is no path from start to end; never a part of one. */
+export function parsePathCommands(text: string): PathCommand[] {
+  const tokens = text.split(/\s+/).filter(Boolean);
+  const commands: PathCommand[] = [];
+  for (let at = 0; at < tokens.length; ) {
+    const op = tokens[at++] ?? '';
+    if (!isPathLetter(op)) return [];
+    const numbers = tokens.slice(at, at + 2 * PATH_POINTS[op]).map(Number);
+    if (numbers.length < 2 * PATH_POINTS[op] || !numbers.every(Number.isFinite)) return [];
+    at += numbers.length;
+    const points = Array.from({ length: PATH_POINTS[op] }, (_, index) => ({
+      x: numbers[2 * index] ?? 0,
+      y: numbers[2 * index + 1] ?? 0,
+    }));
+    commands.push({ op, points });
+  }
+  return commands[0]?.op === 'M' ? commands : [];
+}
+
+function isPathLetter(text: string): text is PathCommand['op'] {
+  return Object.hasOwn(PATH_POINTS, text);
+}

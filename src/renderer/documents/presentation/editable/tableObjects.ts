@@ -1,0 +1,69 @@
+import {
+  EMPTY_CELL,
+  MAX_TABLE_COLUMNS,
+  MAX_TABLE_ROWS,
+  normalizeTable,
+  type TableCell as PageCell,
+  type TableMerge,
+} from '../../../../shared/board/table/tableModel.ts';
+import type { TableCell, TableElement } from '../model/table.ts';
+import { singleFillColor } from './fillColors.ts';
+import type { OverlayTable } from './overlayObjects.ts';
+import type { PlacedBox } from './placement.ts';
+import { rounded } from './shapeObjects.ts';
+import { pageFontFamily } from './textObjects.ts';
+
+const POINT = 12_700;
+
+/** Undefined for a table that is larger than a page can hold. */
+export function tableObject(table: TableElement, box: PlacedBox, scale: number): Omit<OverlayTable, 'id'> | undefined {
+  const { colWidths, rowHeights, rows } = table;
+  if (rows.length > MAX_TABLE_ROWS || colWidths.length > MAX_TABLE_COLUMNS) return undefined;
+  const width = sum(colWidths) * scale || box.w;
+  const height = sum(rowHeights) * scale || box.h;
+  const cells = rows.flatMap((row) => colWidths.map((_, column) => pageCell(row[column], table, scale)));
+  return {
+    type: 'table',
+    sornTool: 'table',
+    sornTable: normalizeTable({
+      ...{ rows: rows.length, columns: colWidths.length, cells, merges: findMerges(rows) },
+      rowHeights: rowHeights.map((track) => track || 1),
+      columnWidths: colWidths.map((track) => track || 1),
+    }),
+    ...{ left: rounded(box.x), top: rounded(box.y), originX: 'left', originY: 'top', angle: box.angle },
+    ...{ width: rounded(width), height: rounded(height) },
+  };
+}
+
+function sum(lengths: readonly number[]): number {
+  return lengths.reduce((total, length) => total + length, 0);
+}
+
+function findMerges(rows: TableElement['rows']): TableMerge[] {
+  return rows.flatMap((row, rowIndex) =>
+    row.flatMap(({ gridSpan = 1, rowSpan = 1, merged }, column) =>
+      !merged && (gridSpan > 1 || rowSpan > 1) ? [{ row: rowIndex, column, rowSpan, columnSpan: gridSpan }] : [],
+    ),
+  );
+}
+
+/** A cell on a page has one look, that of its first text. */
+function pageCell(cell: TableCell | undefined, { bgFill }: TableElement, scale: number): PageCell {
+  const paragraphs = cell?.text?.paragraphs ?? [];
+  const runs = paragraphs.flatMap((paragraph) => paragraph.runs);
+  const run = runs.find(({ text }) => text.trim()) ?? runs[0];
+  return {
+    ...EMPTY_CELL,
+    text: paragraphs.map((paragraph) => paragraph.runs.map(({ text }) => text).join('')).join('\n'),
+    textAlign: paragraphs[0]?.align ?? 'left',
+    verticalAlign: cell?.text?.anchor ?? 'top',
+    textColor: run?.color ?? '#000000',
+    backgroundColor: singleFillColor(cell?.fill ?? bgFill).color ?? '',
+    fontFamily: pageFontFamily(run?.fontFamily),
+    fontSize: rounded((run?.fontSize ?? 18) * POINT * scale),
+    fontWeight: run?.bold ? 700 : 400,
+    fontStyle: run?.italic ? 'italic' : 'normal',
+    underline: run?.underline ?? false,
+    linethrough: run?.strike ?? false,
+  };
+}

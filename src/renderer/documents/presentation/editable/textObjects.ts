@@ -1,0 +1,221 @@
+import { slideDraftFontFamily } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
+import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
+import { presetGeometry } from '../geometry/presetGeometry.ts';
+import type { ShapeElement } from '../model/elements.ts';
+import type { TextBody, TextParagraph, TextRun } from '../model/text.ts';
+import { hasEastAsianScript } from '../text/scripts.ts';
+import { bulletTexts } from './bulletTexts.ts';
+import type { OverlayText, OverlayTextStyle, TextStyleRange } from './overlayObjects.ts';
+import { type PlacedBox, pointOnBox } from './placement.ts';
+import { rounded } from './shapeObjects.ts';
+import { estimateLineCount, estimateTextWidth } from './textMetrics.ts';
+
+/** The height of a line as the page counts it, and as presentations do, in font sizes. */
+const PAGE_LINE = 1.13;
+const SLIDE_LINE = 1.2;
+const POINT = 12_700;
+const DEFAULT_SIZE_PT = 18;
+const SERIF = /times|georgia|garamond|cambria|palatino|book|roman|serif|batang|바탕|명조|mincho|song|ming/i;
+
+/** A character with its look, as an index into the looks of the text. */
+interface StyledText {
+  text: string;
+  styleKeys: number[];
+  styles: OverlayTextStyle[];
+}
+
+/** Undefined for a text that shows nothing. */
+export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): Omit<OverlayText, 'id'> | undefined {
+  const body = shape.text;
+  const isEmpty = body?.paragraphs.every(({ runs }) => runs.every(({ text }) => !text.trim())) ?? true;
+  if (!body || isEmpty) return undefined;
+  const frame = textFrame(shape, body, box, scale);
+  const styled = styleText(body, scale);
+  const main = mainStyle(styled);
+  const fontSize = main.fontSize;
+  const align = body.paragraphs.find(({ runs }) => runs.some(({ text }) => text))?.align ?? 'left';
+  const spacing = body.paragraphs[0]?.runs[0]?.letterSpacing ?? 0;
+  const isWrapped = body.wrap && frame.width > fontSize;
+  const originX = isWrapped ? 'center' : align === 'right' ? 'right' : align === 'center' ? 'center' : 'left';
+  const originY = body.anchor === 'middle' ? 'center' : (body.anchor ?? 'top');
+  const dx = originX === 'left' ? -frame.width / 2 : originX === 'right' ? frame.width / 2 : 0;
+  const dy = originY === 'top' ? -frame.height / 2 : originY === 'bottom' ? frame.height / 2 : 0;
+  const place = pointOnBox(frame.box, frame.offsetX + dx, frame.offsetY + dy);
+  return {
+    type: isWrapped ? 'textbox' : 'i-text',
+    sornTool: 'text',
+    ...{ left: rounded(place.x), top: rounded(place.y), originX, originY, angle: frame.box.angle },
+    ...(isWrapped && { width: rounded(frame.width) }),
+    text: styled.text,
+    ...main,
+    textAlign: align,
+    lineHeight: rounded(lineHeight(body, styled.text, { fontSize, width: isWrapped ? frame.width : Infinity, scale })),
+    charSpacing: Math.round((spacing * POINT * scale * 1000) / fontSize),
+    splitByGrapheme: breaksAnywhere(styled.text, isWrapped ? frame.width / fontSize : Infinity),
+    styles: textStyleRanges(styled.text, styled.styleKeys, new Map(styled.styles.entries()), main),
+  };
+}
+
+/** Chinese and Japanese know no spaces, and a single word may be longer than its line. */
+function breaksAnywhere(text: string, width: number): boolean {
+  const isWord = !/\s/.test(text.trim());
+  return (isWord && estimateTextWidth(text, 1) > width) || (hasEastAsianScript(text) && !/[\uac00-\ud7a3]/.test(text));
+}
+
+/** The room for the text inside the shape, from the middle of the box. */
+function textFrame(shape: ShapeElement, { insets, vert }: TextBody, shapeBox: PlacedBox, scale: number) {
+  const turns: Readonly<Record<string, number>> = { vert: 90, eaVert: 90, vert270: -90 };
+  const turn = turns[vert ?? ''] ?? 0;
+  const { w, h, flipV } = shapeBox;
+  const rect = presetGeometry(shape.presetGeometry ?? 'rect', { w, h }, shape.adjust)?.textRect ?? {
+    l: 0,
+    t: 0,
+    r: w,
+    b: h,
+  };
+  // Texts are never mirrored, but a shape that stands on its head takes its text along.
+  const angle = shapeBox.angle + (flipV ? 180 : 0) + turn;
+  const width = Math.max(1, rect.r - rect.l - (insets.l + insets.r) * scale);
+  const height = Math.max(1, rect.b - rect.t - (insets.t + insets.b) * scale);
+  const middle = {
+    x: (rect.l + rect.r) / 2 - w / 2 + ((insets.l - insets.r) * scale) / 2,
+    y: (rect.t + rect.b) / 2 - h / 2 + ((insets.t - insets.b) * scale) / 2,
+  };
+  const box = { ...shapeBox, angle, flipH: false, flipV: false };
+  if (turn === 0) return { box, width, height, offsetX: middle.x, offsetY: middle.y };
+  const sign = Math.sign(turn);
+  return { box, width: height, height: width, offsetX: middle.y * sign, offsetY: -middle.x * sign };
+}
+
+/** The whole text with the look of each character, bullets included. */
+function styleText(body: TextBody, scale: number): StyledText {
+  const styles: OverlayTextStyle[] = [];
+  const styleKeys: number[] = [];
+  const bullets = bulletTexts(body.paragraphs);
+  let text = '';
+  const add = (piece: string, style: OverlayTextStyle) => {
+    const serialized = JSON.stringify(style);
+    const known = styles.findIndex((each) => JSON.stringify(each) === serialized);
+    const key = known >= 0 ? known : styles.push(style) - 1;
+    for (const _character of piece) styleKeys.push(key);
+    text += piece;
+  };
+  for (const [index, paragraph] of body.paragraphs.entries()) {
+    const [first] = paragraph.runs;
+    if (index > 0) add('\n', runStyle(first, body, scale));
+    const lead = first ? paragraphLead(paragraph, bullets[index] ?? '', first) : '';
+    const bulletColor = paragraph.bullet?.color;
+    if (lead)
+      add(lead, { ...runStyle(first, body, scale), underline: false, ...(bulletColor && { fill: bulletColor }) });
+    for (const run of paragraph.runs) {
+      const shown = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
+      for (const piece of piecesByFont(shown, run))
+        add(piece.text, runStyle({ ...run, fontFamily: piece.family }, body, scale));
+    }
+  }
+  return { text, styleKeys, styles };
+}
+
+/** Pages know no indents, so spaces take their place. */
+function paragraphLead({ marL = 0, indent = 0 }: TextParagraph, bullet: string, run: TextRun): string {
+  const fontSize = (run.fontSize ?? DEFAULT_SIZE_PT) * POINT;
+  const spaces = (length: number) => ' '.repeat(Math.max(0, Math.min(40, Math.round(length / (fontSize * 0.3)))));
+  const start = marL + indent;
+  if (!bullet) return spaces(start);
+  const gap = Math.max(1, spaces(-indent - estimateTextWidth(bullet, fontSize)).length);
+  return spaces(start) + bullet + ' '.repeat(gap);
+}
+
+/** Latin letters in an East Asian text have a font of their own. */
+function piecesByFont(text: string, { fontFamily, latinFamily }: TextRun): { text: string; family?: string }[] {
+  if (!latinFamily) return [{ text, family: fontFamily }];
+  const pieces: { text: string; family?: string }[] = [];
+  for (const character of text) {
+    const last = pieces.at(-1);
+    const family = hasEastAsianScript(character) ? fontFamily : latinFamily;
+    if (last && (last.family === family || character === ' ')) last.text += character;
+    else pieces.push({ text: character, family });
+  }
+  return pieces;
+}
+
+function runStyle(run: TextRun | undefined, { fontScale = 1 }: TextBody, scale: number): OverlayTextStyle {
+  const size = (run?.fontSize ?? DEFAULT_SIZE_PT) * fontScale * POINT * scale;
+  const baseline = run?.baseline ?? 0;
+  return {
+    fontFamily: pageFontFamily(run?.fontFamily),
+    fontSize: rounded(baseline ? size * 0.66 : size),
+    fontWeight: run?.bold ? 'bold' : 'normal',
+    fontStyle: run?.italic ? 'italic' : 'normal',
+    underline: run?.underline ?? false,
+    linethrough: run?.strike ?? false,
+    fill: run?.color ?? '#000000',
+    textBackgroundColor: run?.highlight ?? '',
+    deltaY: rounded((-baseline / 100) * size),
+  };
+}
+
+/** The font in the words of the page's font list where it is in there; any other one with a fallback of its kind. */
+export function pageFontFamily(family: string | undefined): string {
+  const name = family === '맑은 고딕' ? 'Malgun Gothic' : family;
+  if (!name || Object.hasOwn(SLIDE_DRAFT_FONTS, name)) return slideDraftFontFamily(name ?? 'Pretendard');
+  const generic = SERIF.test(name) ? 'serif' : 'sans-serif';
+  return `"${name.replace(/["\\]/g, '')}", ${generic}`;
+}
+
+/** The look that most characters have, so that few of them need one of their own. */
+function mainStyle({ styleKeys, styles }: StyledText): OverlayTextStyle {
+  const counts = new Map<number, number>();
+  for (const key of styleKeys) counts.set(key, (counts.get(key) ?? 0) + 1);
+  const [[most] = [0]] = [...counts].sort(([, a], [, b]) => b - a);
+  return styles[most] ?? runStyle(undefined, { paragraphs: [] } as unknown as TextBody, 1);
+}
+
+/** Pages know no distances between paragraphs, so all lines together make up for them. */
+function lineHeight(
+  { paragraphs, fontScale = 1, lnSpcReduction = 0 }: TextBody,
+  text: string,
+  { fontSize, width, scale }: { fontSize: number; width: number; scale: number },
+): number {
+  const points = (value: number) => value * POINT * scale;
+  const first = paragraphs.find(({ runs }) => runs.some((run) => run.text)) ?? paragraphs[0];
+  const percent = (first?.lineHeight ?? 100) / 100 - lnSpcReduction;
+  const line = first?.lineExact ? points(first.lineExact) : percent * SLIDE_LINE * fontSize;
+  const distances = paragraphs.slice(1).map((paragraph, index) => {
+    const share = (paragraph.spaceBeforePct ?? 0) + (paragraphs[index]?.spaceAfterPct ?? 0);
+    const exact = (paragraph.spaceBefore ?? 0) + (paragraphs[index]?.spaceAfter ?? 0);
+    return (share / 100) * SLIDE_LINE * fontSize + points(exact) * fontScale;
+  });
+  const gaps = estimateLineCount(text, fontSize, width) - 1;
+  const extra = gaps > 0 ? distances.reduce((sum, distance) => sum + distance, 0) / gaps : 0;
+  return Math.max(0.5, (line + extra) / (fontSize * PAGE_LINE));
+}
+
+/** A line break has no place of its own in the ranges. */
+export function textStyleRanges(
+  text: string,
+  styleKeys: readonly number[],
+  styles: ReadonlyMap<number, Partial<OverlayTextStyle>>,
+  defaults: OverlayTextStyle,
+): TextStyleRange[] {
+  const ranges: TextStyleRange[] = [];
+  const characters = [...text];
+  let position = -1;
+  for (const [index, character] of characters.entries()) {
+    if (character === '\n') continue;
+    position++;
+    const style = differingStyle(styles.get(styleKeys[index] ?? -1), defaults);
+    if (Object.keys(style).length === 0) continue;
+    const last = ranges.at(-1);
+    if (last?.end === position && JSON.stringify(last.style) === JSON.stringify(style)) last.end++;
+    else ranges.push({ start: position, end: position + 1, style });
+  }
+  return ranges;
+}
+
+function differingStyle(style: Partial<OverlayTextStyle> = {}, defaults: OverlayTextStyle): Partial<OverlayTextStyle> {
+  const keys = Object.keys(defaults) as (keyof OverlayTextStyle)[];
+  return Object.fromEntries(
+    keys.flatMap((key) => (key in style && style[key] !== defaults[key] ? [[key, style[key]]] : [])),
+  );
+}

@@ -1,0 +1,99 @@
+/** Turns the slides of a presentation into pages of a drawing document, whose texts and shapes can be edited. */
+import { type DrawingPageCoordinateFrame, PAGE_PRESETS } from '../../../shared/drawing/pageSetup.ts';
+import { drawChart } from './editable/charts/drawChart.ts';
+import { singleFillColor } from './editable/fillColors.ts';
+import type { ImportedObject } from './editable/overlayObjects.ts';
+import { pictureObject } from './editable/pictureObjects.ts';
+import { elementPlacement, flattenGroups, type SlidePlacement } from './editable/placement.ts';
+import { shapePaths } from './editable/shapeObjects.ts';
+import { tableObject } from './editable/tableObjects.ts';
+import { textObject } from './editable/textObjects.ts';
+import type { Fill } from './model/appearance.ts';
+import type { PptxSlideModel, ShapeElement, SlideElement } from './model/elements.ts';
+
+export { singleFillColor } from './editable/fillColors.ts';
+export { placePicture } from './editable/pictureObjects.ts';
+export { elementPlacement } from './editable/placement.ts';
+export { parsePathCommands } from './editable/shapeObjects.ts';
+export { textStyleRanges } from './editable/textObjects.ts';
+
+export interface EditableSlide {
+  /** In page pixels. */
+  width: number;
+  height: number;
+  backgroundColor: string;
+  /** From the lowest to the highest. Pictures wait for their files, all else can be stored as it is. */
+  objects: ImportedObject[];
+  frame: DrawingPageCoordinateFrame;
+}
+
+type Unnamed<Object> = Object extends unknown ? Omit<Object, 'id'> : never;
+
+/** Every page has the long side of a widescreen page, whatever the paper of the presentation. */
+const LONG_SIDE = PAGE_PRESETS.widescreen.width;
+const POINT = 12_700;
+
+export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: number }): EditableSlide {
+  const scale = LONG_SIDE / Math.max(size.cx, size.cy);
+  const width = Math.round(size.cx * scale);
+  const height = Math.round(size.cy * scale);
+  const placement: SlidePlacement = { left: 0, top: 0, scale };
+  const background = slide.background;
+  const elements = [...(slide.decorations ?? []), ...slide.elements];
+  const objects = [
+    ...backgroundPicture(background, { width, height }),
+    ...flattenGroups(elements).flatMap((element) => elementObjects(element, placement)),
+  ];
+  return {
+    width,
+    height,
+    backgroundColor: singleFillColor(background).color ?? '#FFFFFF',
+    objects: objects.map((object, index) => ({ ...object, id: `slide_object_${index + 1}` }) as ImportedObject),
+    frame: { left: 0, top: 0, width, height, scaleX: 1, scaleY: 1 },
+  };
+}
+
+function backgroundPicture(fill: Fill | undefined, { width: w, height: h }: { width: number; height: number }) {
+  if (fill?.type !== 'image') return [];
+  const box = { x: 0, y: 0, w, h, angle: 0, flipH: false, flipV: false };
+  return [pictureObject({ mediaRef: fill.mediaRef, opacity: fill.alpha }, box)];
+}
+
+function elementObjects(element: SlideElement, placement: SlidePlacement): Unnamed<ImportedObject>[] {
+  const box = elementPlacement(element, placement);
+  switch (element.type) {
+    case 'text':
+    case 'shape':
+      return shapeObjects(element, placement);
+    case 'picture':
+      return element.mediaRef ? [pictureObject(element, box)] : [];
+    case 'table':
+      return [tableObject(element, box, placement.scale) ?? []].flat();
+    case 'chart': {
+      const chart = drawChart(element.chart, box, placement.scale * POINT);
+      return [...chart, ...(element.userShapes ?? []).flatMap((shape) => shapeObjects(shape, placement))];
+    }
+    case 'passthrough': {
+      const { x, y } = element.transform.offset;
+      const inside = {
+        ...placement,
+        left: placement.left + x * placement.scale,
+        top: placement.top + y * placement.scale,
+      };
+      const preview = element.previewPicture ? elementObjects(element.previewPicture, placement) : [];
+      return [...preview, ...(element.previewShapes ?? []).flatMap((shape) => shapeObjects(shape, inside))];
+    }
+    default:
+      return [];
+  }
+}
+
+function shapeObjects(shape: ShapeElement, placement: SlidePlacement): Unnamed<ImportedObject>[] {
+  const box = elementPlacement(shape, placement);
+  const picture =
+    shape.fill?.type === 'image'
+      ? [pictureObject({ mediaRef: shape.fill.mediaRef, opacity: shape.fill.alpha }, box)]
+      : [];
+  const text = textObject(shape, box, placement.scale);
+  return [...picture, ...shapePaths(shape, box, placement.scale), ...(text ? [text] : [])];
+}
