@@ -1,5 +1,5 @@
 /**
- * The second upload protocol. Every operation ends: "finalized" once a saved board or page shows the picture, otherwise
+ * The second upload protocol. Every operation ends: "finalized" once a saved board or page shows the image, otherwise
  * "abandoned" with its reason. What is refused for good is an answer, too; other statuses than 200 mean "ask again".
  */
 import { randomUUID } from 'node:crypto';

@@ -49,7 +49,7 @@ export type Transfer = { kind: 'skip_put' } | { kind: 'put_canonical' | 'put_pro
 
 /** The only life of an upload address that clients accept. */
 export const UPLOAD_SECONDS = 300;
-/** A picture that no saved board shows by then was taken away before it got there. */
+/** An upload expires if no saved board shows its image by then: the user removed the image before it was saved. */
 const DEFAULT_LIFE_SECONDS = 24 * 60 * 60;
 const DRAFT_LIFE_MS = 24 * 60 * 60 * 1000;
 const MEMBERS = ['board_id', 'ref_type', 'ref_id', 'asset_id', 'size_bytes', 'mime_type', 'file_ext'] as const;
@@ -145,7 +145,7 @@ export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<Te
     asset_object_id: object.id,
   });
   if (upload.needs_proof) await cloud.objects.remove(cloud.buckets.assets, uploadKey(upload));
-  // The board may have been saved with the picture before.
+  // The board may have been saved with the image before the upload was verified.
   await cloud.database.sql('select internal.finalize_team_uploads(array[$1])', [upload.ref_id]);
   const [current] = await cloud.database.sql<TeamUpload>('select * from api.team_asset_uploads where id = $1', [
     upload.id,

@@ -59,7 +59,7 @@ export function signedPath(url: string, host: string): string | null {
   try {
     return decodeURIComponent(address.pathname);
   } catch {
-    return null; // An escape that stands for no character.
+    return null; // Not valid UTF-8.
   }
 }
 
