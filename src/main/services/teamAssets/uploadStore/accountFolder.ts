@@ -1,5 +1,6 @@
 /**
- * All uploads of one account. Every call of the store first reads the whole folder and repairs what a crash left behind. An entry that the store cannot have written stays where it is and fails the call.
+ * All uploads of one account. Every call of the store first reads the whole folder and repairs what a crash left behind.
+ * An entry that the store cannot have written stays where it is and fails the call.
  */
 import { randomUUID } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
