@@ -4,7 +4,7 @@
  */
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
-import { answerOf, createLocalDatabase } from '../saving/localDatabase.ts';
+import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
 
 export interface LivePlace {
   userId: string;

@@ -3,8 +3,8 @@
  * again without a connection. What the server has not taken yet is never thrown away, also not by signing out.
  */
 import type { BoardContent } from '../../../shared/board/model.ts';
+import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
 import type { BodyPrint } from './bodyPrints.ts';
-import { answerOf, createLocalDatabase } from './localDatabase.ts';
 
 export interface BodyKey {
   userId: string;
