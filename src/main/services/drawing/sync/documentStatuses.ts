@@ -6,8 +6,6 @@ import type { DrawingServerSyncState } from './syncState.ts';
 type StatusFields = Omit<DrawingServerStatus, 'documentId'>;
 type ConflictFields = Required<Pick<DrawingServerStatus, 'conflictCopyId' | 'conflictCopyTitle'>>;
 
-export type DocumentStatuses = ReturnType<typeof createDocumentStatuses>;
-
 export function createDocumentStatuses(notify: (status: DrawingServerStatus) => void) {
   const statuses = new Map<string, DrawingServerStatus>();
   const conflicts = new Map<string, ConflictFields>();

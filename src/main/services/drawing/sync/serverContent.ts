@@ -38,8 +38,6 @@ export interface ServerContent {
   mediaIds: readonly string[];
 }
 
-export type ServerContentReader = ReturnType<typeof createServerContentReader>;
-
 export function createServerContentReader(calls: ServerCalls) {
   /** `wanted` chooses the pages to read, of those that the head lists and the master page. */
   async function readServerContent(

@@ -61,7 +61,6 @@ const syncState = z.object({
 
 export type SyncedPage = z.output<typeof syncedPage>;
 export type DrawingServerSyncState = z.output<typeof syncState>;
-export type SyncStates = ReturnType<typeof createSyncStates>;
 
 /** Whether the document has a server copy that this computer has agreed with. */
 export function isSynced(state: DrawingServerSyncState | null): state is DrawingServerSyncState {

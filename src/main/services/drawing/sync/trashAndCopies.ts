@@ -59,7 +59,8 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       lease.abandonLease(documentId);
       statuses.forget(documentId);
       schedule.forgetRetry(documentId);
-      if (!serverOnly && !isSynced(state)) return false;
+      // The answer to its creation may have been lost.
+      if (!serverOnly && !isSynced(state) && !state?.unanswered) return false;
       await outbox.add(scoped, documentId);
       return true;
     },
