@@ -2,6 +2,7 @@
 import { measureAssets } from './assets.ts';
 import { measureBoardFrames } from './boardFrames.ts';
 import { measureBridge } from './bridge.ts';
+import { measureDrawings } from './drawings.ts';
 import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
 import { measureProjects } from './projects.ts';
@@ -16,6 +17,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
   tours: ['Tours, beside the bare image library', measureTours],
   projects: ['Projects and boards, beside the bare database query', measureProjects],
+  drawings: ['A slide document of 200 pages, beside one of 5', measureDrawings],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],
 };

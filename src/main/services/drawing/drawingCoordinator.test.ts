@@ -59,7 +59,7 @@ test('documents belong to one account and one space', async () => {
   await create({ title: 'Own' });
   await create({ ...team('board_1'), title: 'Team', boardId: 'elsewhere' });
   const titles = async (space: object) => {
-    const reply = await documents.listSummaries(space);
+    const reply = await documents.listSummaries({ ...space });
     return reply.ok && reply.documents.map(({ title, boardId }) => [title, boardId]);
   };
   expect(await titles(personal)).toEqual([['Own', null]]);

@@ -28,7 +28,6 @@ import {
   isDrawingAccountScopeCurrent,
   normalizeDrawingAccountScope,
 } from './drawingAccountScope.ts';
-import { writeDrawingDocumentPagePreview } from './drawingPreviews.ts';
 import { createDrawingMultiPageRepository } from './drawingRepository.ts';
 import { createEditClaims } from './editClaims.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
@@ -155,7 +154,7 @@ export function createDrawingDocumentCoordinator({
         const input = scope?.space.kind === 'team' ? { ...payload, boardId: null } : payload;
         const create = async () => {
           const made = await (payload.cloneDocumentFromId ? repository.cloneDocument(input) : repository.create(input));
-          return inQueue(scoped, made.id, () => attachPreview(repository, made, payload.previewDataUrl, localFiles));
+          return inQueue(scoped, made.id, () => attachPreview(repository, made, payload.previewDataUrl));
         };
         const source = textOf(payload.cloneDocumentFromId) || textOf(payload.cloneOverlayMediaFromDocumentId);
         const answer = source ? await inQueue(scoped, source, create) : await create();
@@ -175,7 +174,7 @@ export function createDrawingDocumentCoordinator({
           const { pageSummaryError } = saved.document;
           return {
             ...saved,
-            ...(await attachPreview(repository, saved.document, previewSourceOf(payload), localFiles)),
+            ...(await attachPreview(repository, saved.document, previewSourceOf(payload))),
             ...(pageSummaryError && { metadataError: pageSummaryError }),
           };
         }),
@@ -340,13 +339,12 @@ async function attachPreview(
   repository: DrawingRepository,
   document: PublicDrawingDocument,
   source: unknown,
-  localFiles: LocalFileStorage,
 ): Promise<DrawingDocumentAnswer> {
   const picture = typeof source === 'string' ? source : bytesOf(source);
   if (!picture?.length) return { document, previewError: null };
   const { id, activePageId } = document;
   try {
-    await writeDrawingDocumentPagePreview(id, activePageId, picture, { rootDir: repository.rootDir, localFiles });
+    await repository.writePagePreview(id, activePageId, picture);
     return { document: await repository.load(id, { pageId: activePageId }), previewError: null };
   } catch (error) {
     return { document, previewError: messageOf(error) || 'drawing_document_preview_failed' };

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, test } from 'vitest';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
@@ -235,13 +235,14 @@ describe('documents of older releases', () => {
 test('lists show what the user has saved, newest first, with current previews', async () => {
   await repository.create({ title: 'Draft', unsaved: true });
   const hidden = await repository.create({ title: 'Import', unsaved: true, fileImportPending: true });
-  const preview = fileOf('pages', `${document.activePageId}.preview.webp`);
-  writeFileSync(preview, 'one');
+  const writePreview = async (color: string) =>
+    repository.writePagePreview(document.id, document.activePageId, await testPicture(color));
+  await writePreview('#345');
   expect((await repository.summaries()).map(({ title }) => title)).toEqual(['Plan']);
   const [draft, plan] = await repository.list();
   expect([draft?.unsaved, plan?.title]).toEqual([true, 'Plan']);
   expect(plan?.thumbnailUrl).toMatch(/^file:.*preview\.webp\?v=/);
-  utimesSync(preview, 1, 1);
+  await writePreview('#543');
   expect((await repository.list())[1]?.thumbnailUrl).not.toBe(plan?.thumbnailUrl);
 
   // An import of an earlier run that never ended is removed after a day.

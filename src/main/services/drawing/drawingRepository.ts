@@ -9,7 +9,8 @@ import { createDrawingDocumentCreation } from './documentCreation.ts';
 import { createDrawingDocumentLists } from './documentLists.ts';
 import { createDrawingMultiPageMigration } from './documentMigration.ts';
 import { createDrawingFiles } from './drawingFiles.ts';
-import { drawingDocumentDir } from './drawingPaths.ts';
+import { drawingDocumentDir, drawingDocumentPagePreviewPath } from './drawingPaths.ts';
+import { createDrawingPreview } from './drawingPreviews.ts';
 import { createDrawingMultiPageStorage } from './drawingStorage.ts';
 import { createDrawingImportJournal } from './importJournal.ts';
 import { createDrawingMultiPageImportOperations } from './importOperations.ts';
@@ -45,6 +46,8 @@ export function createDrawingMultiPageRepository({
   const importCopiesMadeHere = new Set<string>();
 
   const kit: RepositoryKit = { ...parts, withDocumentLock, open, publicDocument };
+  /** For operations that move or remove pages, and their previews with them. */
+  const movingKit: RepositoryKit = { ...kit, withDocumentLock: withMovedPreviews };
   const creation = createDrawingDocumentCreation(kit);
   const media = createDrawingMultiPageMediaOperations(kit);
   const lists = createDrawingDocumentLists(kit, {
@@ -71,18 +74,24 @@ export function createDrawingMultiPageRepository({
       })),
 
     ...createDrawingMultiPageSaveOperations(kit),
-    ...createDrawingMultiPagePageOperations(kit, trash),
-    ...createDrawingMultiPagePageSetupOperations(kit, transaction),
-    ...createDrawingMultiPageImportOperations(kit, { journal, media, trash }),
+    ...createDrawingMultiPagePageOperations(movingKit, trash),
+    ...createDrawingMultiPagePageSetupOperations(movingKit, transaction),
+    ...createDrawingMultiPageImportOperations(movingKit, { journal, media, trash }),
     importOverlayMedia: media.importOverlayMedia,
     readOverlayMedia: media.readOverlayMedia,
+    async writePagePreview(documentId, pageId, picture) {
+      const preview = await createDrawingPreview(picture);
+      await withMovedPreviews(documentId, (id) =>
+        files.write(drawingDocumentPagePreviewPath(id, pageId, rootDir), preview),
+      );
+    },
 
     async hasLocalCopy(documentId) {
       const candidates = await storage.readManifestCandidates(documentId);
       return candidates.length > 0 || migration.hasOldDocument(documentId);
     },
     withDocument: (documentId, task) =>
-      withDocumentLock(documentId, async (id) => {
+      withMovedPreviews(documentId, async (id) => {
         await transaction.reconcile(id);
         try {
           const cloneDocument: LockedDrawingDocument['cloneDocument'] = (input, options) =>
@@ -98,6 +107,13 @@ export function createDrawingMultiPageRepository({
 
   function withDocumentLock<Result>(documentId: unknown, task: (documentId: string) => Promise<Result>) {
     return Promise.try(assertDrawingDocumentId, documentId).then((id) => locks.run(id, () => task(id)));
+  }
+
+  function withMovedPreviews<Result>(documentId: unknown, task: (documentId: string) => Promise<Result>) {
+    return withDocumentLock(documentId, (id) => {
+      previews.forget(id);
+      return task(id);
+    });
   }
 
   async function open(documentId: string, wanted: unknown): Promise<OpenDrawingDocument> {

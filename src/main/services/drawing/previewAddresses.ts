@@ -1,4 +1,7 @@
-/** Addresses of preview pictures. Each new picture has a new one, so that windows do not show the old. */
+/**
+ * Addresses of preview pictures. Each new picture has a new one, so that windows do not show the old. They are remembered:
+ * every answer holds one for each page, and a save must not take longer for a long document.
+ */
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import { drawingDocumentPagePreviewPath, drawingDocumentPreviewPath } from './drawingPaths.ts';
 
@@ -14,8 +17,16 @@ export function createPreviewAddresses({
   /** Where a window can load the file from. */
   fileAddress: (file: string) => string;
 }) {
+  const known = new Map<string, Map<string, string | null>>();
+
   function ofPage(documentId: string, pageId: string): string | null {
-    return previewFileUrl(drawingDocumentPagePreviewPath(documentId, pageId, rootDir));
+    const addresses = known.get(documentId) ?? new Map<string, string | null>();
+    known.set(documentId, addresses);
+    const address = addresses.get(pageId);
+    if (address !== undefined) return address;
+    const found = previewFileUrl(drawingDocumentPagePreviewPath(documentId, pageId, rootDir));
+    addresses.set(pageId, found);
+    return found;
   }
 
   function previewFileUrl(file: string): string | null {
@@ -26,6 +37,8 @@ export function createPreviewAddresses({
 
   return {
     ofPage,
+    /** Before anything that writes, moves or removes previews answers. */
+    forget: (documentId: string) => void known.delete(documentId),
     /** Documents that once had a single page have one preview for the whole document. */
     ofPageOrDocument: (documentId: string, pageId: string) =>
       ofPage(documentId, pageId) ?? previewFileUrl(drawingDocumentPreviewPath(documentId, rootDir)),

@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/drawing/drawingDocument.ts';
 import type { DrawingOverlayMediaEntry } from '../../../shared/drawing/overlayMedia.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
+import type { PreviewSource } from './drawingPreviews.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
 
 /** Requests come from windows: every operation checks its own fields. Failures carry a snake_case code. */
@@ -45,6 +46,8 @@ export interface DrawingRepository {
     input: LooseRecord,
     bytes: Uint8Array | null,
   ): Promise<{ document: PublicDrawingDocument; media: DrawingOverlayMediaEntry; buffer: Uint8Array }>;
+  /** The picture of a page as a window has drawn it. */
+  writePagePreview(documentId: string, pageId: string, picture: PreviewSource): Promise<void>;
   readOverlayMedia: Operation<{ media: DrawingOverlayMediaEntry; buffer: Uint8Array }>;
 
   /** False only if no version of the document can be read, older formats and backups included. */
