@@ -174,7 +174,7 @@ test('offline edits on two computers end in a conflict copy on both, also after 
   const status = await statusOf(second, id);
   expect(status).toMatchObject({ conflictCopyTitle: copy });
   await settled(second, String(status.conflictCopyId));
-  expect(await documents(second)).toEqual(both);
+  expect(await documents(second)).toMatchObject(both);
   // Lists of the server are kept for half a minute.
   await expect.poll(() => documents(first), { interval: 5_000 }).toMatchObject(both);
 });

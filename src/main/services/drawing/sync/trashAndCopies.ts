@@ -54,13 +54,14 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       if (!isEligible(scoped)) return false;
       const state = await states.read(scoped.repository.rootDir, documentId);
       const serverOnly = await isServerOnly(scoped, documentId);
+      // The answer to its creation may have been lost.
+      const mayBeOnServer = Boolean(state?.unanswered) || isSynced(state);
       const isWhole = isSynced(state) && !hasUnsentEdits(documentId, state) && !lacksMedia(state);
       if (onlyIfRestorable && !serverOnly && !isWhole) return false;
       lease.abandonLease(documentId);
       statuses.forget(documentId);
       schedule.forgetRetry(documentId);
-      // The answer to its creation may have been lost.
-      if (!serverOnly && !isSynced(state) && !state?.unanswered) return false;
+      if (!serverOnly && !mayBeOnServer) return false;
       await outbox.add(scoped, documentId);
       return true;
     },
