@@ -1,0 +1,50 @@
+/** The text of a slide after its editing. */
+import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
+import type { PptxPackage } from '../package/pptxPackage.ts';
+import { readSlide } from '../slides/readSlide.ts';
+import { patchElement } from './elementXml.ts';
+
+export interface PptxEditContext {
+  /** The slides in the order of the presentation. */
+  deck: { slides: PptxSlideModel[] };
+  /** The package that they were read from. */
+  archive: PptxPackage;
+}
+
+export function isChangedSlide({ structureDirty, elements }: PptxSlideModel): boolean {
+  return structureDirty === true || elements.some(({ dirty }) => dirty);
+}
+
+/** Everything that stood around and between the elements stands there again. */
+export function serializeSlide(slide: PptxSlideModel, archive: PptxPackage): string {
+  // Comparing with what the file says finds the edits, so that nobody has to keep a list of them.
+  const before = slide.elements.some(({ dirty }) => dirty) ? readSlide(archive, slide.path) : null;
+  const written = slide.elements.map((element) => {
+    const { originalXml, spIndex, gapAfter = '' } = element.anchor;
+    const old = element.dirty && before?.elements.find(({ anchor }) => anchor.spIndex === spIndex);
+    return (old ? patchElement(element, old, originalXml) : originalXml) + gapAfter;
+  });
+  return slide.bodyPrefix + written.join('') + slide.bodySuffix;
+}
+
+/** The part gets its new text, and the slide that is read from it takes the place of the edited one. */
+export function commitSlide(context: PptxEditContext, index: number): PptxSlideModel | undefined {
+  const slide = context.deck.slides[index];
+  if (!slide) return undefined;
+  const text = new TextEncoder().encode(serializeSlide(slide, context.archive));
+  const before = context.archive.entries.get(slide.path);
+  context.archive.entries.set(slide.path, text);
+  try {
+    const read = readSlide(context.archive, slide.path);
+    if (read) context.deck.slides[index] = read;
+    return read ?? undefined;
+  } catch {
+    // Text that cannot be read again would damage the presentation.
+    if (before) context.archive.entries.set(slide.path, before);
+    return undefined;
+  }
+}
+
+export function elementIdsFrom(elements: readonly SlideElement[], start: number): string[] {
+  return elements.slice(start).map(({ id }) => id);
+}
