@@ -159,9 +159,11 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     if (binding && (isBroken || (documentId ?? documentIdOf(binding)) !== documentIdOf(binding))) {
       replaceDocument(binding, update);
     } else if (binding) {
-      applyRemoteUpdate(binding, Y.diffUpdate(update, Y.encodeStateVector(binding.doc)));
+      const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
+      applyRemoteUpdate(binding, missed, { isReconnected: true });
     } else {
       binding = createDocument(update);
+      if (stored) binding.texts.noteUnsaved(binding.types, binding.snapshot, stored);
       storedContent = stored ?? binding.snapshot;
       writeEarlierEdits(binding);
     }

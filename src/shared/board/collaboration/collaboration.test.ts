@@ -90,6 +90,52 @@ it('keeps what two people change in one node at the same time', () => {
   expect(redoCollaborationStep(mine.binding)?.content.nodes[0]?.data).toEqual({ label: 'mine', color: 'red' });
 });
 
+it('keeps every letter that three people type in one text at the same time', async () => {
+  const action = fc.record({ window: fc.nat(2), what: fc.constantFrom('type', 'type', 'send', 'receive') });
+  await fc.assert(
+    fc.property(fc.array(action, { minLength: 20, maxLength: 80 }), (actions) => {
+      const state = stateOf(board({ nodes: [node('a', { data: { textHtml: '0. 1. 2.' } })] }));
+      const windows = [0, 1, 2].map((number) => ({ ...openWindow(state), number, typed: '', received: 0 }));
+      const server: Uint8Array[] = [];
+      const textIn = ({ binding }: (typeof windows)[number]) => String(binding.snapshot.nodes[0]?.data.textHtml);
+      const act = { type, send, receive };
+      function type(window: (typeof windows)[number]) {
+        const letter = String.fromCharCode(97 + (window.typed.length % 26));
+        const [before, after] = [`${window.number}${window.typed}.`, `${window.number}${window.typed}${letter}.`];
+        window.typed += letter;
+        commit(window.binding, patch('a', { data: { textHtml: textIn(window).replace(before, after) } }));
+      }
+      function send({ outbox }: (typeof windows)[number]) {
+        server.push(...outbox.splice(0));
+      }
+      function receive(window: (typeof windows)[number]) {
+        for (const update of server.slice(window.received)) applyRemoteUpdate(window.binding, update);
+        window.received = server.length;
+      }
+      for (const { window, what } of actions) act[what](windows[window]!);
+      while (windows.some(({ outbox, received }) => outbox.length || received < server.length)) {
+        for (const window of windows) receive(window);
+        for (const window of windows) send(window);
+      }
+      const all = windows.map(({ number, typed }) => `${number}${typed}.`).join(' ');
+      expect(windows.map(textIn)).toEqual([all, all, all]);
+    }),
+  );
+});
+
+it.each([1, 2])('adds what was written offline to the words of somebody who has left (client id %d)', (clientID) => {
+  const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] }));
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  // Yjs keeps the value of the larger client id.
+  [mine.binding.doc.clientID, theirs.binding.doc.clientID] = [clientID, 3 - clientID];
+  commit(mine.binding, patch('a', { data: { textHtml: 'red sofa' } }));
+  commit(theirs.binding, patch('a', { data: { textHtml: 'sofa of oak' } }));
+  const merged = applyRemoteUpdate(mine.binding, Y.encodeStateAsUpdate(theirs.binding.doc), { isReconnected: true });
+  expect(merged.nodes[0]?.data.textHtml).toBe('red sofa of oak');
+  for (const update of mine.outbox) applyRemoteUpdate(theirs.binding, update);
+  expect(theirs.binding.snapshot).toEqual(merged);
+});
+
 it('writes nothing when one command of three is refused, and nothing twice', () => {
   const { binding, outbox } = openWindow(stateOf(fullBoard));
   const before = binding.snapshot;

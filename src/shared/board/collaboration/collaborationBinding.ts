@@ -8,6 +8,7 @@ import { codedError } from '../../errors/codedError.ts';
 import { isBoundToBoard } from '../content/recordRules.ts';
 import { type BoardHistory, createBoardHistory, type UndoEntry } from '../editing/history.ts';
 import type { BoardContent } from '../model.ts';
+import { type ConcurrentTexts, createConcurrentTexts, type TextMerge } from './concurrentTexts.ts';
 import { contractError, normalizeBoundedId } from './contractError.ts';
 import {
   BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,
@@ -33,6 +34,7 @@ export interface CollaborationBinding {
   readonly undoEntries: readonly UndoEntry[];
   readonly redoEntries: readonly UndoEntry[];
   readonly localOrigin: object;
+  readonly texts: ConcurrentTexts;
   /** The board as plain content, in step with the working document. */
   snapshot: BoardContent;
 }
@@ -67,6 +69,7 @@ export function createCollaborationBinding({
     undoEntries: undoManager.undoEntries,
     redoEntries: undoManager.redoEntries,
     localOrigin: {},
+    texts: createConcurrentTexts(),
     snapshot: readBoardDocument(types),
   };
   doc.on('update', binding.validationMirrorHandler);
@@ -75,21 +78,33 @@ export function createCollaborationBinding({
 
 /**
  * Takes an update or a whole state from outside. One that breaks the document is refused with its code and leaves the
- * board as it was.
+ * board as it was. Set `isReconnected` if others may have edited the board while there was no connection.
  */
-export function applyRemoteUpdate(binding: CollaborationBinding, update: Uint8Array): BoardContent {
+export function applyRemoteUpdate(
+  binding: CollaborationBinding,
+  update: Uint8Array,
+  { isReconnected = false } = {},
+): BoardContent {
   const { doc, validationDoc, validationTypes } = binding;
   const changes = watchDocument(validationTypes);
   const repairs: Uint8Array[] = [];
   const keepRepair = (repair: Uint8Array, origin: unknown) => {
     if (origin === MENDING_ORIGIN) repairs.push(repair);
   };
+  let merges: TextMerge[] = [];
+  const findMerges = (transaction: Y.Transaction) => {
+    merges = binding.texts.mergesFor(validationTypes, transaction, isReconnected);
+  };
   validationDoc.on('update', keepRepair);
   let snapshot: BoardContent;
   try {
+    validationDoc.once('afterTransaction', findMerges);
     Y.applyUpdate(validationDoc, update, REMOTE_ORIGIN);
     assertCollaborationDocumentIdentity({ ...binding, types: validationTypes });
-    validationDoc.transact(() => mendMergedDocument(validationTypes), MENDING_ORIGIN);
+    validationDoc.transact(() => {
+      mendMergedDocument(validationTypes);
+      binding.texts.writeMerges(validationTypes, merges);
+    }, MENDING_ORIGIN);
     validateChangedRecords(
       binding,
       COLLECTIONS.map(({ key, mapName }) => [mapName, changes.records[key]]),

@@ -149,6 +149,7 @@ function writeContent(binding: CollaborationBinding, next: BoardContent): Change
     if (planningKeys.length) writeFields(types.planning, next.planning);
     for (const field of metadata) types.metadata.set(field, next[field]);
   }, localOrigin);
+  binding.texts.noteEdits(types, paths, snapshot);
   binding.snapshot = next;
   return paths;
 }

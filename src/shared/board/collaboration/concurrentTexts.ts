@@ -1,0 +1,210 @@
+/**
+ * If two people write the same text at the same time, Yjs keeps one of the two values, and the words of the other person
+ * would be lost. Therefore the window whose value was replaced writes its own words again, into the value that was kept.
+ */
+import * as Y from 'yjs';
+import { isSameValue } from '../content/plainValues.ts';
+import type { ChangePath } from '../editing/changes.ts';
+import type { BoardContent, PlainValue } from '../model.ts';
+import { mergeTables } from '../table/mergeTables.ts';
+import { normalizeTable } from '../table/tableModel.ts';
+import { mergeTexts } from '../text/mergeTexts.ts';
+import type { DocumentTypes, RecordMap } from './documentLayout.ts';
+
+type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
+
+/** By the key in a node's data. */
+const MERGES: Readonly<Record<string, Merge>> = {
+  textHtml: (base, mine, theirs) => mergeTexts(textOf(base), textOf(mine), textOf(theirs)),
+  table: (base, mine, theirs) => mergeTables(normalizeTable(base), normalizeTable(mine), normalizeTable(theirs)),
+};
+const MERGED_KEYS = Object.keys(MERGES);
+
+/** What others write next is based on one of the last writes. */
+const MOST_WRITES = 50;
+const MOST_TEXTS = 100;
+
+interface OwnText {
+  nodeId: string;
+  key: string;
+  /** Oldest first. Each one ends when somebody else writes. */
+  stretches: readonly Stretch[];
+}
+
+/** What this window wrote without interruption. */
+interface Stretch {
+  /** The text before it. */
+  before: PlainValue;
+  /** The text after each write, by the id that Yjs gave to the write. */
+  writes: ReadonlyMap<string, PlainValue>;
+}
+
+export interface TextMerge extends OwnText {
+  value: PlainValue;
+}
+
+export type ConcurrentTexts = ReturnType<typeof createConcurrentTexts>;
+
+export function createConcurrentTexts() {
+  const texts = new Map<string, OwnText>();
+
+  function keep(text: OwnText): void {
+    const place = placeOf(text);
+    texts.delete(place);
+    if (text.stretches.length) texts.set(place, { ...text, stretches: text.stretches.slice(-MOST_WRITES) });
+    const [oldest] = texts.keys();
+    if (texts.size > MOST_TEXTS && oldest !== undefined) texts.delete(oldest);
+  }
+
+  function noteWrite(types: DocumentTypes, nodeId: string, key: string, before: PlainValue | undefined): void {
+    const item = itemOf(types, nodeId, key);
+    if (!item || before === undefined) return;
+    const { stretches = [] } = texts.get(placeOf({ nodeId, key })) ?? {};
+    const last = stretches.at(-1);
+    const isContinued = last && item.origin && idOf(item.origin) === [...last.writes.keys()].at(-1);
+    const text = { nodeId, key, stretches: isContinued ? stretches : [...stretches, { before, writes: new Map() }] };
+    continueWith(item, text);
+  }
+
+  function continueWith(item: Y.Item, { stretches, ...text }: OwnText): void {
+    const { before = null, writes = [] } = stretches.at(-1) ?? {};
+    const recent = new Map([...writes].slice(1 - MOST_WRITES)).set(idOf(item.lastId), contentOf(item));
+    keep({ ...text, stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
+  }
+
+  /** Null if there is nothing to write again. */
+  function mergeFor(
+    types: DocumentTypes,
+    text: OwnText,
+    { beforeState }: Y.Transaction,
+    isReconnected: boolean,
+  ): TextMerge | null {
+    const current = itemOf(types, text.nodeId, text.key);
+    if (!current) {
+      texts.delete(placeOf(text));
+      return null;
+    }
+    const isNew = ({ id }: Y.Item) => id.clock >= (beforeState.get(id.client) ?? 0);
+    const isOwn = text.stretches.at(-1)?.writes.has(idOf(current.lastId));
+    // Whoever wrote a value that this window's value has replaced may have left, so nobody else would write it again.
+    const replaced = isOwn && isReconnected ? current.left : null;
+    const theirs = isOwn ? replaced : current;
+    if (!theirs || !isNew(theirs)) return null;
+    const { value, kept, again } = writtenAgain(types, text, theirs);
+    if (!isSameValue(value, contentOf(current))) {
+      return { ...text, value, stretches: isOwn ? text.stretches : [...kept, again] };
+    }
+    // Somebody has merged the two already. Merging them again later could bring back deleted words.
+    if (!isOwn) keep({ ...text, stretches: kept });
+    return null;
+  }
+
+  return {
+    /** Call it after every edit of this window, with the content before it. */
+    noteEdits(types: DocumentTypes, paths: readonly ChangePath[], { nodes }: BoardContent): void {
+      const keysOf = new Map<string, readonly string[]>();
+      for (const [collection, nodeId = '', field, key = ''] of paths) {
+        if (collection !== 'nodes') continue;
+        if (field === undefined) keysOf.set(nodeId, MERGED_KEYS);
+        else if (field === 'data' && key in MERGES) keysOf.set(nodeId, [...(keysOf.get(nodeId) ?? []), key]);
+      }
+      for (const { id, data } of keysOf.size ? nodes : []) {
+        for (const key of keysOf.get(id) ?? []) noteWrite(types, id, key, data[key]);
+      }
+    },
+
+    /** For edits of an earlier window, which the server does not have yet. */
+    noteUnsaved(types: DocumentTypes, { nodes }: BoardContent, stored: BoardContent): void {
+      const storedData = new Map(stored.nodes.map(({ id, data }) => [id, data]));
+      for (const { id, data } of nodes) {
+        const before = storedData.get(id);
+        if (!before || before === data) continue;
+        for (const key of MERGED_KEYS) {
+          if (!isSameValue(data[key], before[key])) noteWrite(types, id, key, before[key]);
+        }
+      }
+    },
+
+    /** Call it before the transaction of an update ends, because Yjs then deletes the values that were replaced. */
+    mergesFor: (types: DocumentTypes, transaction: Y.Transaction, isReconnected: boolean): TextMerge[] =>
+      [...texts.values()].flatMap((text) => mergeFor(types, text, transaction, isReconnected) ?? []),
+
+    /** Call it inside a transaction. */
+    writeMerges(types: DocumentTypes, merges: readonly TextMerge[]): void {
+      for (const { value, ...text } of merges) {
+        dataOf(types, text.nodeId)?.set(text.key, value);
+        const item = itemOf(types, text.nodeId, text.key);
+        if (item) continueWith(item, text);
+      }
+    },
+  };
+}
+
+/** Adds to their text what this window wrote and they had not seen. */
+function writtenAgain(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item) {
+  const seen = latestOf(types, theirs, new Set(stretches.flatMap(({ writes }) => [...writes.keys()])));
+  const seenIndex = stretches.findIndex(({ writes }) => seen !== null && writes.has(seen));
+  const kept: Stretch[] = stretches.slice(0, Math.max(seenIndex, 0));
+  const again = new Map<string, PlainValue>();
+  let value = contentOf(theirs);
+  for (const { before, writes } of stretches.slice(kept.length)) {
+    const entries = [...writes];
+    const seenCount = entries.findIndex(([id]) => id === seen) + 1;
+    if (seenCount) kept.push({ before, writes: new Map(entries.slice(0, seenCount)) });
+    const [base, target] = [entries[seenCount - 1]?.[1] ?? before, value];
+    for (const [id, mine] of entries.slice(seenCount)) {
+      value = merged(key, base, mine, target);
+      again.set(id, value);
+    }
+  }
+  return { value, kept, again: { before: contentOf(theirs), writes: again } };
+}
+
+/** The last of the known writes that was there when the value was written. */
+function latestOf({ metadata }: DocumentTypes, value: Y.Item, known: ReadonlySet<string>): string | null {
+  const store = metadata.doc?.store;
+  let id: Y.ID | null = value.lastId;
+  while (id && store) {
+    if (known.has(idOf(id))) return idOf(id);
+    const item: unknown = Y.getItem(store, id);
+    if (!(item instanceof Y.Item)) return null;
+    // Yjs joins deleted values that were written one upon the other.
+    id = id.clock > item.id.clock ? Y.createID(id.client, id.clock - 1) : item.origin;
+  }
+  return null;
+}
+
+function merged(key: string, base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
+  try {
+    return MERGES[key]?.(base, mine, theirs) ?? theirs;
+  } catch {
+    // A newer program may have made the table; it must not be cut down to what this one knows.
+    return theirs;
+  }
+}
+
+function dataOf({ collections }: DocumentTypes, nodeId: string): RecordMap | null {
+  const data = collections.nodes.records.get(nodeId)?.get('data');
+  return data instanceof Y.Map ? data : null;
+}
+
+function itemOf(types: DocumentTypes, nodeId: string, key: string): Y.Item | null {
+  const item = dataOf(types, nodeId)?._map.get(key);
+  return item && !item.deleted ? item : null;
+}
+
+function contentOf(item: Y.Item): PlainValue {
+  return (item.content.getContent().at(-1) as PlainValue | undefined) ?? null;
+}
+
+function idOf(id: Y.ID): string {
+  return `${id.client}:${id.clock}`;
+}
+
+function placeOf({ nodeId, key }: Pick<OwnText, 'nodeId' | 'key'>): string {
+  return `${nodeId} ${key}`;
+}
+
+function textOf(value: PlainValue): string {
+  return typeof value === 'string' ? value : '';
+}

@@ -1,0 +1,76 @@
+import { expect, it } from 'vitest';
+import { followTableRect, mergeTables } from './mergeTables.ts';
+import { applyTableCommand, type TableCommand } from './tableCommands.ts';
+import { normalizeTable, type TableModel } from './tableModel.ts';
+
+const table = (...lines: string[]): TableModel => {
+  const cells = lines.flatMap((line) => line.split('|').map((text) => ({ text })));
+  return normalizeTable({ rows: lines.length, columns: cells.length / lines.length, cells });
+};
+const linesOf = ({ rows, columns, cells }: TableModel) =>
+  Array.from({ length: rows }, (_, row) =>
+    cells
+      .slice(row * columns, (row + 1) * columns)
+      .map((cell) => cell?.text ?? '')
+      .join('|'),
+  );
+const after = (model: TableModel, row: number, column: number, ...commands: TableCommand[]) => {
+  let state = { model, selection: { row, column } as object };
+  for (const command of commands) state = applyTableCommand(state.model, state.selection, command) ?? state;
+  return state.model;
+};
+const write = (text: string): TableCommand => ({ action: 'change-cells', payload: { text } });
+
+const base = table('sofa|2', 'lamp|1', 'rug|');
+
+it.each<[string, TableModel, TableModel, string[]]>([
+  ['different cells', after(base, 0, 1, write('3')), after(base, 2, 1, write('1')), ['sofa|3', 'lamp|1', 'rug|1']],
+  [
+    'one cell',
+    after(base, 1, 0, write('red lamp')),
+    after(base, 1, 0, write('lamp oak')),
+    ['sofa|2', 'red lamp oak|1', 'rug|'],
+  ],
+  [
+    'a new row above a cell that is written',
+    after(base, 1, 1, write('9')),
+    after(base, 0, 0, { action: 'insert-row' }, write('bed')),
+    ['sofa|2', 'bed|', 'lamp|9', 'rug|'],
+  ],
+  [
+    'rows added at the end by both',
+    after(base, 2, 0, { action: 'insert-row' }, write('mine')),
+    after(base, 2, 0, { action: 'insert-row' }, write('theirs')),
+    ['sofa|2', 'lamp|1', 'rug|', 'theirs|', 'mine|'],
+  ],
+  [
+    'a column and a removed row',
+    after(base, 0, 0, { action: 'insert-column' }, write('new')),
+    after(base, 1, 0, { action: 'delete-rows' }),
+    ['sofa|new|2', 'rug||'],
+  ],
+  [
+    'a removed row that is written',
+    after(base, 1, 0, { action: 'delete-rows' }),
+    after(base, 1, 1, write('5')),
+    ['sofa|2', 'lamp|5', 'rug|'],
+  ],
+])('merges %s', (_, mine, theirs, merged) => {
+  expect(linesOf(mergeTables(base, mine, theirs))).toEqual(merged);
+});
+
+it('keeps merged cells around the same texts', () => {
+  const merged = after(base, 1, 0, { action: 'merge-cells' });
+  const own = applyTableCommand(merged, { row: 1, column: 0, endRow: 1, endColumn: 1 }, { action: 'merge-cells' });
+  const theirs = after(base, 0, 0, { action: 'insert-row' }, write('bed'));
+  expect(mergeTables(base, own?.model ?? base, theirs).merges).toEqual([
+    { row: 2, column: 0, rowSpan: 1, columnSpan: 2 },
+  ]);
+});
+
+it('finds the cell that is written again after others have added or removed rows', () => {
+  const cell = { row: 1, column: 1, endRow: 1, endColumn: 1 };
+  const added = after(base, 0, 0, { action: 'insert-row' });
+  expect(followTableRect(cell, base, added)).toEqual({ row: 2, column: 1, endRow: 2, endColumn: 1 });
+  expect(followTableRect(cell, base, after(base, 1, 0, { action: 'delete-rows' }))).toBeNull();
+});

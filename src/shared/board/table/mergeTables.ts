@@ -1,0 +1,159 @@
+/** Merges what two people have made of the same table, cell by cell, also if rows or columns have come or gone. */
+import { isSameValue } from '../content/plainValues.ts';
+import { mergeTexts } from '../text/mergeTexts.ts';
+import {
+  cellIndex,
+  EMPTY_CELL,
+  normalizeTable,
+  type TableCell,
+  type TableMerge,
+  type TableModel,
+  type TableRect,
+} from './tableModel.ts';
+
+type Axis = 'rows' | 'columns';
+
+/** One row or column of the merged table, and where it is in the others. Null if they don't have it. */
+interface Track {
+  base: number | null;
+  mine: number | null;
+  theirs: number | null;
+}
+
+export function mergeTables(base: TableModel, mine: TableModel, theirs: TableModel): TableModel {
+  const rows = mergedTracks(base, mine, theirs, 'rows');
+  const columns = mergedTracks(base, mine, theirs, 'columns');
+  const cells = rows.flatMap((row) =>
+    columns.map((column) => {
+      const cellIn = (table: TableModel, side: keyof Track) => cellAt(table, row[side], column[side]);
+      return mergedCell(cellIn(base, 'base'), cellIn(mine, 'mine'), cellIn(theirs, 'theirs'));
+    }),
+  );
+  const isMine = !isSameValue(mine.merges, base.merges);
+  const merges = (isMine ? mine : theirs).merges.map((merge) =>
+    movedMerge(merge, indexesOf(rows, isMine), indexesOf(columns, isMine)),
+  );
+  return normalizeTable({
+    rows: rows.length,
+    columns: columns.length,
+    rowHeights: rows.map((track) => sizeOf(track, base.rowHeights, mine.rowHeights, theirs.rowHeights)),
+    columnWidths: columns.map((track) => sizeOf(track, base.columnWidths, mine.columnWidths, theirs.columnWidths)),
+    cells,
+    merges,
+  });
+}
+
+/** The same cells after somebody else has changed the table; null if they are gone. */
+export function followTableRect<Rect extends TableRect>(
+  rect: Rect,
+  before: TableModel,
+  after: TableModel,
+): Rect | null {
+  const [rows, columns] = (['rows', 'columns'] as const).map((axis) => {
+    return shiftBetween(linesOf(before, axis), linesOf(after, axis));
+  }) as [Shift, Shift];
+  const [row, endRow] = [trackAfter(rows, rect.row), trackAfter(rows, rect.endRow)];
+  const [column, endColumn] = [trackAfter(columns, rect.column), trackAfter(columns, rect.endColumn)];
+  if (row === null || endRow === null || column === null || endColumn === null) return null;
+  return { ...rect, row, column, endRow, endColumn };
+}
+
+function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, axis: Axis): Track[] {
+  const [lines, ownLines, otherLines] = [linesOf(base, axis), linesOf(mine, axis), linesOf(theirs, axis)];
+  const [own, other] = [shiftBetween(lines, ownLines), shiftBetween(lines, otherLines)];
+  const tracks: Track[] = [];
+  for (let index = 0; index <= lines.length; index += 1) {
+    const added = index === other.place ? newTracks(other) : [];
+    // A row that both have may come from a merge that somebody else has done already.
+    const known = new Set(added.map((track) => otherLines[track]));
+    const ownAdded = index === own.place ? newTracks(own).filter((track) => !known.has(ownLines[track])) : [];
+    tracks.push(
+      ...added.map((track) => ({ base: null, mine: null, theirs: track })),
+      ...ownAdded.map((track) => ({ base: null, mine: track, theirs: null })),
+    );
+    const track = { base: index, mine: trackAfter(own, index), theirs: trackAfter(other, index) };
+    const isRemoved = track.mine === null || track.theirs === null;
+    // What one has removed while the other went on writing in it stays.
+    const isWritten =
+      (track.mine !== null && ownLines[track.mine] !== lines[index]) ||
+      (track.theirs !== null && otherLines[track.theirs] !== lines[index]);
+    if (index < lines.length && (!isRemoved || isWritten)) tracks.push(track);
+  }
+  return tracks;
+}
+
+/** Rows or columns that were added side by side at one place, or removed there if `added` is negative. */
+interface Shift {
+  place: number;
+  added: number;
+}
+
+/** Looks for the place that leaves most of the texts where they were. */
+function shiftBetween(before: readonly string[], after: readonly string[]): Shift {
+  const added = after.length - before.length;
+  if (added === 0) return { place: 0, added };
+  const [skipsBefore, skipsAfter] = [Math.max(-added, 0), Math.max(added, 0)];
+  const shorter = Math.min(before.length, after.length);
+  let same = 0;
+  for (let index = 0; index < shorter; index += 1) {
+    if (before[index + skipsBefore] === after[index + skipsAfter]) same += 1;
+  }
+  let [place, most] = [0, same];
+  for (let index = 0; index < shorter; index += 1) {
+    if (before[index] === after[index]) same += 1;
+    if (before[index + skipsBefore] === after[index + skipsAfter]) same -= 1;
+    // The last one of equal places, because most rows are added at the end.
+    if (same >= most) [place, most] = [index + 1, same];
+  }
+  return { place, added };
+}
+
+function newTracks({ place, added }: Shift): number[] {
+  return Array.from({ length: Math.max(added, 0) }, (_, offset) => place + offset);
+}
+
+function trackAfter({ place, added }: Shift, index: number): number | null {
+  if (index < place) return index;
+  return index + added < place ? null : index + added;
+}
+
+/** The texts of each row or column. Empty cells don't count, so that a row is recognized after a column was added. */
+function linesOf({ cells, columns, ...counts }: TableModel, axis: Axis): string[] {
+  const lines = Array.from({ length: { columns, ...counts }[axis] }, () => '');
+  for (const [index, cell] of cells.entries()) {
+    const line = axis === 'rows' ? Math.floor(index / columns) : index % columns;
+    if (cell?.text) lines[line] += `${cell.text}\n`;
+  }
+  return lines;
+}
+
+/** Undefined for a row or column that this table does not have, null for an empty cell. */
+type MaybeCell = TableCell | null | undefined;
+
+function mergedCell(base: MaybeCell, mine: MaybeCell, theirs: MaybeCell): TableCell | null {
+  if (mine === undefined || theirs === undefined) return mine ?? theirs ?? null;
+  if (isSameValue(mine, base)) return theirs;
+  if (isSameValue(theirs, base)) return mine;
+  const [before, own, other] = [base ?? EMPTY_CELL, mine ?? EMPTY_CELL, theirs ?? EMPTY_CELL];
+  const changed = Object.entries(own).filter(([field, value]) => value !== before[field as keyof TableCell]);
+  return { ...other, ...Object.fromEntries(changed), text: mergeTexts(before.text, own.text, other.text) };
+}
+
+function cellAt(table: TableModel, row: number | null, column: number | null): MaybeCell {
+  return row === null || column === null ? undefined : (table.cells[cellIndex(table, row, column)] ?? null);
+}
+
+function sizeOf(track: Track, base: readonly number[], mine: readonly number[], theirs: readonly number[]): number {
+  const [before, own, other] = [base[track.base ?? -1], mine[track.mine ?? -1], theirs[track.theirs ?? -1]];
+  return (own === before ? other : own) ?? own ?? other ?? 1;
+}
+
+function indexesOf(tracks: readonly Track[], isMine: boolean): (index: number) => number {
+  return (index) => tracks.findIndex((track) => (isMine ? track.mine : track.theirs) === index);
+}
+
+function movedMerge(merge: TableMerge, rowOf: (row: number) => number, columnOf: (column: number) => number) {
+  const [row, column] = [rowOf(merge.row), columnOf(merge.column)];
+  const rowSpan = rowOf(merge.row + merge.rowSpan - 1) - row + 1;
+  return { row, column, rowSpan, columnSpan: columnOf(merge.column + merge.columnSpan - 1) - column + 1 };
+}

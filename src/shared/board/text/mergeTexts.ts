@@ -1,0 +1,127 @@
+/** Merges what two people have made of the same text, plain or with tags. */
+
+export interface TextChange {
+  /** In the old text. */
+  start: number;
+  end: number;
+  text: string;
+}
+
+/** Tags and entities are never cut. */
+const LETTERS = /<[^>]*>|&#?\w+;|./gsu;
+const WORDS = /<[^>]*>|&#?\w+;|[^\s<&]+|./gsu;
+/** Longer changes are taken as a whole, because comparing them would block the window. */
+const MOST_COMPARISONS = 1_000_000;
+/** Two people often type the same letter by chance, but not the same word. */
+const SHORTEST_WORD = 3;
+
+/** Keeps the words of both. If both wrote in the same place, their words follow one another. */
+export function mergeTexts(base: string, mine: string, theirs: string): string {
+  if (mine === base || mine === theirs) return theirs;
+  if (theirs === base) return mine;
+  const merged: string[] = [];
+  let at = 0;
+  for (const { start, end, own, other } of conflictsOf(changesOf(base, mine), changesOf(base, theirs))) {
+    merged.push(base.slice(at, start));
+    const before = base.slice(start, end);
+    merged.push(joined(before, own && applied(base, own, start, end), other && applied(base, other, start, end)));
+    at = end;
+  }
+  return merged.join('') + base.slice(at);
+}
+
+export function changesOf(base: string, next: string): TextChange[] {
+  const [before, after] = [base.match(LETTERS) ?? [], next.match(LETTERS) ?? []];
+  const shorter = Math.min(before.length, after.length);
+  let first = 0;
+  while (first < shorter && before[first] === after[first]) first += 1;
+  let last = 0;
+  while (last < shorter - first && before.at(-1 - last) === after.at(-1 - last)) last += 1;
+  const wordsOf = (letters: readonly string[]) =>
+    letters
+      .slice(first, letters.length - last)
+      .join('')
+      .match(WORDS) ?? [];
+  return changedWords(wordsOf(before), wordsOf(after), before.slice(0, first).join('').length);
+}
+
+/** By their longest common subsequence. */
+function changedWords(before: readonly string[], after: readonly string[], offset: number): TextChange[] {
+  const [height, width] = [before.length + 1, after.length + 1];
+  const isTooLong = height * width > MOST_COMPARISONS;
+  const common = new Uint16Array(isTooLong ? 0 : height * width);
+  for (let row = isTooLong ? -1 : height - 2; row >= 0; row -= 1) {
+    for (let column = width - 2; column >= 0; column -= 1) {
+      const place = row * width + column;
+      const longest = Math.max(common[place + width] ?? 0, common[place + 1] ?? 0);
+      common[place] = before[row] === after[column] ? (common[place + width + 1] ?? 0) + 1 : longest;
+    }
+  }
+  const changes: TextChange[] = [];
+  let [row, column, at] = [0, 0, offset];
+  while (row < before.length || column < after.length) {
+    const [word = '', next = ''] = [before[row], after[column]];
+    const place = row * width + column;
+    const isKept = word === next && !isTooLong;
+    const isAdded = !isKept && next !== '' && (!word || (common[place + 1] ?? 0) >= (common[place + width] ?? 0));
+    if (!isKept)
+      addChange(changes, isAdded ? { start: at, end: at, text: next } : { start: at, end: at + word.length, text: '' });
+    if (!isAdded) [row, at] = [row + 1, at + word.length];
+    if (isKept || isAdded) column += 1;
+  }
+  return changes;
+}
+
+function addChange(changes: TextChange[], { start, end, text }: TextChange): void {
+  const last = changes.at(-1);
+  if (last?.end !== start) changes.push({ start, end, text });
+  else Object.assign(last, { end, text: last.text + text });
+}
+
+interface Conflict {
+  start: number;
+  end: number;
+  /** Null if this side changed nothing here. */
+  own: TextChange[] | null;
+  other: TextChange[] | null;
+}
+
+/** Groups the changes that overlap. */
+function conflictsOf(own: readonly TextChange[], other: readonly TextChange[]): Conflict[] {
+  const changes = [
+    ...own.map((change) => ({ change, side: 'own' as const })),
+    ...other.map((change) => ({ change, side: 'other' as const })),
+  ].sort((a, b) => a.change.start - b.change.start || a.change.end - b.change.end);
+  const conflicts: Conflict[] = [];
+  for (const { change, side } of changes) {
+    const { start, end } = change;
+    let last = conflicts.at(-1);
+    const isSamePlace = last?.start === start && last.end === end;
+    if (!last || (start >= last.end && !isSamePlace)) {
+      last = { start, end, own: null, other: null };
+      conflicts.push(last);
+    }
+    last.end = Math.max(last.end, end);
+    last[side] = [...(last[side] ?? []), change];
+  }
+  return conflicts;
+}
+
+function applied(base: string, changes: readonly TextChange[], start: number, end: number): string {
+  let [text, at] = ['', start];
+  for (const change of changes) {
+    text += base.slice(at, change.start) + change.text;
+    at = change.end;
+  }
+  return text + base.slice(at, end);
+}
+
+function joined(before: string, own: string | null, other: string | null): string {
+  // What one has removed while the other went on writing in it stays.
+  if (!own || !other) return own || other || '';
+  if (before && own === other) return own;
+  // Somebody else may have merged the two already.
+  if (own.length >= SHORTEST_WORD && other.includes(own)) return other;
+  if (other.length >= SHORTEST_WORD && own.includes(other)) return own;
+  return before ? `${other} ${own}` : other + own;
+}
