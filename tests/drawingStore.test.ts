@@ -60,7 +60,10 @@ test('a slide outlives a kill, and windows show its preview', async () => {
   if (!imported.ok || !('media' in imported)) throw new Error('The picture was not imported.');
   const image = { type: 'sorn-drawing-image', sornDrawingMediaId: imported.media.id };
   const saved = await program.invoke('drawing-document:save', {
-    ...{ documentSpace, id, expectedRevision: 2, expectedPageRevision: 1 },
+    documentSpace,
+    id,
+    expectedRevision: 2,
+    expectedPageRevision: 1,
     overlayJson: { ...overlay('거실'), objects: [image, ...overlay('거실').objects] },
   });
   expect(saved).toMatchObject({ ok: true, document: { revision: 3, pageRevision: 2 } });

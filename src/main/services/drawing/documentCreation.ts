@@ -4,7 +4,7 @@ import { createDefaultMasterPage } from '../../../shared/drawing/defaultMasterPa
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
 import {
   assertOverlayMediaReferences,
-  collectOverlayMediaIds,
+  collectNestedOverlayMediaIds,
   normalizeOverlayJson,
 } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import { createDocumentId, createPageId } from '../../../shared/drawing/drawingIds.ts';
@@ -29,22 +29,19 @@ import {
 } from '../../../shared/drawing/pageSetup.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf } from '../../../shared/records/looseValues.ts';
-import { slicesOf } from '../../../shared/records/slices.ts';
 import { normalizeDrawingImageBuffer, type StoredPicture } from './drawingImages.ts';
 import { drawingDocumentDir } from './drawingPaths.ts';
 import { createDrawingMultiPageStorage } from './drawingStorage.ts';
+import type { DrawingStorage } from './drawingStorageContract.ts';
 import { copyMediaFiles, keepMediaFile, namedMedia } from './mediaOperations.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
-import { checkDrawnContent, type RepositoryKit } from './repositoryKit.ts';
+import { checkDrawnContent, mapPages, type RepositoryKit } from './repositoryKit.ts';
 import { decodeSourceDataUrl } from './sourceDataUrl.ts';
-
-/** Flushing takes most of the time of a write, and several flushes take hardly longer than one. */
-const PAGES_AT_ONCE = 8;
 
 interface NewDocument {
   manifest: DrawingManifest;
   masterPage: DrawingMasterPage;
-  pages: readonly DrawingPage[];
+  page: DrawingPage;
 }
 
 interface Place {
@@ -69,13 +66,16 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
         const overlayMedia = [...copied];
         if (picture && !copied.some(({ id }) => id === picture.media.id)) overlayMedia.push(picture.media);
         const document = blankDocument({ ...input, overlayJson, overlayMedia, documentId, pageSetup, now });
-        await publish(document, async (to) => {
+        await publish(documentId, async (made, to) => {
           await copyFiles?.(to);
           if (picture) await keepMediaFile({ files, localFiles, rootDir: to.rootDir }, documentId, picture);
+          await made.writePage(document.page, pageSetup);
+          return document;
         });
-        return publicDocument({ ...document, page: firstOf(document.pages), recovered: false });
+        return publicDocument({ ...document, recovered: false });
       };
-      if (!input.cloneOverlayMediaFromDocumentId || collectOverlayMediaIds(drawn).size === 0) return write([]);
+      const needsPictures = collectNestedOverlayMediaIds(drawn).size > 0;
+      if (!input.cloneOverlayMediaFromDocumentId || !needsPictures) return write([]);
       return withDocumentLock(input.cloneOverlayMediaFromDocumentId, async (sourceId) => {
         const { manifest } = await open(sourceId, null);
         assertOverlayMediaReferences(drawn, manifest.overlayMedia);
@@ -96,33 +96,62 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
     input: LooseRecord,
     { documentId = createDocumentId() } = {},
   ): Promise<PublicDrawingDocument> {
-    const { manifest, masterPage } = await open(sourceId, null);
-    const sources: DrawingPage[] = [];
-    for (const { id } of manifest.pages) {
-      const { page } = await storage.readPage(sourceId, id, manifest.pageSetup);
-      if (!page) throw codedError('drawing_document_page_not_found');
-      sources.push(page);
-    }
-    const copy = copyOf({ manifest, masterPage, pages: sources }, { ...input, documentId });
-    const { overlayMedia: media } = copy.manifest;
-    const skipMissing = input.skipMissingMedia === true;
-    await publish(copy, (to) => copyMediaFiles(kit, { documentId: sourceId, rootDir }, to, { media, skipMissing }));
-    const activePageId = input.sourceActivePageId ?? input.activePageId;
-    const active = sources.findIndex(({ id }) => id === activePageId);
-    return publicDocument({ ...copy, page: copy.pages[active] ?? firstOf(copy.pages), recovered: false });
+    const source = await open(sourceId, null);
+    const { manifest } = source;
+    const now = new Date().toISOString();
+    const version = { documentId, revision: 1, createdAt: now, updatedAt: now };
+    const options = { pageSetup: normalizePageSetup(manifest.pageSetup), now };
+    const wantedPageId = input.sourceActivePageId ?? input.activePageId;
+    const activePageId = manifest.pages.some(({ id }) => id === wantedPageId) ? wantedPageId : manifest.pages[0]?.id;
+    let activePage: DrawingPage | null = null;
+    const masterPage = normalizeMasterPage({ ...source.masterPage, ...version }, options);
+    assertOverlayMediaReferences(masterPage.overlayJson, manifest.overlayMedia);
+
+    const copy = await publish(documentId, async (made, to) => {
+      const named = collectNestedOverlayMediaIds(masterPage.overlayJson);
+      const pages = await mapPages(manifest.pages, async ({ id }, position) => {
+        const { page: original } = await storage.readPage(sourceId, id, manifest.pageSetup);
+        if (!original) throw codedError('drawing_document_page_not_found');
+        const page = normalizePage({ ...original, ...version, id: createPageId(), importBatchId: null }, options);
+        assertOverlayMediaReferences(page.overlayJson, manifest.overlayMedia);
+        for (const mediaId of collectNestedOverlayMediaIds(page.overlayJson)) named.add(mediaId);
+        if (id === activePageId) activePage = page;
+        await made.writePage(page, options.pageSetup);
+        return pageSummary(page, position);
+      });
+      const media = manifest.overlayMedia.filter(({ id }) => named.has(id));
+      const from = { documentId: sourceId, rootDir };
+      await copyMediaFiles(kit, from, to, { media, skipMissing: input.skipMissingMedia === true });
+      const head = {
+        ...manifest,
+        ...version,
+        id: documentId,
+        title: input.title || manifest.title,
+        boardId: input.boardId,
+        masterPage: masterSummary(masterPage),
+        pages,
+        overlayMedia: media,
+        lastOpenedAt: now,
+        unsaved: false,
+      };
+      return { manifest: normalizeManifest(head, { now }), masterPage };
+    });
+    if (!activePage) throw codedError('drawing_document_page_not_found');
+    return publicDocument({ ...copy, page: activePage, recovered: false });
   }
 
-  async function publish({ manifest, masterPage, pages }: NewDocument, writeMedia: (to: Place) => Promise<void>) {
-    const { id: documentId, pageSetup } = manifest;
-    await files.withWorkFolder(async (folder) => {
+  /** Writes a document where nobody sees it, with its head at the end, and then puts it in its place. */
+  async function publish<Document extends Pick<NewDocument, 'manifest' | 'masterPage'>>(
+    documentId: string,
+    write: (made: DrawingStorage, to: Place) => Promise<Document>,
+  ): Promise<Document> {
+    return files.withWorkFolder(async (folder) => {
       const made = createDrawingMultiPageStorage({ rootDir: folder, localFiles, files });
-      await writeMedia({ documentId, rootDir: folder });
-      for (const slice of slicesOf(pages, PAGES_AT_ONCE)) {
-        await Promise.all(slice.map((page) => made.writePage(page, pageSetup)));
-      }
-      await made.writeMaster(masterPage, pageSetup);
-      await made.writeManifest(manifest);
+      const document = await write(made, { documentId, rootDir: folder });
+      await made.writeMaster(document.masterPage, document.manifest.pageSetup);
+      await made.writeManifest(document.manifest);
       await files.publishFolder(drawingDocumentDir(documentId, folder), drawingDocumentDir(documentId, rootDir));
+      return document;
     });
   }
 }
@@ -178,46 +207,5 @@ function blankDocument(
     },
     { now },
   );
-  return { manifest, masterPage, pages: [page] };
-}
-
-/** Whole and independent, as saved by the user now. It lists only pictures that it shows. */
-function copyOf(
-  { manifest, masterPage, pages }: NewDocument,
-  { documentId, title, boardId }: LooseRecord & { documentId: string },
-): NewDocument {
-  const now = new Date().toISOString();
-  const pageSetup = normalizePageSetup(manifest.pageSetup);
-  const version = { documentId, revision: 1, createdAt: now, updatedAt: now };
-  const copies = pages.map((page) =>
-    normalizePage({ ...page, ...version, id: createPageId(), importBatchId: null }, { pageSetup, now }),
-  );
-  const master = normalizeMasterPage({ ...masterPage, ...version }, { pageSetup, now });
-  const overlays = [master, ...copies].map(({ overlayJson }) => overlayJson);
-  for (const overlay of overlays) assertOverlayMediaReferences(overlay, manifest.overlayMedia);
-  const head = normalizeManifest(
-    {
-      ...manifest,
-      id: documentId,
-      title: title || manifest.title,
-      boardId,
-      pageSetup,
-      masterPage: masterSummary(master),
-      pages: copies.map(pageSummary),
-      overlayMedia: namedMedia(overlays, manifest.overlayMedia),
-      revision: 1,
-      createdAt: now,
-      updatedAt: now,
-      lastOpenedAt: now,
-      unsaved: false,
-    },
-    { now },
-  );
-  return { manifest: head, masterPage: master, pages: copies };
-}
-
-function firstOf(pages: readonly DrawingPage[]): DrawingPage {
-  const [first] = pages;
-  if (!first) throw codedError('drawing_document_pages_invalid');
-  return first;
+  return { manifest, masterPage, page };
 }

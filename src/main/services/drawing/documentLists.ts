@@ -13,7 +13,7 @@ export const STALE_IMPORT_COPY_MS = 24 * 60 * 60 * 1000;
 const DOCUMENTS_AT_ONCE = 8;
 
 export function createDrawingDocumentLists(
-  { files, localFiles, open, rootDir, storage, withDocumentLock }: RepositoryKit,
+  { files, localFiles, openHead, rootDir, storage, withDocumentLock }: RepositoryKit,
   { previews, isImportCopyOfThisRun }: { previews: PreviewAddresses; isImportCopyOfThisRun: (id: string) => boolean },
 ) {
   let sweep: Promise<unknown> | null = null;
@@ -39,8 +39,9 @@ export function createDrawingDocumentLists(
       .sort(({ updatedAt: first }, { updatedAt: second }) => compareTexts(second ?? '', first ?? ''));
   }
 
+  /** Reads no page: the first one of a document from the server may not have arrived yet. */
   async function listEntryOf(documentId: string): Promise<DrawingDocumentListEntry | null> {
-    const { manifest, page, recovered } = await open(documentId, null);
+    const { manifest, recovered } = await openHead(documentId);
     if (manifest.fileImportPending) return null;
     const { id, title, boardId, pageSetup, pages, updatedAt, createdAt, sourceAssetId, sourceNodeId } = manifest;
     return {
@@ -56,7 +57,7 @@ export function createDrawingDocumentLists(
       canvasWidth: pageSetup.width,
       canvasHeight: pageSetup.height,
       pageCount: pages.length,
-      thumbnailUrl: previews.ofPageOrDocument(id, page.id),
+      thumbnailUrl: previews.ofPageOrDocument(id, pages[0]?.id ?? ''),
       unsaved: manifest.unsaved === true,
     };
   }

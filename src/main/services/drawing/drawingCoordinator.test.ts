@@ -36,7 +36,9 @@ beforeEach(() => {
       },
   });
   documents = createDrawingDocumentCoordinator({
-    ...{ accounts, rootDir, localFiles },
+    accounts,
+    rootDir,
+    localFiles,
     createServerSync: (given) => {
       options = given;
       return recorded;

@@ -3,15 +3,10 @@
  * one after another, tells the server sync about them, and answers every failure as a code.
  */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
-import type {
-  DrawingDocumentAnswer,
-  DrawingDocumentReply,
-  DrawingDocumentSaved,
-} from '../../../shared/channels/drawingDocument.ts';
+import type { DrawingDocumentReply } from '../../../shared/channels/drawingDocument.ts';
 import type {
   DrawingDocumentListEntry,
   DrawingDocumentSummaryRow,
-  PublicDrawingDocument,
   ServerOnlyDrawingDocument,
 } from '../../../shared/drawing/drawingDocument.ts';
 import { assertDrawingDocumentId } from '../../../shared/drawing/drawingIds.ts';
@@ -19,7 +14,6 @@ import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.t
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
-import { bytesOf } from '../../utils/byteSlices.ts';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
 import {
   type AccountScopeProvider,
@@ -31,6 +25,7 @@ import {
 import { createDrawingMultiPageRepository } from './drawingRepository.ts';
 import { createEditClaims } from './editClaims.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
+import { attachPreview, saveRequested } from './saveRequest.ts';
 import type { CreateDrawingServerSync, DrawingServerSync, ScopedDrawingRepository, SyncReply } from './syncContract.ts';
 
 export interface DrawingCoordinatorOptions {
@@ -48,32 +43,8 @@ export type DrawingCoordinator = ReturnType<typeof createDrawingDocumentCoordina
 
 /** The window that asks; null if nobody knows. */
 type Holder = number | null;
-type Saved = { document: PublicDrawingDocument } & Omit<DrawingDocumentSaved, keyof DrawingDocumentAnswer>;
-/** The operations that answer the document alone. */
-type DocumentOperation = {
-  [Name in keyof DrawingRepository]: DrawingRepository[Name] extends DrawingRepository['save'] ? Name : never;
-}[keyof DrawingRepository];
-type SaveOperation = (repository: DrawingRepository, payload: LooseRecord) => Promise<Saved>;
 
 const MAX_BOARD_ID_LENGTH = 256;
-
-/** By the `operation` of a save request. */
-const SAVE_OPERATIONS: Readonly<Record<string, SaveOperation>> = {
-  '': documentOf('save'),
-  'save-page': documentOf('savePage'),
-  'save-master': documentOf('saveMaster'),
-  'update-document': documentOf('updateDocument'),
-  'change-document-background': documentOf('changeDocumentBackground'),
-  'change-page-setup': documentOf('changePageSetup'),
-  'create-page': documentOf('createPage'),
-  'duplicate-page': (repository, payload) =>
-    documentOf('createPage')(repository, { ...payload, sourcePageId: payload.pageId }),
-  'reorder-pages': documentOf('reorderPages'),
-  'delete-page': (repository, payload) => repository.deletePage(payload),
-  'restore-page': documentOf('restorePage'),
-  'import-pdf-page': documentOf('importRenderedPage'),
-  'rollback-pdf-import': (repository, payload) => repository.rollbackImportBatch(payload),
-};
 
 export function createDrawingDocumentCoordinator({
   accounts = authSessionProvider,
@@ -166,18 +137,7 @@ export function createDrawingDocumentCoordinator({
 
     saveDocument: (payload: LooseRecord, holder: Holder) =>
       answered('drawing_document_save_failed', () =>
-        changeDocument(payload, holder, async (repository): Promise<DrawingDocumentSaved> => {
-          const name = payload.operation ?? '';
-          const save = typeof name === 'string' && Object.hasOwn(SAVE_OPERATIONS, name) && SAVE_OPERATIONS[name];
-          if (!save) throw codedError('drawing_document_operation_invalid');
-          const saved = await save(repository, payload);
-          const { pageSummaryError } = saved.document;
-          return {
-            ...saved,
-            ...(await attachPreview(repository, saved.document, previewSourceOf(payload))),
-            ...(pageSummaryError && { metadataError: pageSummaryError }),
-          };
-        }),
+        changeDocument(payload, holder, (repository) => saveRequested(repository, payload)),
       ),
 
     loadDocument: (payload: LooseRecord) =>
@@ -332,32 +292,6 @@ export function createDrawingDocumentCoordinator({
   async function statusOf(scoped: ScopedDrawingRepository, documentId: string): Promise<DrawingServerStatus> {
     return sync ? sync.serverStatus(scoped, documentId) : { documentId, state: 'unsupported' };
   }
-}
-
-/** Writes the picture that came with a document, and reads the document again, which then has the new addresses. */
-async function attachPreview(
-  repository: DrawingRepository,
-  document: PublicDrawingDocument,
-  source: unknown,
-): Promise<DrawingDocumentAnswer> {
-  const picture = typeof source === 'string' ? source : bytesOf(source);
-  if (!picture?.length) return { document, previewError: null };
-  const { id, activePageId } = document;
-  try {
-    await repository.writePagePreview(id, activePageId, picture);
-    return { document: await repository.load(id, { pageId: activePageId }), previewError: null };
-  } catch (error) {
-    return { document, previewError: messageOf(error) || 'drawing_document_preview_failed' };
-  }
-}
-
-function previewSourceOf({ operation, previewDataUrl, sourceBuffer }: LooseRecord): unknown {
-  if (operation === 'change-document-background') return null;
-  return previewDataUrl || (operation === 'import-pdf-page' ? sourceBuffer : null);
-}
-
-function documentOf(name: DocumentOperation): SaveOperation {
-  return async (repository, payload) => ({ document: await repository[name](payload) });
 }
 
 function listEntryOf(row: ServerOnlyDrawingDocument): DrawingDocumentListEntry {

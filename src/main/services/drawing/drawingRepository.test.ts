@@ -111,8 +111,12 @@ describe('pages', () => {
     const preset = { pageSetup: { preset: 'a4-portrait' }, activePageId: document.activePageId };
     const changed = await repository.changePageSetup({ ...latest(document), ...preset });
     expect(changed).toMatchObject({
-      ...{ revision: document.revision + 1, activePageId: document.activePageId, canvasHeight: 1684 },
-      ...{ masterPage: { revision: 2, canvasWidth: 1190 }, recovered: false, previewUrl: null },
+      revision: document.revision + 1,
+      activePageId: document.activePageId,
+      canvasHeight: 1684,
+      masterPage: { revision: 2, canvasWidth: 1190 },
+      recovered: false,
+      previewUrl: null,
     });
     const first = await repository.load(document.id, { pageId: changed.pages[0]?.id });
     expect(recordOf((first.overlayJson.objects as unknown[])[0]).top).toBeCloseTo(435.67, 1);
@@ -202,7 +206,10 @@ describe('documents of older releases', () => {
     expect(await repository.hasLocalCopy('drawing_old')).toBe(true);
     const migrated = await repository.load('drawing_old');
     expect(migrated).toMatchObject({
-      ...{ title: 'Old plan', revision: 7, activePageId: 'page_legacy', pageSetup: { preset: 'widescreen' } },
+      title: 'Old plan',
+      revision: 7,
+      activePageId: 'page_legacy',
+      pageSetup: { preset: 'widescreen' },
       overlayJson: { objects: [{ type: 'sorn-drawing-image', left: 960 }, { text: 'old mark' }] },
     });
     expect(readFileSync(join(rootDir, 'drawing_old', 'document.v2.json'), 'utf8')).toBe(old);

@@ -45,7 +45,7 @@ export function createDrawingMultiPageRepository({
   const locks = createKeyedQueue();
   const importCopiesMadeHere = new Set<string>();
 
-  const kit: RepositoryKit = { ...parts, withDocumentLock, open, publicDocument };
+  const kit: RepositoryKit = { ...parts, withDocumentLock, openHead, open, publicDocument };
   /** For operations that move or remove pages, and their previews with them. */
   const movingKit: RepositoryKit = { ...kit, withDocumentLock: withMovedPreviews };
   const creation = createDrawingDocumentCreation(kit);
@@ -117,7 +117,7 @@ export function createDrawingMultiPageRepository({
   }
 
   async function open(documentId: string, wanted: unknown): Promise<OpenDrawingDocument> {
-    const { manifest, masterPage, recovered } = await settledState(documentId);
+    const { manifest, masterPage, recovered } = await openHead(documentId);
     const isNamed = wanted !== undefined && wanted !== null && wanted !== '';
     const pageId = isNamed ? assertDrawingPageId(wanted) : manifest.pages[0]?.id;
     const position = manifest.pages.findIndex(({ id }) => id === pageId);
@@ -129,8 +129,7 @@ export function createDrawingMultiPageRepository({
     return { ...opened, recovered: recovered || read.recovered };
   }
 
-  /** The newest head with its master page, after everything that a crash cut short is finished or taken back. */
-  async function settledState(documentId: string) {
+  async function openHead(documentId: string) {
     await transaction.reconcile(documentId);
     let state = await storage.readDocumentState(documentId);
     if (!state.manifest) {

@@ -1,6 +1,11 @@
 /** Changes the paper of a whole document. Everything on its pages moves along. */
 import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';
-import { masterSummary, pageSummary } from '../../../shared/drawing/drawingManifest.ts';
+import {
+  type DrawingManifest,
+  type DrawingPageSummary,
+  masterSummary,
+  pageSummary,
+} from '../../../shared/drawing/drawingManifest.ts';
 import { type DrawingPage, normalizeMasterPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
 import { type DrawingPageSetup, resolvePageSetupPreset } from '../../../shared/drawing/pageSetup.ts';
 import {
@@ -10,9 +15,9 @@ import {
   transformDrawingPageMeasureForPageSetup,
 } from '../../../shared/drawing/pageSetupTransform.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import type { PageSetupTransaction, WholeDocument } from './pageSetupTransaction.ts';
+import type { DocumentHead, PageSetupTransaction } from './pageSetupTransaction.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
-import { assertRevisions, checkDrawnContent, nextManifest, type RepositoryKit } from './repositoryKit.ts';
+import { assertRevisions, checkDrawnContent, mapPages, nextManifest, type RepositoryKit } from './repositoryKit.ts';
 
 export function createDrawingMultiPagePageSetupOperations(
   { open, publicDocument, storage, withDocumentLock }: RepositoryKit,
@@ -22,31 +27,31 @@ export function createDrawingMultiPagePageSetupOperations(
     changePageSetup: (input) =>
       withDocumentLock(input.id, async (documentId) => {
         const opened = await open(documentId, input.activePageId);
-        const { manifest, masterPage } = opened;
+        const { manifest } = opened;
         assertRevisions(['document', input.expectedRevision, manifest.revision]);
         const pageSetup = resolvePageSetupPreset(input.pageSetup);
         if (samePageSetup(pageSetup, manifest.pageSetup)) return publicDocument(opened);
-        const pages: DrawingPage[] = [];
-        for (const { id } of manifest.pages) {
+        const now = new Date().toISOString();
+        await transaction.start(documentId);
+        const pages = await mapPages(manifest.pages, async ({ id }, position) => {
           const { page } = await storage.readPage(documentId, id, manifest.pageSetup);
           if (!page) throw codedError('drawing_document_page_not_found');
-          pages.push(page);
-        }
-        const before = { manifest, masterPage, pages };
-        const after = await onNewPaper(before, pageSetup);
-        await transaction.prepare(before, after);
-        await commit(documentId, pages);
+          const moved = await pageOnNewPaper(page, manifest, { pageSetup, now });
+          await transaction.copyPage(page, moved);
+          return pageSummary(moved, position);
+        });
+        await transaction.prepare(opened, headOnNewPaper(opened, pages, { pageSetup, now }));
+        await commit(documentId);
         return publicDocument(await open(documentId, opened.page.id));
       }),
   };
 
-  async function commit(documentId: string, pages: readonly DrawingPage[]): Promise<void> {
+  async function commit(documentId: string): Promise<void> {
     let failure: unknown = codedError('drawing_document_page_setup_commit_failed');
     const noteFailure = (error: unknown) => {
       failure = error;
     };
-    const pageIds = pages.map(({ id }) => id);
-    await transaction.apply(documentId, pageIds).catch(noteFailure);
+    await transaction.apply(documentId).catch(noteFailure);
     // What failed may have taken effect all the same, and a second attempt may find the disk in a better state.
     const outcome =
       (await transaction.reconcile(documentId).catch(noteFailure)) ??
@@ -56,36 +61,40 @@ export function createDrawingMultiPagePageSetupOperations(
   }
 }
 
-async function onNewPaper(
-  { manifest, masterPage, pages }: WholeDocument,
-  pageSetup: DrawingPageSetup,
-): Promise<WholeDocument> {
-  const now = new Date().toISOString();
+interface NewPaper {
+  pageSetup: DrawingPageSetup;
+  now: string;
+}
+
+async function pageOnNewPaper(
+  page: DrawingPage,
+  { pageSetup: from, overlayMedia }: DrawingManifest,
+  { pageSetup, now }: NewPaper,
+): Promise<DrawingPage> {
+  const overlayJson = transformDrawingOverlayForPageSetup(page.overlayJson, from, pageSetup);
+  await checkDrawnContent({ overlayJson });
+  assertOverlayMediaReferences(overlayJson, overlayMedia);
+  const measure = transformDrawingPageMeasureForPageSetup(page.measure, page.overlayJson, from, pageSetup);
+  const viewport = { zoom: 1, panX: 0, panY: 0 };
+  const moved = { overlayJson, measure, viewport };
+  return normalizePage(moved, { previous: page, incrementRevision: true, pageSetup, now });
+}
+
+function headOnNewPaper(
+  { manifest, masterPage: previous }: DocumentHead,
+  pages: readonly DrawingPageSummary[],
+  { pageSetup, now }: NewPaper,
+): DocumentHead {
   const from = manifest.pageSetup;
-  const options = { incrementRevision: true, pageSetup, now };
-  const moved: DrawingPage[] = [];
-  for (const page of pages) {
-    const overlayJson = transformDrawingOverlayForPageSetup(page.overlayJson, from, pageSetup);
-    await checkDrawnContent({ overlayJson });
-    const measure = transformDrawingPageMeasureForPageSetup(page.measure, page.overlayJson, from, pageSetup);
-    const viewport = { zoom: 1, panX: 0, panY: 0 };
-    moved.push(normalizePage({ overlayJson, measure, viewport }, { ...options, previous: page }));
-  }
-  const master = normalizeMasterPage(
-    { overlayJson: transformDrawingOverlayForPageSetup(masterPage.overlayJson, from, pageSetup) },
-    { ...options, previous: masterPage },
-  );
-  for (const { overlayJson } of [...moved, master]) assertOverlayMediaReferences(overlayJson, manifest.overlayMedia);
-  const head = nextManifest(
-    manifest,
-    {
-      pageSetup,
-      pageChrome: transformDrawingPageChromeForPageSetup(manifest.pageChrome, from, pageSetup),
-      pages: moved.map(pageSummary),
-      masterPage: masterSummary(master),
-      lastOpenedAt: now,
-    },
-    now,
-  );
-  return { manifest: head, masterPage: master, pages: moved };
+  const overlayJson = transformDrawingOverlayForPageSetup(previous.overlayJson, from, pageSetup);
+  assertOverlayMediaReferences(overlayJson, manifest.overlayMedia);
+  const masterPage = normalizeMasterPage({ overlayJson }, { previous, incrementRevision: true, pageSetup, now });
+  const head = {
+    pageSetup,
+    pageChrome: transformDrawingPageChromeForPageSetup(manifest.pageChrome, from, pageSetup),
+    pages,
+    masterPage: masterSummary(masterPage),
+    lastOpenedAt: now,
+  };
+  return { manifest: nextManifest(manifest, head, now), masterPage };
 }

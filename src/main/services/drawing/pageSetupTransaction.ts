@@ -10,7 +10,6 @@ import type { DrawingPageSetup } from '../../../shared/drawing/pageSetup.ts';
 import { samePageSetup } from '../../../shared/drawing/pageSetupTransform.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
-import { slicesOf } from '../../../shared/records/slices.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
@@ -19,13 +18,10 @@ import type { DrawingStorage } from './drawingStorageContract.ts';
 import { prettyJsonBytes } from './prettyJson.ts';
 
 const PAGE_SETUP_TRANSACTION_SCHEMA_VERSION = 1;
-/** Flushing takes most of the time of a write, and several flushes take hardly longer than one. */
-const PAGES_AT_ONCE = 8;
 
-export interface WholeDocument {
+export interface DocumentHead {
   manifest: DrawingManifest;
   masterPage: DrawingMasterPage;
-  pages: readonly DrawingPage[];
 }
 
 interface PageSetupTransactionJournal {
@@ -59,23 +55,43 @@ export function createDrawingPageSetupTransaction({
   /** Documents without an open change, as far as this process knows. */
   const settled = new Set<string>();
 
-  /** The change is open as soon as the journal exists. */
-  async function prepare(before: WholeDocument, after: WholeDocument): Promise<void> {
-    const { id: documentId } = before.manifest;
+  /** Makes room for the copies of both versions: first of all pages, then of the heads. */
+  async function start(documentId: string): Promise<void> {
     settled.delete(documentId);
-    const copies = copiesOf(documentId);
-    if (await localFiles.exists(copies.journal)) {
-      throw codedError('drawing_document_page_setup_transaction_in_progress');
+    const { folder, journal, before, after } = copiesOf(documentId);
+    if (await localFiles.exists(journal)) throw codedError('drawing_document_page_setup_transaction_in_progress');
+    await files.removeFolder(folder);
+    for (const copy of [before, after]) await files.makeFolder(localFiles.dirname(copy.page('page_')));
+  }
+
+  async function copyPage(before: DrawingPage, after: DrawingPage): Promise<void> {
+    const copies = copiesOf(before.documentId);
+    const bytes = await prettyJsonBytes(after);
+    // Moved objects have longer numbers.
+    if (bytes.length > MAX_PAGE_JSON_BYTES) throw codedError('drawing_document_page_too_large');
+    await files.writeNew(copies.before.page(before.id), await prettyJsonBytes(before));
+    await files.writeNew(copies.after.page(after.id), bytes);
+  }
+
+  /** The change is open as soon as the journal exists. */
+  async function prepare(before: DocumentHead, after: DocumentHead): Promise<void> {
+    const copies = copiesOf(before.manifest.id);
+    for (const [copy, { manifest, masterPage }] of [
+      [copies.before, before],
+      [copies.after, after],
+    ] as const) {
+      await files.writeNew(copy.manifest, await prettyJsonBytes(manifest));
+      await files.writeNew(copy.masterPage, await prettyJsonBytes(masterPage));
+      await files.flushFolder(localFiles.dirname(copy.page('page_')));
+      await files.flushFolder(localFiles.dirname(copy.manifest));
     }
-    await files.removeFolder(copies.folder);
-    await writeCopies(before, copies.before);
-    await writeCopies(after, copies.after);
     await files.write(copies.journal, await prettyJsonBytes(journalOf(before, after)));
   }
 
   /** Puts the document after the change in place. The head comes last: it tells whether the change took effect. */
-  async function apply(documentId: string, pageIds: readonly string[]): Promise<void> {
-    const { before, after } = copiesOf(documentId);
+  async function apply(documentId: string): Promise<void> {
+    const { journal, before, after } = copiesOf(documentId);
+    const pageIds = (await readJournal(documentId, journal)).pages.map(({ id }) => id);
     await install(documentId, pageIds, { current: after, backup: before });
   }
 
@@ -109,25 +125,6 @@ export function createDrawingPageSetupTransaction({
     await install(documentId, pageIds, { current: copies.before, backup: copies.before });
     await assertHolds(documentId, originalOf(journal));
     return 'rolled-back';
-  }
-
-  async function writeCopies({ manifest, masterPage, pages }: WholeDocument, to: DocumentCopy): Promise<void> {
-    const folder = localFiles.dirname(to.page('page_'));
-    await files.makeFolder(folder);
-    await files.writeNew(to.manifest, await prettyJsonBytes(manifest));
-    await files.writeNew(to.masterPage, await prettyJsonBytes(masterPage));
-    for (const slice of slicesOf(pages, PAGES_AT_ONCE)) {
-      await Promise.all(slice.map((page) => writePageCopy(to.page(page.id), page)));
-    }
-    await files.flushFolder(folder);
-    await files.flushFolder(localFiles.dirname(folder));
-  }
-
-  async function writePageCopy(file: string, page: DrawingPage): Promise<void> {
-    const bytes = await prettyJsonBytes(page);
-    // Moved objects have longer numbers.
-    if (bytes.length > MAX_PAGE_JSON_BYTES) throw codedError('drawing_document_page_too_large');
-    await files.writeNew(file, bytes);
   }
 
   async function install(
@@ -232,7 +229,7 @@ export function createDrawingPageSetupTransaction({
     };
   }
 
-  return { prepare, apply, reconcile };
+  return { start, copyPage, prepare, apply, reconcile };
 }
 
 interface DocumentCopy {
@@ -257,7 +254,7 @@ interface DocumentVersion {
   pages: { id: string; revision: number }[];
 }
 
-function journalOf(before: WholeDocument, after: WholeDocument): PageSetupTransactionJournal {
+function journalOf(before: DocumentHead, after: DocumentHead): PageSetupTransactionJournal {
   return {
     schemaVersion: PAGE_SETUP_TRANSACTION_SCHEMA_VERSION,
     documentId: before.manifest.id,
@@ -267,10 +264,11 @@ function journalOf(before: WholeDocument, after: WholeDocument): PageSetupTransa
     targetMasterRevision: after.masterPage.revision,
     fromSetup: before.manifest.pageSetup,
     toSetup: after.manifest.pageSetup,
-    pages: before.pages.map(({ id, revision }, position) => ({
+    // The old head may name an older revision of a page than the page itself.
+    pages: after.manifest.pages.map(({ id, revision }) => ({
       id,
-      originalRevision: revision,
-      targetRevision: after.pages[position]?.revision ?? revision + 1,
+      originalRevision: revision - 1,
+      targetRevision: revision,
     })),
     createdAt: new Date().toISOString(),
   };

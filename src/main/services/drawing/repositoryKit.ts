@@ -1,5 +1,6 @@
 /** What the operations of a drawing repository share: one document at a time, read whole before anything changes. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createPermits } from '../../../shared/async/permits.ts';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
 import { checkOverlayInSlices } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import { type DrawingManifest, normalizeManifest } from '../../../shared/drawing/drawingManifest.ts';
@@ -26,10 +27,14 @@ export interface RepositoryKit {
   storage: DrawingStorage;
   /** Not re-entrant: a task that has the lock calls `open`. It gets the checked id. */
   withDocumentLock<Result>(documentId: unknown, task: (documentId: string) => Promise<Result>): Promise<Result>;
-  /** Settles what a crash left, then reads the head, its master page and one page: the first if none is named. */
+  /** Settles what a crash left, then reads the newest head with its master page. */
+  openHead(documentId: string): Promise<Omit<OpenDrawingDocument, 'page'>>;
+  /** As `openHead`, with one page: the first if none is named. */
   open(documentId: string, pageId: unknown): Promise<OpenDrawingDocument>;
   publicDocument(document: OpenDrawingDocument): PublicDrawingDocument;
 }
+
+const PAGES_AT_ONCE = 8;
 
 const REVISION_CODES = {
   document: 'drawing_document_revision',
@@ -91,6 +96,22 @@ export async function commitPage(
     async () => (await storage.readPage(page.documentId, page.id, pageSetup)).page,
     page,
   );
+}
+
+/**
+ * Handles several pages at once, because flushing takes most of the time of a write, and never holds all of them in memory.
+ * It waits for every task even if one fails: nothing may write on after its operation has ended.
+ */
+export async function mapPages<Page, Result>(
+  pages: readonly Page[],
+  task: (page: Page, position: number) => Promise<Result>,
+): Promise<Result[]> {
+  const permits = createPermits(PAGES_AT_ONCE);
+  const outcomes = await Promise.allSettled(pages.map((page, position) => permits.run(() => task(page, position))));
+  return outcomes.map((outcome) => {
+    if (outcome.status === 'rejected') throw outcome.reason;
+    return outcome.value;
+  });
 }
 
 /** Drawn content comes from windows and can be large; the rules that follow then take no time. */

@@ -61,9 +61,17 @@ export async function writeOldDocument(rootDir: string, id = 'drawing_old'): Pro
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'source.png'), await testPicture('#654', { width: 192, height: 108 }));
   const document = {
-    ...{ schemaVersion: 2, id, title: 'Old plan', kind: 'image-overlay', sourceFile: 'source.png', revision: 7 },
-    ...{ canvasWidth: 1920, canvasHeight: 1080, overlayJson: textOverlay('old mark') },
-    ...{ createdAt: '2024-01-01T00:00:00.000Z', updatedAt: '2024-01-02T00:00:00.000Z' },
+    schemaVersion: 2,
+    id,
+    title: 'Old plan',
+    kind: 'image-overlay',
+    sourceFile: 'source.png',
+    revision: 7,
+    canvasWidth: 1920,
+    canvasHeight: 1080,
+    overlayJson: textOverlay('old mark'),
+    createdAt: '2024-01-01T00:00:00.000Z',
+    updatedAt: '2024-01-02T00:00:00.000Z',
   };
   writeFileSync(join(folder, 'document.json'), JSON.stringify(document));
 }
