@@ -3,6 +3,10 @@
  * hold a few bytes that inflate to gigabytes. Sizes are counted while inflating, whatever the archive declares.
  */
 import { Inflate, inflateSync } from 'fflate';
+import { type CodedError, codedError } from '../errors/codedError.ts';
+
+/** What a user can be told about a file that does not open. The message of the error is for a log. */
+export type ZipErrorCode = 'office_file_damaged' | 'office_file_encrypted' | 'office_file_too_large';
 
 export interface ZipLimits {
   maxParts: number;
@@ -21,6 +25,7 @@ export interface ZipEntry {
   dataStart: number;
 }
 
+const COMPOUND_FILE = 0xd0cf11e0;
 const END_RECORD = 0x06054b50;
 const END_RECORD_BYTES = 22;
 const MAX_COMMENT_BYTES = 0xffff;
@@ -40,7 +45,7 @@ const PIECE_BYTES = 64 * 1024;
 /** No deflated data grows by more than this. */
 const MAX_GROWTH = 1032;
 
-/** The files by name, in the order of the archive. Throws what is wrong with it in words for a log. */
+/** The files by name, in the order of the archive. Its errors have a `ZipErrorCode`. */
 export function readZipArchive(bytes: Uint8Array, limits: ZipLimits): Map<string, Uint8Array<ArrayBuffer>> {
   const entries = scanZipCentralDirectory(bytes);
   const { maxParts, maxPartBytes, maxTotalBytes } = limits;
@@ -62,12 +67,19 @@ export function readZipArchive(bytes: Uint8Array, limits: ZipLimits): Map<string
 /** Folders are left out. */
 export function scanZipCentralDirectory(bytes: Uint8Array): ZipEntry[] {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const directory = findDirectory(view);
+  // An office file with a password is wrapped in a file of another kind.
+  const isWrapped = bytes.length >= 4 && view.getUint32(0) === COMPOUND_FILE;
+  const directory = isWrapped ? undefined : findDirectory(view);
+  if (!directory) {
+    const code = isWrapped ? 'office_file_encrypted' : 'office_file_damaged';
+    throw failure(code, 'zip: end of central directory not found');
+  }
   const end = directory.offset + directory.size;
   const entries: ZipEntry[] = [];
   for (let at = directory.offset, left = directory.count; left > 0; left--) {
     if (at + DIRECTORY_HEADER_BYTES > end || view.getUint32(at, true) !== DIRECTORY_HEADER) throw corruptDirectory();
-    if (view.getUint16(at + 8, true) & ENCRYPTED) throw new Error('zip: encrypted entries are not supported');
+    if (view.getUint16(at + 8, true) & ENCRYPTED)
+      throw failure('office_file_encrypted', 'zip: encrypted entries are not supported');
     const nameStart = at + DIRECTORY_HEADER_BYTES;
     const nameEnd = nameStart + view.getUint16(at + 28, true);
     if (nameEnd > end) throw corruptDirectory();
@@ -82,18 +94,18 @@ export function scanZipCentralDirectory(bytes: Uint8Array): ZipEntry[] {
 }
 
 /** Its record stands at the end of the archive, before a comment of any length. */
-function findDirectory(view: DataView): { count: number; size: number; offset: number } {
+function findDirectory(view: DataView): { count: number; size: number; offset: number } | undefined {
   const last = view.byteLength - END_RECORD_BYTES;
   let at = last;
   while (at >= 0 && at >= last - MAX_COMMENT_BYTES && view.getUint32(at, true) !== END_RECORD) at--;
-  if (at < 0 || at < last - MAX_COMMENT_BYTES) throw new Error('zip: end of central directory not found');
+  if (at < 0 || at < last - MAX_COMMENT_BYTES) return undefined;
   const count = view.getUint16(at + 10, true);
   const size = view.getUint32(at + 12, true);
   const offset = view.getUint32(at + 16, true);
   const locator = at - ZIP64_LOCATOR_BYTES;
   const hasLocator = locator >= 0 && view.getUint32(locator, true) === ZIP64_LOCATOR;
   if (hasLocator || count === 0xffff || size === 0xffffffff || offset === 0xffffffff) {
-    throw new Error('zip: zip64 archives are not supported');
+    throw failure('office_file_too_large', 'zip: zip64 archives are not supported');
   }
   if (offset + size > view.byteLength) throw corruptDirectory();
   return { count, size, offset };
@@ -103,12 +115,12 @@ function findDirectory(view: DataView): { count: number; size: number; offset: n
 function findData(view: DataView, entry: { name: string; compressedSize: number; header: number }): number {
   const { name, compressedSize, header } = entry;
   if (header + LOCAL_HEADER_BYTES > view.byteLength || view.getUint32(header, true) !== LOCAL_HEADER) {
-    throw new Error(`zip: corrupt local header for ${name}`);
+    throw failure('office_file_damaged', `zip: corrupt local header for ${name}`);
   }
   const start = header + LOCAL_HEADER_BYTES + view.getUint16(header + 26, true) + view.getUint16(header + 28, true);
   if (start + compressedSize > view.byteLength) {
     const place = `outside the ${view.byteLength}-byte archive`;
-    throw new Error(`zip: entry ${name} declares ${compressedSize} bytes at ${start}, ${place}`);
+    throw failure('office_file_damaged', `zip: entry ${name} declares ${compressedSize} bytes at ${start}, ${place}`);
   }
   return start;
 }
@@ -144,14 +156,18 @@ function inflateInPieces(data: Uint8Array, output: Uint8Array): number {
   return length;
 }
 
-function corruptDirectory(): Error {
-  return new Error('zip: corrupt central directory');
+function failure(code: ZipErrorCode, message: string): CodedError {
+  return codedError(code, { message });
 }
 
-function rejected(reason: string): Error {
-  return new Error(`zip rejected: ${reason}`);
+function corruptDirectory(): CodedError {
+  return failure('office_file_damaged', 'zip: corrupt central directory');
 }
 
-function cannotInflate(name: string, reason: string): Error {
-  return rejected(`part ${name} cannot be inflated: ${reason}`);
+function rejected(reason: string): CodedError {
+  return failure('office_file_too_large', `zip rejected: ${reason}`);
+}
+
+function cannotInflate(name: string, reason: string): CodedError {
+  return failure('office_file_damaged', `zip rejected: part ${name} cannot be inflated: ${reason}`);
 }

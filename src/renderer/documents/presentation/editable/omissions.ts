@@ -1,0 +1,76 @@
+/** What a page shows less faithfully than the slide it was made from, or not at all. */
+import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
+import type { Fill } from '../model/appearance.ts';
+import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
+
+export type OmissionKind =
+  | ('slide' | 'chart' | 'diagram' | 'table' | 'object' | 'element' | 'picture')
+  | ('video' | 'audio' | 'model3d' | 'animation' | 'transition' | 'gradient' | 'pictureFill');
+
+export interface Omission {
+  /** From 1. */
+  slide: number;
+  kind: OmissionKind;
+  /** The name that the element has in the file. */
+  name?: string;
+}
+
+/** A page can show these, some of them after the window has converted them. */
+const SHOWN_PICTURES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif', 'image/bmp', 'image/svg+xml'];
+
+type ReadBytes = (path: string) => Uint8Array | undefined;
+
+/** Each kind and name once for the slide. */
+export function listOmissions(slide: PptxSlideModel, number: number, readBytes: ReadBytes): Omission[] {
+  const found: Omission[] = [];
+  const add = (kind: OmissionKind, name?: string) => {
+    if (!found.some((each) => each.kind === kind && each.name === name)) found.push({ slide: number, kind, name });
+  };
+  // Both follow the elements of a slide.
+  if (slide.bodySuffix.includes('<p:timing')) add('animation');
+  if (/<p:transition[\s>]/.test(slide.bodySuffix)) add('transition');
+  if (slide.background) addFill(slide.background, add);
+  for (const element of [...(slide.decorations ?? []), ...slide.elements]) addElement(element, add, readBytes);
+  return found;
+}
+
+type Add = (kind: OmissionKind, name?: string) => void;
+
+function addElement(element: SlideElement, add: Add, readBytes: ReadBytes): void {
+  const { name } = element;
+  switch (element.type) {
+    case 'group':
+      for (const child of element.children) addElement(child, add, readBytes);
+      return;
+    case 'picture':
+      if (element.media) add(element.media.kind, name);
+      if (element.model3d) add('model3d', name);
+      if (element.mediaRef && !isShown(readBytes(element.mediaRef))) add('picture', name);
+      return;
+    case 'text':
+    case 'shape':
+      if (element.fill) addFill(element.fill, add, name);
+      return;
+    case 'passthrough':
+      if (element.previewPicture) addElement(element.previewPicture, add, readBytes);
+      else if (!element.previewShapes && !element.noChip) add(PASSTHROUGH_KINDS[element.kind], name);
+  }
+}
+
+const PASSTHROUGH_KINDS = {
+  chart: 'chart',
+  smartart: 'diagram',
+  table: 'table',
+  ole: 'object',
+  unknown: 'element',
+} as const;
+
+/** A page has plain colors only, and its pictures are rectangles. */
+function addFill(fill: Fill, add: Add, name?: string): void {
+  if (fill.type === 'gradient') add('gradient', name);
+  if (fill.type === 'image' && name) add('pictureFill', name);
+}
+
+function isShown(bytes: Uint8Array | undefined): boolean {
+  return bytes !== undefined && SHOWN_PICTURES.includes(sniffImageKind(bytes) ?? '');
+}

@@ -1,0 +1,61 @@
+/** Turns a PPTX file into the pages of a drawing document. Meant for a worker: a large deck takes seconds. */
+import { pause } from '../../../shared/async/pause.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { listOmissions, type Omission } from './editable/omissions.ts';
+import type { ImportedObject } from './editable/overlayObjects.ts';
+import { openPptxPackage } from './package/pptxPackage.ts';
+import { type EditableSlide, importSlide } from './pptxEditableImport.ts';
+import { createSlideReader } from './slides/readSlide.ts';
+
+export interface ImportOptions {
+  signal?: AbortSignal;
+  onProgress?: (done: number, total: number) => void;
+}
+
+export interface ImportedPresentation {
+  pages: EditableSlide[];
+  /** The files of the pictures that the pages name, by `mediaRef`. */
+  pictures: Map<string, Uint8Array<ArrayBuffer>>;
+  /** What the user should know is missing. */
+  omissions: Omission[];
+}
+
+const SLICE_MS = 50;
+
+/** A damaged slide is left out. Throws with a code when nothing of the file can be read. */
+export async function importPresentation(
+  bytes: Uint8Array,
+  { signal, onProgress }: ImportOptions = {},
+): Promise<ImportedPresentation> {
+  const archive = await openPptxPackage(bytes);
+  const { presentation, readSlide } = createSlideReader(archive);
+  const { slidePaths, size } = presentation;
+  const imported: ImportedPresentation = { pages: [], pictures: new Map(), omissions: [] };
+  let sliceStart = performance.now();
+  for (const [index, path] of slidePaths.entries()) {
+    signal?.throwIfAborted();
+    try {
+      const slide = readSlide(path);
+      if (!slide) throw new Error(`pptx: missing ${path}`);
+      imported.pages.push(importSlide(slide, size));
+      imported.omissions.push(...listOmissions(slide, index + 1, (media) => archive.entries.get(media)));
+    } catch (error) {
+      console.warn(`Slide ${index + 1} of a presentation was left out: ${messageOf(error)}`);
+      imported.omissions.push({ slide: index + 1, kind: 'slide' });
+    }
+    onProgress?.(index + 1, slidePaths.length);
+    if (performance.now() - sliceStart < SLICE_MS) continue;
+    // Lets the message through that stops the import.
+    await pause(0);
+    sliceStart = performance.now();
+  }
+  for (const mediaRef of imported.pages.flatMap(({ objects }) => objects.flatMap(pictureOf))) {
+    const picture = archive.entries.get(mediaRef);
+    if (picture) imported.pictures.set(mediaRef, picture);
+  }
+  return imported;
+}
+
+function pictureOf(object: ImportedObject): string[] {
+  return object.type === 'imported-picture' ? [object.mediaRef] : [];
+}
