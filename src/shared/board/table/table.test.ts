@@ -64,10 +64,18 @@ it.each([
   expect(placeOf(moveTableSelection(selection, merged, direction))).toEqual(target);
 });
 
+it('goes on to the next row behind the last column, and to a new one behind the last cell', () => {
+  const table = labelled(2, 2);
+  expect(run(table, { row: 0, column: 1 }, { action: 'next' })?.selection).toMatchObject({ row: 1, column: 0 });
+  const grown = run(table, { row: 1, column: 1 }, { action: 'next' });
+  expect([grown?.model.rows, grown?.selection]).toMatchObject([3, { row: 2, column: 0 }]);
+  expect(run(table, { row: 0, column: 0 }, { action: 'previous' })).toBeNull();
+});
+
 it.each([
   [
     { key: 'Tab', shiftKey: true },
-    { type: 'move', direction: 'left' },
+    { type: 'move', direction: 'previous' },
   ],
   [{ key: 'Enter' }, { type: 'move', direction: 'down' }],
   [{ key: 'Enter', altKey: true }, { type: 'newline' }],

@@ -182,9 +182,22 @@ function changeTable(
       const next = resizeAdjacentTracks(model[sizes], command.payload.border, command.payload.delta);
       return next === model[sizes] ? null : { model: { ...model, [sizes]: [...next] }, selection };
     }
+    case 'next':
+    case 'previous':
+      return moveInReadingOrder(model, selection, command.action);
     default:
       return { model, selection: moveTableSelection(selection, model, command.action) };
   }
+}
+
+/** Never round to the other end, where the next letter would replace a text. Behind the last cell comes a new row. */
+function moveInReadingOrder(model: TableModel, selection: TableSelection, direction: 'next' | 'previous') {
+  const end = visibleTableCells(model).at(direction === 'next' ? -1 : 0);
+  if (end?.row !== selection.row || end.column !== selection.column) {
+    return { model, selection: moveTableSelection(selection, model, direction) };
+  }
+  const next = direction === 'next' ? insertTableRow(model, model.rows - 1) : model;
+  return next.rows > model.rows ? { model: next, selection: { row: model.rows, column: 0 } } : null;
 }
 
 function withSelection(model: TableModel | null, selection: unknown) {

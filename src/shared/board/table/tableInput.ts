@@ -3,7 +3,7 @@ import { escapeHtml } from '../text/html.ts';
 import { normalizeCell, type TableCell } from './tableModel.ts';
 
 export type TableKeyCommand =
-  { type: 'cancel' | 'newline' } | { type: 'move'; direction: 'up' | 'down' | 'left' | 'right' };
+  { type: 'cancel' | 'newline' } | { type: 'move'; direction: 'up' | 'down' | 'next' | 'previous' };
 
 interface KeyInput {
   key: string;
@@ -18,7 +18,7 @@ export function tableKeyCommand(event: KeyInput): TableKeyCommand | undefined {
   const { key, shiftKey, altKey } = event;
   if (event.isComposing || event.nativeEvent?.isComposing) return undefined;
   if (key === 'Escape') return { type: 'cancel' };
-  if (key === 'Tab') return { type: 'move', direction: shiftKey || altKey ? 'left' : 'right' };
+  if (key === 'Tab') return { type: 'move', direction: shiftKey || altKey ? 'previous' : 'next' };
   if (key !== 'Enter') return undefined;
   return altKey ? { type: 'newline' } : { type: 'move', direction: shiftKey ? 'up' : 'down' };
 }
