@@ -148,3 +148,43 @@ test('letters go on into a table after its toolbar, and after the undo of the ro
   const cells = [{ text: 'Oaks', fontSize: 16 }, { text: 'stone' }];
   expect((await node('n0')).data.table).toMatchObject({ ...table, cells });
 });
+
+test('an open text takes in what others write, and the caret stays where it was', async () => {
+  const { page, keyboard, node } = await openWith({ type: 'stickerNode', data: { textHtml: 'sofa' } });
+  const write = (data: object) =>
+    page.evaluate((set) => {
+      globalThis.boardLab.edit([{ type: 'nodes.patch', patches: [{ id: 'n0', set: { data: set as never } }] }]);
+    }, data);
+  await keyboard.press('Enter');
+  await keyboard.press('End');
+  await keyboard.type(' red');
+  await write({ textHtml: 'big <b>sofa</b> red<br>oak' });
+  await keyboard.type('dish');
+  expect((await node('n0')).data.textHtml).toBe('big <b>sofa</b> reddish<br>oak');
+});
+
+test('writing in a cell goes on in it when others write there and add a row above', async () => {
+  const cells = [{ text: 'sofa' }, { text: 'lamp' }];
+  const { page, keyboard, node } = await openWith({
+    type: 'tableNode',
+    data: { table: { rows: 2, columns: 1, cells } },
+  });
+  const write = (...texts: string[]) =>
+    page.evaluate((lines) => {
+      const table = { rows: lines.length, columns: 1, cells: lines.map((text) => ({ text })) };
+      globalThis.boardLab.edit([{ type: 'nodes.patch', patches: [{ id: 'n0', set: { data: { table } as never } }] }]);
+    }, texts);
+  await keyboard.press('Enter');
+  await keyboard.press('End');
+  await keyboard.type(' red');
+  await write('big sofa red', 'lamp');
+  await keyboard.type('dish');
+  await write('bed', 'big sofa reddish', 'lamp');
+  await keyboard.type('!');
+  await keyboard.press('Tab');
+  await keyboard.type('light');
+  await keyboard.press('Tab');
+  await keyboard.type('rug');
+  const { table } = (await node('n0')).data as { table: { cells: { text: string }[] } };
+  expect(table.cells.map(({ text }) => text)).toEqual(['bed', 'big sofa reddish!', 'light', 'rug']);
+});

@@ -9,6 +9,7 @@ import {
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
 import type { BoardContent, BoardEnvelope, CommitResult, FlowStroke, Point } from '../../../shared/board/model.ts';
+import { followTableRect } from '../../../shared/board/table/mergeTables.ts';
 import { normalizeTableSelection, type TableSelection } from '../../../shared/board/table/tableModel.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
@@ -52,8 +53,8 @@ export interface CanvasState {
   /** The node whose text is being written. */
   editing: string | null;
   tool: string;
-  /** The chosen cells of the one selected table. */
-  cells: { nodeId: string; selection: TableSelection } | null;
+  /** The chosen cells of the one selected table. `isMoved`: others have added or removed rows or columns before them. */
+  cells: { nodeId: string; selection: TableSelection; isMoved?: true } | null;
   /** Nodes drawn whole; all others in view are drawn simply. */
   mounted: ReadonlySet<string>;
   /** The zoom at which the view last came to rest: pictures and small details are made for it. */
@@ -133,7 +134,7 @@ export function createCanvas({
         strokes: still(selection.strokes, (id) => content.flowStrokes.some((stroke) => stroke.id === id)),
       },
       editing: editing && next.byId.has(editing) ? editing : null,
-      cells: cells && cellsStillIn(next, cells),
+      cells: cells && cellsStillIn(next, cells, scene),
     });
   });
 
@@ -232,14 +233,21 @@ export function createCanvas({
   };
 }
 
-/** An undo, or somebody else, may have taken their rows away or locked the table. */
-function cellsStillIn({ byId }: Scene, cells: NonNullable<CanvasState['cells']>): CanvasState['cells'] {
-  const node = byId.get(cells.nodeId)?.node;
+/** An undo, or somebody else, may have moved or removed their rows, or locked the table. */
+function cellsStillIn(
+  { byId }: Scene,
+  cells: NonNullable<CanvasState['cells']>,
+  { byId: before }: Scene,
+): CanvasState['cells'] {
+  const [node, last] = [byId.get(cells.nodeId)?.node, before.get(cells.nodeId)?.node];
   const table = node && node.data.locked !== true && tableOfNode(node);
   if (!table) return null;
-  const selection = normalizeTableSelection(cells.selection, table);
-  // Never on with writing in another cell.
-  return isSameValue(selection, cells.selection) ? cells : { ...cells, selection: { ...selection, mode: 'cell' } };
+  const lastTable = last && tableOfNode(last);
+  const moved = lastTable && followTableRect(cells.selection, lastTable, table);
+  const selection = normalizeTableSelection(moved ?? cells.selection, table);
+  // What is written must not go on in another cell.
+  if (selection.row !== moved?.row || selection.column !== moved.column) selection.mode = 'cell';
+  return isSameValue(selection, cells.selection) ? cells : { nodeId: cells.nodeId, selection, isMoved: true };
 }
 
 /** The same set while everything in it is still there. */

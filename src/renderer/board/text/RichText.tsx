@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -7,7 +7,9 @@ import { heightForWords } from './fitToWords.ts';
 import styles from './RichText.module.css';
 import { handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
 import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
+import { showWords } from './showWords.ts';
 import { cssOf } from './textStyle.ts';
+import { createTextSync, type TextSync } from './textSync.ts';
 
 interface RichTextProps {
   node: BoardNode;
@@ -42,10 +44,14 @@ function Words({ html, node }: WordsProps) {
 function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: string | undefined }) {
   const canvas = useCanvas();
   // A new text is one step of undo together with its first words; later each time of writing is one.
-  const [merge] = useState(() => (html ? crypto.randomUUID() : `text:${node.id}`));
+  const step = useRef('');
+  step.current ||= html ? crypto.randomUUID() : `text:${node.id}`;
   const element = useRef<HTMLDivElement>(null);
-  // What is written here is the newest; others who write in the same words are seen once it is closed.
   const first = useRef(html);
+  const sync = useRef<TextSync>(null);
+  const isComposing = useRef(false);
+  const current = useRef(node);
+  current.current = node;
 
   useEffect(() => {
     const editor = element.current;
@@ -53,9 +59,22 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
     editor.innerHTML = first.current;
     editor.focus({ preventScroll: true });
     getSelection()?.selectAllChildren(editor);
-    if (first.current) return;
-    getSelection()?.collapseToEnd();
-  }, []);
+    if (!first.current) getSelection()?.collapseToEnd();
+    const save = (textHtml: string) => {
+      const set: PlainRecord = { data: { textHtml } };
+      const height = heightForWords(current.current);
+      if (height) set.style = { width: sizeOf(current.current).width, height };
+      canvas.edit([{ type: 'nodes.patch', patches: [{ id: current.current.id, set }] }], { merge: step.current });
+    };
+    const show = (words: string) => {
+      showWords(editor, words);
+      // Undo must not take back what others wrote.
+      step.current = crypto.randomUUID();
+    };
+    sync.current = createTextSync({ read: () => writtenIn(editor), show, save }, first.current);
+  }, [canvas]);
+
+  useEffect(() => sync.current?.(html, isComposing.current), [html]);
 
   useEffect(
     () => () => {
@@ -63,20 +82,14 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       const left = scene.byId.get(node.id)?.node;
       // Nobody would ever find a text without words again.
       if (editing === node.id || left?.type !== 'textNode' || left.data.textHtml || !canvas.isEditable()) return;
-      canvas.edit([{ type: 'nodes.remove', ids: [node.id] }], { merge });
+      canvas.edit([{ type: 'nodes.remove', ids: [node.id] }], { merge: step.current });
     },
-    [canvas, node.id, merge],
+    [canvas, node.id],
   );
 
-  const save = () => {
-    // Empty lines and lists are no words. Where spaces are kept, the browser breaks lines by a character.
-    const written = element.current?.textContent?.trim() && element.current.innerHTML.replaceAll('\n', '<br>');
-    const textHtml = sanitizeBoardHtml(written);
-    const set: PlainRecord = { data: { textHtml } };
-    const height = heightForWords(node);
-    if (height) set.style = { width: sizeOf(node).width, height };
-    canvas.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set }] }], { merge });
-    keepCaretInSight(canvas);
+  const compare = () => {
+    const stored = canvas.state.getState().scene.byId.get(node.id)?.node.data.textHtml;
+    sync.current?.(sanitizeBoardHtml(stored), isComposing.current);
   };
 
   return (
@@ -95,7 +108,17 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       data-own-escape
       data-own-pointer
       data-placeholder={placeholder}
-      onInput={save}
+      onInput={() => {
+        compare();
+        keepCaretInSight(canvas);
+      }}
+      onCompositionStart={() => {
+        isComposing.current = true;
+      }}
+      onCompositionEnd={() => {
+        isComposing.current = false;
+        compare();
+      }}
       onKeyDown={({ nativeEvent }) => {
         nativeEvent.stopPropagation();
         if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.write(null);
@@ -111,6 +134,11 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       }}
     />
   );
+}
+
+function writtenIn(editor: HTMLElement): string {
+  // Empty lines and lists are no words. Where spaces are kept, the browser breaks lines by a character.
+  return sanitizeBoardHtml(editor.textContent?.trim() && editor.innerHTML.replaceAll('\n', '<br>'));
 }
 
 const CARET_MARGIN = 12;

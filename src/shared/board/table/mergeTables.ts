@@ -49,6 +49,7 @@ export function followTableRect<Rect extends TableRect>(
   before: TableModel,
   after: TableModel,
 ): Rect | null {
+  if (before.rows === after.rows && before.columns === after.columns) return rect;
   const [rows, columns] = (['rows', 'columns'] as const).map((axis) => {
     return shiftBetween(linesOf(before, axis), linesOf(after, axis));
   }) as [Shift, Shift];

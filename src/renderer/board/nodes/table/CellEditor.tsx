@@ -3,7 +3,10 @@ import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
+import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
 import { WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
+import { movedPlace } from '../../text/showWords.ts';
+import { createTextSync, type TextSync } from '../../text/textSync.ts';
 import styles from './TableNode.module.css';
 
 interface CellEditorProps {
@@ -12,11 +15,13 @@ interface CellEditorProps {
   isWaiting: boolean;
   /** Another object for every press on the cell. */
   selection: TableSelection;
+  /** Others have moved the cell while it was written in, so its text must not be selected and replaced. */
+  isMoved: boolean;
   onChange: (command: TableCommand) => void;
 }
 
 /** There before the first letter, because Hangul is composed only in a field that has the focus already. */
-export function CellEditor({ text, isWaiting, selection, onChange }: CellEditorProps) {
+export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: CellEditorProps) {
   const { t } = useTranslation('canvas');
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
@@ -29,20 +34,29 @@ export function CellEditor({ text, isWaiting, selection, onChange }: CellEditorP
       field.current?.focus({ preventScroll: true });
     }
   }, [selection]);
-  // The field keeps its own text: the board's comes back a moment later, and would end a letter that is being composed.
-  const stored = useRef(text);
-  stored.current = text;
+  const latest = useRef({ text, isMoved, onChange });
+  latest.current = { text, isMoved, onChange };
+  const sync = useRef<TextSync>(null);
+  const isComposing = useRef(false);
   useEffect(() => {
-    if (field.current && !isTyped.current) {
-      field.current.value = isWaiting ? '' : stored.current;
-      field.current.select();
+    const editor = field.current;
+    if (!editor) return;
+    const { text: stored, isMoved } = latest.current;
+    if (!isTyped.current) {
+      editor.value = isWaiting ? '' : stored;
+      if (!isMoved) editor.select();
     }
     isTyped.current = false;
+    const save = (next: string) => latest.current.onChange({ action: 'change-cells', payload: { text: next } });
+    const target = { read: () => editor.value, show: (next: string) => showText(editor, next), save };
+    sync.current = isWaiting ? null : createTextSync(target, editor.value);
   }, [isWaiting]);
-  const write = (next: string) => {
-    isTyped.current = isWaiting;
-    if (isWaiting) onChange({ action: 'edit' });
-    onChange({ action: 'change-cells', payload: { text: next } });
+  useEffect(() => sync.current?.(text, isComposing.current), [text]);
+  const write = () => {
+    if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
+    isTyped.current = true;
+    onChange({ action: 'edit' });
+    onChange({ action: 'change-cells', payload: { text: field.current?.value ?? '' } });
   };
   return (
     <textarea
@@ -52,7 +66,14 @@ export function CellEditor({ text, isWaiting, selection, onChange }: CellEditorP
       aria-label={t('table.cellText')}
       data-own-pointer={isWaiting ? undefined : true}
       {...{ [WAITING_FIELD]: isWaiting || undefined }}
-      onChange={(event) => write(event.currentTarget.value)}
+      onChange={write}
+      onCompositionStart={() => {
+        isComposing.current = true;
+      }}
+      onCompositionEnd={() => {
+        isComposing.current = false;
+        write();
+      }}
       onKeyDown={(event) => {
         if (isWaiting && !isLetter(event.nativeEvent)) return;
         event.stopPropagation();
@@ -65,6 +86,13 @@ export function CellEditor({ text, isWaiting, selection, onChange }: CellEditorP
       }}
     />
   );
+}
+
+function showText(field: HTMLTextAreaElement, text: string): void {
+  const changes = changesOf(field.value, text);
+  const [start, end] = [movedPlace(field.selectionStart, changes), movedPlace(field.selectionEnd, changes)];
+  field.value = text;
+  field.setSelectionRange(start, end);
 }
 
 /** An input method says "Process" for every key that it takes. */

@@ -25,7 +25,8 @@ import { tableOfNode } from './tableOfNode.ts';
 function TableNode({ node, size }: NodeViewProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const cells = useCanvasState((state) => (state.cells?.nodeId === node.id ? state.cells.selection : null));
+  const chosen = useCanvasState((state) => (state.cells?.nodeId === node.id ? state.cells : null));
+  const cells = chosen?.selection ?? null;
   const isAlone = useCanvasState(({ selection }) => selection.nodes.size === 1 && selection.nodes.has(node.id));
   const table = tableOfNode(node);
   if (!table) return <div className={styles.newer}>{t('table.newer')}</div>;
@@ -41,7 +42,15 @@ function TableNode({ node, size }: NodeViewProps) {
         const isWriting = hasEditor && cells.mode === 'editing';
         return (
           <CellView key={`${row}:${column}`} {...visible} isSelected={isSelected} isWriting={isWriting}>
-            {hasEditor && <CellEditor text={cell.text} isWaiting={!isWriting} selection={cells} onChange={change} />}
+            {hasEditor && (
+              <CellEditor
+                text={cell.text}
+                isWaiting={!isWriting}
+                selection={cells}
+                isMoved={chosen?.isMoved === true}
+                onChange={change}
+              />
+            )}
           </CellView>
         );
       })}

@@ -1,0 +1,65 @@
+/** Puts what others have written into an open text without moving the caret. */
+import { changesOf, type TextChange } from '../../../shared/board/text/mergeTexts.ts';
+
+/** They count as one letter each, so that a place in an empty line can be found again. */
+const BREAKS: ReadonlySet<string> = new Set(['BR', 'DIV', 'P', 'UL', 'OL', 'LI']);
+
+export function showWords(element: HTMLElement, html: string): void {
+  const selection = getSelection();
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
+  const isInside = element.contains(anchorNode ?? null) && element.contains(focusNode ?? null);
+  const before = lettersIn(element);
+  const places =
+    anchorNode && focusNode && isInside
+      ? [placeOf(element, anchorNode, anchorOffset), placeOf(element, focusNode, focusOffset)]
+      : [];
+  element.innerHTML = html;
+  const changes = changesOf(before, lettersIn(element));
+  const [anchor, focus] = places.map((place) => pointAt(element, movedPlace(place, changes)));
+  if (anchor && focus) selection?.setBaseAndExtent(...anchor, ...focus);
+}
+
+/** Words that are added right at the caret come after it. */
+export function movedPlace(place: number, changes: readonly TextChange[]): number {
+  let moved = place;
+  for (const { start, end, text } of changes) {
+    if (start < place) moved += text.length - (Math.min(end, place) - start);
+  }
+  return moved;
+}
+
+function placeOf(element: Element, node: Node, offset: number): number {
+  const range = document.createRange();
+  range.setStart(element, 0);
+  range.setEnd(node, offset);
+  return lettersIn(range.cloneContents()).length;
+}
+
+function lettersIn(root: Node): string {
+  return [...root.childNodes]
+    .map((node) => {
+      if (node instanceof Text) return node.data;
+      return (BREAKS.has(node.nodeName) ? '\n' : '') + lettersIn(node);
+    })
+    .join('');
+}
+
+function pointAt(element: Element, place: number): [Node, number] {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  let left = place;
+  let last: [Node, number] = [element, 0];
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (node instanceof Text) {
+      if (left <= node.length) return [node, left];
+      left -= node.length;
+      last = [node, node.length];
+    } else if (BREAKS.has(node.nodeName)) {
+      const parent = node.parentNode ?? element;
+      const index = [...parent.childNodes].indexOf(node as ChildNode);
+      if (left === 0) return [parent, index];
+      left -= 1;
+      last = node.nodeName === 'BR' ? [parent, index + 1] : [node, 0];
+    }
+  }
+  return last;
+}

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest';
+import { createTextSync } from './textSync.ts';
+
+function openEditor(text: string) {
+  const board = { text };
+  const editor = { text };
+  const sync = createTextSync(
+    { read: () => editor.text, show: (next) => (editor.text = next), save: (next) => (board.text = next) },
+    text,
+  );
+  const type = (next: string, isComposing = false) => {
+    editor.text = next;
+    sync(board.text, isComposing);
+  };
+  const change = (next: string, isComposing = false) => {
+    board.text = next;
+    sync(board.text, isComposing);
+  };
+  return { board, editor, type, change, sync };
+}
+
+it('takes in what others write while the editor is open', () => {
+  const { board, editor, type, change } = openEditor('sofa');
+  change('big sofa');
+  expect(editor.text).toBe('big sofa');
+  type('big sofa red');
+  expect(board.text).toBe('big sofa red');
+});
+
+it('leaves a letter alone that an input method is composing, and loses nothing', () => {
+  const { board, editor, type, change, sync } = openEditor('소파');
+  type('소파 ㄱ', true);
+  change('큰 소파 ㄱ', true);
+  expect(editor.text).toBe('소파 ㄱ');
+  type('소파 가', true);
+  expect([editor.text, board.text]).toEqual(['소파 가', '큰 소파 가']);
+  sync(board.text, false);
+  expect(editor.text).toBe('큰 소파 가');
+});
