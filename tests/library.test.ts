@@ -8,7 +8,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, signUp } from './support/program.ts';
-import { button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
+import { button, dropFiles, makeSharedFolder, openCloud, openProgram, signOut } from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
 const PATIENCE = { timeout: 240_000 };
@@ -115,11 +115,11 @@ test('what is kept on one board goes on another, for everybody who has it open',
 
   // The next account on this computer sees nothing of it, and the window does not wait for anybody.
   const closed = library.waitForEvent('close');
-  await second.invoke('auth:signout');
+  await signOut(second);
   await closed;
   await second.invoke('auth:signin', { email: 'jun@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 0 });
-  await second.invoke('auth:signout');
+  await signOut(second);
   await second.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 1 });
 });

@@ -45,6 +45,14 @@ export async function openProgramFor(
   return [program, page];
 }
 
+/** The window loads a new page when its account leaves, and that can cut off the call's answer. */
+export async function signOut(program: Program): Promise<void> {
+  const page = await program.page('main');
+  const reloaded = page.waitForEvent('load');
+  await program.invoke('auth:signout').catch(() => undefined);
+  await reloaded;
+}
+
 export async function switchToEnglish(page: Page): Promise<void> {
   await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
   await page.reload();
