@@ -7,7 +7,9 @@ import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { windowClose } from '../platform/closing/index.ts';
+import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
 import { usePlace } from '../platform/pages/navigation.ts';
+import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { readinessOf, session, useSession } from '../platform/session/session.ts';
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
@@ -28,6 +30,8 @@ const PHONE = '(max-width: 640px)';
 
 const MobileBar = lazy(async () => ({ default: (await import('./frame/MobileBar.tsx')).MobileBar }));
 const MobileHome = lazy(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
+
+onAccountCleanup(removeDraftsOfDeletedAccount);
 
 const startup = createStartupReport({ refreshSession: session.refresh });
 

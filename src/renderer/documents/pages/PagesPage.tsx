@@ -2,11 +2,11 @@ import { ChevronLeft } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { isBoardReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
 import { pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
+import { useCanEditDocuments } from '../items/documentRights.ts';
 import { PageDetail } from './detail/PageDetail.tsx';
 import { PageSelectPrompt } from './detail/PageSelectPrompt.tsx';
 import { PageList } from './list/PageList.tsx';
@@ -19,6 +19,7 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
   const { t } = useTranslation(['pages', 'estimate']);
   const folders = useStore(projects.store, (state) => state.projects);
   const place = findBoard(folders, id);
+  const canEdit = useCanEditDocuments(id);
   useEffect(() => {
     pages.store.setState({ activeBoardId: id });
     void pages.lists.loadPages(id);
@@ -29,7 +30,6 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
     return () => void leavePage();
   }, [page]);
 
-  const canEdit = place !== null && !isBoardReadOnly(place.board);
   const back = canvas ? pageLink('board', { id, canvas }) : pageLink('project', { id });
   return (
     <div className={styles.page}>
@@ -41,7 +41,7 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
         <PageList boardId={id} selectedId={page ?? null} canEdit={canEdit} canvas={canvas ?? null} />
       </aside>
       <main className={styles.main}>
-        {page ? <PageDetail key={page} pageId={page} boardId={id} /> : <PageSelectPrompt />}
+        {page ? <PageDetail key={page} pageId={page} boardId={id} canEdit={canEdit} /> : <PageSelectPrompt />}
       </main>
     </div>
   );

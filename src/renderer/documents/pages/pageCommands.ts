@@ -7,8 +7,8 @@ import { i18n } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
+import { DRAFT_REFUSED } from '../items/session/documentSession.ts';
 import { pages } from './state/index.ts';
-import { DRAFT_REFUSED } from './state/pageDetail.ts';
 
 const { lists, detail, store } = pages;
 

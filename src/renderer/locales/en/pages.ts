@@ -61,14 +61,13 @@ const pages: typeof korean = {
   lease: {
     edit: 'Edit',
     done: 'Finish editing',
-    acquiring: 'Opening',
     viewOnly: 'Viewing',
     lockedBy: '{{name}} is editing',
     lockedBySomebody: 'Somebody else is editing',
     lockedDetail: 'You can go on here as soon as they have finished.',
     lockedByYou: 'You have this page open elsewhere',
     lockedByYouDetail: 'Close it there to go on here. After a crash it is free within a minute.',
-    idle: 'Nothing has changed for a while, so editing has ended. Others can edit now.',
+    idle: 'Others can edit now',
     refused: 'You cannot edit just now. Check the connection and try again.',
   },
   saving: {

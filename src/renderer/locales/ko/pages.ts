@@ -59,14 +59,13 @@ const pages = {
   lease: {
     edit: '편집',
     done: '편집 마치기',
-    acquiring: '여는 중',
     viewOnly: '보기만 하는 중',
     lockedBy: '{{name}} 님이 편집하고 있어요',
     lockedBySomebody: '다른 사람이 편집하고 있어요',
     lockedDetail: '편집이 끝나면 여기서 이어 쓸 수 있어요.',
     lockedByYou: '이 페이지를 다른 곳에서 열어 두었어요',
     lockedByYouDetail: '그쪽을 닫으면 여기서 바로 이어 써요. 갑자기 꺼졌다면 1분 안에 풀려요.',
-    idle: '한동안 바뀐 내용이 없어 편집을 마쳤어요. 다른 사람도 편집할 수 있어요.',
+    idle: '지금은 다른 사람도 편집할 수 있어요',
     refused: '지금은 편집할 수 없어요. 연결을 확인하고 다시 시도해 주세요.',
   },
   saving: {

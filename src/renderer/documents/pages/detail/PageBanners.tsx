@@ -11,9 +11,7 @@ import styles from './PageDetail.module.css';
 /** Who else writes, and what becomes of words that could not be saved. */
 export function PageBanners({ page }: { page: PageRecord | null }) {
   const { t } = useTranslation('pages');
-  const { contentSaveStatus, editLeaseStatus, editLeaseError, editLeaseHolder, idleCloseNotice, isUnkept } = useStore(
-    pages.store,
-  );
+  const { contentSaveStatus, editLeaseStatus, editLeaseError, editLeaseHolder, isUnkept } = useStore(pages.store);
   if (contentSaveStatus === 'conflict') return <SaveConflict page={page} />;
   if (isUnkept) return <Banner role="alert" title={t('saving.conflict')} detail={t('unkept')} />;
   if (editLeaseStatus === 'locked' && editLeaseHolder?.heldByCurrentUser)
@@ -28,8 +26,7 @@ export function PageBanners({ page }: { page: PageRecord | null }) {
       />
     );
   }
-  if (idleCloseNotice) return <Banner detail={t('lease.idle')} />;
-  if (editLeaseError)
+  if (editLeaseError && editLeaseStatus === 'view-only')
     return <Banner detail={t(editLeaseError === 'page_edit_forbidden' ? 'forbidden' : 'lease.refused')} />;
   return null;
 }

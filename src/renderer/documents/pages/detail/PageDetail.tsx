@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { Button, Message, Skeleton } from '../../../ui/index.ts';
+import type { EditLeaseStatus } from '../../items/session/documentKind.ts';
 import { FindBar } from '../find/FindBar.tsx';
 import { pages } from '../state/index.ts';
 import { PageBanners } from './PageBanners.tsx';
@@ -17,9 +18,13 @@ const PageEditor = lazy(loadEditor);
 export interface PageDetailProps {
   pageId: string;
   boardId: string;
+  canEdit: boolean;
 }
 
-export function PageDetail({ pageId, boardId }: PageDetailProps) {
+/** The first edit takes the lease, so the page can be edited before this window has it. */
+const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
+
+export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const { t } = useTranslation(['pages', 'common']);
   const { detailLoading, detailError, contentReloadToken, editLeaseStatus } = useStore(pages.store);
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
@@ -38,10 +43,9 @@ export function PageDetail({ pageId, boardId }: PageDetailProps) {
       },
       thaw() {
         isClosing = false;
-        pages.detail.resumeEditing();
       },
-      // What cannot be sent stands on this computer.
-      drain: () => (isClosing ? pages.detail.pauseEditing() : flushPage()),
+      // Without a connection the changes stay on this computer as a draft.
+      drain: async () => void (await (isClosing ? pages.detail.prepareForClose() : pages.detail.flush())),
     });
   }, []);
 
@@ -57,25 +61,26 @@ export function PageDetail({ pageId, boardId }: PageDetailProps) {
       </Message>
     );
   }
+  const isEditable = canEdit && EDITABLE.includes(editLeaseStatus);
   return (
     <>
       <PageBar>
         <FindBar surface={surface} />
         <SaveState />
-        <EditSwitch />
+        <EditSwitch canEdit={canEdit} />
         {page && !detailLoading && <PageMenu page={page} />}
       </PageBar>
       <article className={styles.detail} data-page-detail ref={surface}>
-        <PageHeader page={page ?? null} isReady={isReady} />
+        <PageHeader page={page ?? null} isEditable={isEditable && !detailLoading} isReady={isReady} />
         <PageBanners page={page ?? null} />
         {detailLoading ? (
           <Loading />
         ) : (
           <Suspense fallback={<Loading />}>
             <PageEditor
-              key={contentReloadToken}
               blocks={pages.detail.blocks()}
-              editable={editLeaseStatus === 'editing'}
+              reloadToken={contentReloadToken}
+              editable={isEditable}
               boardId={boardId}
               onChange={pages.detail.change}
               onReady={() => setReady(true)}
@@ -85,10 +90,6 @@ export function PageDetail({ pageId, boardId }: PageDetailProps) {
       </article>
     </>
   );
-}
-
-async function flushPage(): Promise<void> {
-  await pages.store.getState().detailFlushHandler?.();
 }
 
 function Loading() {

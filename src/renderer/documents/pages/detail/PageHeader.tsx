@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { Button, Popover, Tip } from '../../../ui/index.ts';
-import { changePageIcon, renamePage } from '../pageCommands.ts';
+import type { ContentSaveStatus } from '../../items/session/documentKind.ts';
+import { changePageIcon } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
-import type { ContentSaveStatus } from '../state/pagesState.ts';
 import styles from './PageDetail.module.css';
 
 /** Stays in sight above a long page. */
@@ -16,16 +16,16 @@ export function PageBar({ children }: { children: ReactNode }) {
 
 export interface PageHeaderProps {
   page: PageRecord | null;
-  /** Words can be written below. */
+  isEditable: boolean;
+  /** The editor below the title takes the keyboard. */
   isReady: boolean;
 }
 
-export function PageHeader({ page, isReady }: PageHeaderProps) {
-  const isEditing = useStore(pages.store, ({ editLeaseStatus }) => editLeaseStatus === 'editing');
+export function PageHeader({ page, isEditable, isReady }: PageHeaderProps) {
   return (
     <header className={styles.title}>
-      <IconField page={page} disabled={!isEditing} />
-      <TitleField page={page} disabled={!isEditing} isReady={isReady} />
+      <IconField page={page} disabled={!isEditable} />
+      <TitleField page={page} disabled={!isEditable} isReady={isReady} />
     </header>
   );
 }
@@ -51,35 +51,38 @@ export function SaveState() {
   );
 }
 
-export function EditSwitch() {
+export function EditSwitch({ canEdit }: { canEdit: boolean }) {
   const { t } = useTranslation('pages');
-  const { editLeaseStatus: status, editLeaseError } = useStore(pages.store);
+  const { editLeaseStatus: status, idleCloseNotice } = useStore(pages.store);
+  if (!canEdit || status === 'locked') return <span>{t('lease.viewOnly')}</span>;
+  if (status === 'view-only')
+    return (
+      <Button size="sm" variant="primary" onClick={() => void pages.detail.edit()}>
+        {t('lease.edit')}
+      </Button>
+    );
   if (status === 'editing')
     return (
       <Button size="sm" onClick={() => void pages.detail.finishEditing()}>
         {t('lease.done')}
       </Button>
     );
-  if (status !== 'view-only' || editLeaseError === 'page_edit_forbidden')
-    return <span>{t(status === 'acquiring' ? 'lease.acquiring' : 'lease.viewOnly')}</span>;
-  return (
-    <Button size="sm" variant="primary" onClick={() => void pages.detail.edit()}>
-      {t('lease.edit')}
-    </Button>
-  );
+  return idleCloseNotice && <span>{t('lease.idle')}</span>;
 }
 
-function TitleField({ page, disabled, isReady }: PageHeaderProps & { disabled: boolean }) {
+function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disabled: boolean; isReady: boolean }) {
   const { t } = useTranslation('pages');
   const field = useRef<HTMLTextAreaElement>(null);
-  const isNew = useStore(pages.store, ({ pendingOpenPage }) => page !== null && pendingOpenPage === page.id);
-  // Nobody has called it so.
-  const title = page?.title === 'Untitled' ? '' : (page?.title ?? '');
+  const { pendingOpenPage, unsentTitle } = useStore(pages.store);
+  const isNew = page !== null && pendingOpenPage === page.id;
+  const storedTitle = unsentTitle ?? page?.title ?? '';
+  // The server's name for a page without a title.
+  const title = storedTitle === 'Untitled' ? '' : storedTitle;
   useEffect(() => {
     const { current } = field;
     if (current && current !== document.activeElement) current.value = title;
   }, [title]);
-  // A page that was just made is named first, and Enter then leads into its words.
+  // A new page gets its title first; Enter then leads into the text.
   useEffect(() => {
     if (!isNew || disabled || !isReady) return;
     field.current?.focus();
@@ -95,10 +98,7 @@ function TitleField({ page, disabled, isReady }: PageHeaderProps & { disabled: b
       aria-label={t('titleField')}
       maxLength={200}
       readOnly={disabled}
-      onBlur={({ currentTarget }) => {
-        const name = currentTarget.value.trim();
-        if (page && !disabled && name !== title) void renamePage(page.id, name);
-      }}
+      onChange={({ currentTarget }) => pages.detail.changeTitle(currentTarget.value.trim())}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
         event.preventDefault();

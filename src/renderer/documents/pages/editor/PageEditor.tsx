@@ -10,30 +10,26 @@ import {
   SuggestionMenuController,
   useCreateBlockNote,
 } from '@blocknote/react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
-import { captureAccountScope } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
-import { addToast } from '../../../ui/index.ts';
+import { followTables } from './layout/followTables.ts';
 import { LayoutButton } from './layout/LayoutButton.tsx';
 import { layoutStylesOf } from './layout/layoutStyles.ts';
-import { createCellFollower } from './layout/tableCells.ts';
 import { PageSideMenu } from './PageSideMenu.tsx';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
+import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
-import {
-  outsideAddress,
-  type PasteNotice,
-  pasteHtmlWithCopiedImages,
-  pasteMarkdownWithCopiedImages,
-} from './pictures/outsidePictures.ts';
 import { createPagePictures, PagePictures } from './pictures/pagePictures.ts';
+import { showBlocks } from './showBlocks.ts';
 import { slashMenuItems } from './slashMenu.tsx';
 
 export interface PageEditorProps {
+  /** What the editor opens with, and shows again whenever `reloadToken` changes. */
   blocks: readonly PageBlock[];
+  reloadToken?: number;
   editable: boolean;
   /** Without it, that of the window. */
   theme?: 'light' | 'dark';
@@ -46,7 +42,8 @@ export interface PageEditorProps {
 /** Of the editor's buttons, those for files elsewhere: a page holds only stored pictures. */
 const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadButton', 'filePreviewButton'];
 
-export default function PageEditor({ blocks, editable, theme, boardId, onChange, onReady }: PageEditorProps) {
+export default function PageEditor(props: PageEditorProps) {
+  const { blocks, reloadToken, editable, theme, boardId, onChange, onReady } = props;
   const { t } = useTranslation(['pages', 'estimate']);
   const { theme: windowTheme } = useBoardTheme();
   const showPicture = useMemo(() => createPagePictures(boardId), [boardId]);
@@ -65,13 +62,22 @@ export default function PageEditor({ blocks, editable, theme, boardId, onChange,
       },
       resolveFileUrl: showPicture,
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
-        pasteOutsidePictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
+        pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
+      extensions: [followTables(), dropWithPictures()],
     },
     [language],
   );
 
   const [layout, setLayout] = useState(() => layoutStylesOf(editor.document as readonly PageBlock[], editable));
-  const followCells = useMemo(() => createCellFollower(editor as unknown as PageEditorCore), [editor]);
+  const isReloading = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the user's own edits come back in `blocks`, too
+  useEffect(() => {
+    isReloading.current = true;
+    showBlocks(editor as unknown as PageEditorCore, blocks);
+    isReloading.current = false;
+  }, [reloadToken]);
+  // Hidden borders are visible only while the page can be edited.
+  useEffect(() => setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable)), [editor, editable]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each editor
   useEffect(onReady, []);
 
@@ -88,9 +94,8 @@ export default function PageEditor({ blocks, editable, theme, boardId, onChange,
         emojiPicker={false}
         onChange={() => {
           const written = editor.document as readonly PageBlock[];
-          followCells(written);
           setLayout(layoutStylesOf(written, editable));
-          onChange(written);
+          if (!isReloading.current) onChange(written);
         }}
       >
         <style>{layout}</style>
@@ -115,35 +120,3 @@ function dictionaryFor(language: 'ko' | 'en', words: string) {
   const dictionary = language === 'en' ? en : ko;
   return { ...dictionary, placeholders: { ...dictionary.placeholders, default: words } };
 }
-
-/** True when it takes the paste on itself. */
-function pasteOutsidePictures({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
-  const html = clipboardData?.getData('text/html') ?? '';
-  const words = clipboardData?.getData('text/plain') ?? '';
-  const isOwn = clipboardData?.types.includes('blocknote/html');
-  const hasPictures = html
-    ? /<img\b/i.test(html)
-    : /!\[[^\]]*\]\(/.test(words) && outsideAddress(/\((\S+?)\)/.exec(words)?.[1]);
-  if (isOwn || !hasPictures) return false;
-  const paste = html ? pasteHtmlWithCopiedImages : pasteMarkdownWithCopiedImages;
-  void paste(editor, html || words, tellPaste, captureAccountScope()).then(
-    (isHandled) => {
-      if (!isHandled && html) editor.pasteHTML(html);
-      else if (!isHandled) editor.pasteMarkdown(words);
-    },
-    () => {
-      // The account has changed: the words were another one's.
-    },
-  );
-  return true;
-}
-
-const tellPaste: PasteNotice = (kind, { failedCount = 0 }) => {
-  const words = {
-    copying: i18n.t('pages:editor.picturesCopying'),
-    copied: i18n.t('pages:editor.picturesCopied'),
-    failed: i18n.t('pages:editor.picturesFailed', { count: failedCount }),
-  };
-  const type = { copying: 'info', copied: 'success', failed: 'warning' } as const;
-  addToast({ type: type[kind], message: words[kind], replaceKey: 'page-paste' });
-};

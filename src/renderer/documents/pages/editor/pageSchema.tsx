@@ -17,6 +17,7 @@ import { PAGE_SPACING_PROP } from '../../../../shared/pages/pageSpacingContract.
 import { calloutBlock } from './callout/CalloutBlock.tsx';
 import { estimateBlock } from './estimate/EstimateBlock.tsx';
 import { CELL_BORDERS_PROP } from './layout/cellGrids.ts';
+import { ROW_HEIGHTS_PROP } from './layout/rowHeights.ts';
 import { officeLinkBlock } from './officeLink/OfficeLinkBlock.tsx';
 import { inlineImage } from './pictures/InlineImage.tsx';
 import { imageRowBlock } from './pictures/imageRow.tsx';
@@ -40,7 +41,7 @@ function withProps<Spec extends { config: { propSchema: PropSchema } }>(spec: Sp
 
 /** Its node is the editor's own and has to learn of the props, too. */
 function tableWithLooks(): typeof table {
-  const names = [PAGE_CELL_FORMAT_PROP, CELL_BORDERS_PROP];
+  const names = [PAGE_CELL_FORMAT_PROP, CELL_BORDERS_PROP, ROW_HEIGHTS_PROP];
   const spec = withProps(table, ...names);
   const { node } = spec.implementation as { node?: TableNode };
   const extended = node?.extend({

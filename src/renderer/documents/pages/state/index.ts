@@ -1,16 +1,17 @@
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
+import { createDrafts, type Drafts } from '../../../platform/drafts/drafts.ts';
+import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { createPageEditLeases } from '../../items/pageEditLeases.ts';
 import { createPageDetail } from './pageDetail.ts';
-import { createPageDrafts, type PageDrafts } from './pageDrafts.ts';
 import { createPageLists } from './pageLists.ts';
 import { createPagesState } from './pagesState.ts';
 
 export function createPages({
   invoke = invokeMain,
-  drafts = createPageDrafts(),
+  drafts = createDrafts('page'),
 }: {
   invoke?: InvokeMain;
-  drafts?: PageDrafts;
+  drafts?: Drafts;
 } = {}) {
   const store = createPagesState();
   const leases = createPageEditLeases({
@@ -24,3 +25,6 @@ export function createPages({
 
 /** The pages of this window. */
 export const pages = createPages();
+
+// The window loads its page anew, which would cancel a write that has not begun.
+onAccountCleanup(({ reason }) => (reason === 'account-deleted' ? undefined : pages.detail.persistDraft()));

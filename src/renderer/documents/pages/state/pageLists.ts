@@ -42,6 +42,12 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     }
   }
 
+  function findPage(pageId: string): PageRecord | undefined {
+    return Object.values(store.getState().pagesByBoard)
+      .flat()
+      .find(({ id }) => id === pageId);
+  }
+
   const readAt = new Map<string, number>();
 
   return {
@@ -53,6 +59,15 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
       readAt.set(boardId, Date.now());
       void loadPages(boardId);
+    },
+
+    /** Asks for the whole list, because that also brings the new pages and titles of other people. */
+    async hasNewerRevision(pageId: string, revision: number): Promise<boolean> {
+      const boardId = findPage(pageId)?.boardId;
+      const answer = boardId ? await invoke('pages:list', { boardId }).catch(() => null) : null;
+      if (!boardId || !answer?.success) return false;
+      if (JSON.stringify(answer.pages) !== JSON.stringify(pagesOf(boardId))) keep(boardId, answer.pages);
+      return findPage(pageId)?.revision !== revision;
     },
 
     /** This window may write the new page; its right ends with `leases.letGo`. */

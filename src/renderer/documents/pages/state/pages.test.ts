@@ -1,23 +1,31 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { setCurrentAccount } from '../../../bridge/account.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
+import type { DraftDatabase } from '../../../platform/drafts/draftDatabase.ts';
+import { createDrafts } from '../../../platform/drafts/drafts.ts';
 import { createPages } from './index.ts';
-import { createPageDrafts } from './pageDrafts.ts';
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+beforeEach(() => {
+  vi.useFakeTimers();
+  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  setCurrentAccount({ userId: null, sessionIncarnation: 0 });
+});
 
 const text = (words: string): PageBlock[] => [
   { type: 'paragraph', content: [{ type: 'text', text: words, styles: {} }], children: [] },
 ];
 
-/** A server with one page, which windows of two people open. */
+/** A server with one page, which windows of two people open. Each person has a computer with its own storage. */
 function createServer() {
   const page = { id: 'p', boardId: 'b', title: 'T', revision: 1, content: text('old'), contentLoaded: true };
-  const stored = new Map<string, string>();
+  const storages = new Map<string, Map<string, unknown>>();
   const server = {
     page,
-    stored,
+    draftsOf: (person: string) => [...(storages.get(person)?.values() ?? [])],
     holder: null as string | null,
     next: 'answer' as 'answer' | 'lose-answer' | 'lose-request',
     isOffline: false,
@@ -26,10 +34,11 @@ function createServer() {
     delayMs: 0,
   };
 
-  function answer(channel: string, sent: { content?: PageBlock[]; revision?: number }, me: string): object {
+  function answer(channel: string, sent: Record<string, unknown>, me: string): object {
     const locked = server.holder !== null && server.holder !== me;
     const profile = { displayName: server.holder, email: null, avatarDataUrl: null };
     if (channel === 'pages:get') return { success: true, page: structuredClone(page) };
+    if (channel === 'pages:list') return { success: true, pages: [structuredClone(page)] };
     if (channel === 'pages:edit-status')
       return { success: true, locked, heldByCurrentUser: server.holder?.[0] === me[0], holderProfile: profile };
     if (channel === 'pages:acquire-edit') {
@@ -39,16 +48,21 @@ function createServer() {
     }
     if (server.holder !== me) return { success: false, error: 'page_edit_lease_lost' };
     if (channel === 'pages:release-edit') server.holder = null;
-    if (channel !== 'pages:update-content') return { success: true, released: true, error: null };
-    if (sent.revision !== page.revision) return { success: false, error: 'page_revision_conflict' };
-    Object.assign(page, { content: sent.content, revision: page.revision + 1 });
-    return { success: true, page: structuredClone(page) };
+    if (channel === 'pages:rename') Object.assign(page, { title: sent.title });
+    if (channel === 'pages:update-content') {
+      if (sent.revision !== page.revision) return { success: false, error: 'page_revision_conflict' };
+      Object.assign(page, { content: sent.content, revision: page.revision + 1 });
+    }
+    return { success: true, released: true, error: null, page: structuredClone(page) };
   }
 
-  /** The first letter of a name is the account. */
+  /** The first letter of a name is the person. */
   function openWindow(me: string) {
+    const person = me.charAt(0);
+    const stored = storages.get(person) ?? new Map<string, unknown>();
+    storages.set(person, stored);
     let isRunning = true;
-    const invoke = async (channel: string, sent: object) => {
+    const invoke = async (channel: string, sent: Record<string, unknown>) => {
       if (!isRunning) return new Promise(() => {});
       const { next } = server;
       server.next = 'answer';
@@ -58,15 +72,18 @@ function createServer() {
       if (next === 'lose-answer') throw new Error('offline');
       return answered;
     };
-    const storage = {
-      getItem: (key: string) => stored.get(key) ?? null,
-      setItem: (key: string, value: string) => {
+    const database: DraftDatabase = {
+      read: async (key) => stored.get(key.join()),
+      async write(key, content) {
         if (server.isStorageFull) throw new Error('quota');
-        stored.set(key, value);
+        if (isRunning) stored.set(key.join(), structuredClone(content));
       },
-      removeItem: (key: string) => void stored.delete(key),
+      async remove(key) {
+        if (isRunning) stored.delete(key.join());
+      },
+      async removeAllOf() {},
     };
-    const drafts = createPageDrafts({ storage: () => storage, userId: () => me.charAt(0) });
+    const drafts = createDrafts('page', database);
     const window = createPages({ invoke: invoke as unknown as InvokeMain, drafts });
     window.detail.watch();
     const kill = () => {
@@ -77,7 +94,7 @@ function createServer() {
   return Object.assign(server, { openWindow });
 }
 
-test('what is written reaches the server, also when answers are lost on the way', async () => {
+test('sends edits to the server, also after a lost answer', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
@@ -94,10 +111,33 @@ test('what is written reaches the server, also when answers are lost on the way'
   expect([server.page.content, state().contentSaveStatus]).toEqual([text('three'), 'saved']);
 });
 
-test.each(['lose-request', 'lose-answer'] as const)('a killed program goes on where it was (%s)', async (next) => {
+test('takes the lease with the first edit, and shows a reader what the editor saves', async () => {
+  const server = createServer();
+  const [owner, reader] = [server.openWindow('a1'), server.openWindow('b1')];
+  await reader.detail.openPage('p');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(server.holder).toBe(null);
+
+  await owner.detail.openPage('p');
+  owner.detail.change(text('from the owner'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(reader.state()).toMatchObject({ editLeaseStatus: 'locked', editLeaseHolder: { displayName: 'a1' } });
+  expect(reader.detail.blocks()).toEqual(text('from the owner'));
+
+  // The owner pauses, and the reader can edit without asking.
+  await vi.advanceTimersByTimeAsync(3 * 60_000);
+  expect(reader.state().editLeaseStatus).toBe('idle');
+  reader.detail.change(text('from the reader'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(owner.detail.blocks()).toEqual(text('from the reader'));
+});
+
+test.each(['lose-request', 'lose-answer'] as const)('continues after a kill without a question (%s)', async (next) => {
   const server = createServer();
   const killed = server.openWindow('a1');
   await killed.detail.openPage('p');
+  killed.detail.change(text('first'));
+  await vi.advanceTimersByTimeAsync(1_000);
   server.next = next;
   killed.detail.change(text('last'));
   await vi.advanceTimersByTimeAsync(900);
@@ -107,23 +147,52 @@ test.each(['lose-request', 'lose-answer'] as const)('a killed program goes on wh
 
   const again = server.openWindow('a2');
   await again.detail.openPage('p');
-  expect(again.state()).toMatchObject({ editLeaseStatus: 'locked', editLeaseHolder: { heldByCurrentUser: true } });
-  server.holder = null; // It has run out.
-  await vi.advanceTimersByTimeAsync(6_000);
-  expect(again.state().editLeaseStatus).toBe('editing');
+  await vi.advanceTimersByTimeAsync(10);
   expect(again.detail.blocks()).toEqual(text('last words'));
-  await vi.advanceTimersByTimeAsync(1_000);
-  expect(server.page.content).toEqual(text('last words'));
+  expect(again.state()).toMatchObject({ editLeaseStatus: 'locked', contentSaveStatus: 'waiting' });
+  server.holder = null; // The lease of the killed program has expired.
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect([again.state().editLeaseStatus, server.page.content]).toEqual(['editing', text('last words')]);
 });
 
-test('words that were written while somebody else took over are kept, and never overwrite theirs unasked', async () => {
+test('leaves no draft that could look like a conflict when a page is shown as saved', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  detail.change(text('one'));
+  await vi.waitUntil(() => state().contentSaveStatus === 'saved');
+  expect(server.draftsOf('a')).toEqual([]);
+});
+
+test('keeps a title that was typed offline', async () => {
+  const server = createServer();
+  const killed = server.openWindow('a1');
+  await killed.detail.openPage('p');
+  server.isOffline = true;
+  killed.detail.changeTitle('Lobby');
+  await vi.advanceTimersByTimeAsync(1_000);
+  killed.kill();
+
+  Object.assign(server, { isOffline: false, holder: null });
+  const again = server.openWindow('a2');
+  await again.detail.openPage('p');
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect([server.page.title, server.page.revision, again.state().unsentTitle]).toEqual(['Lobby', 1, null]);
+  expect(again.state().pagesByBoard.b).toMatchObject([{ title: 'Lobby' }]);
+});
+
+test('never overwrites what somebody else saved while this window had lost its lease', async () => {
   const server = createServer();
   const mine = server.openWindow('a1');
   await mine.detail.openPage('p');
+  mine.detail.change(text('mine'));
+  await vi.advanceTimersByTimeAsync(1_000);
   server.holder = null; // The computer has slept.
   const theirs = server.openWindow('b1');
   await theirs.detail.openPage('p');
-  mine.detail.change(text('mine'));
+  theirs.detail.change(text('theirs'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  mine.detail.change(text('mine again'));
   await vi.advanceTimersByTimeAsync(1_000);
   expect(mine.state()).toMatchObject({
     editLeaseStatus: 'locked',
@@ -131,22 +200,17 @@ test('words that were written while somebody else took over are kept, and never 
     contentSaveStatus: 'conflict',
     contentSaveError: 'page_edit_locked',
   });
-  theirs.detail.change(text('theirs'));
   await theirs.detail.finishEditing();
   expect(theirs.state().editLeaseStatus).toBe('view-only');
   await vi.advanceTimersByTimeAsync(6_000);
-  expect(mine.state()).toMatchObject({
-    editLeaseStatus: 'editing',
-    contentSaveStatus: 'conflict',
-    contentSaveError: 'page_revision_conflict',
-  });
-  expect([server.page.content, mine.detail.blocks()]).toEqual([text('theirs'), text('mine')]);
+  expect(mine.state()).toMatchObject({ contentSaveStatus: 'conflict', contentSaveError: 'page_revision_conflict' });
+  expect([server.page.content, mine.detail.blocks()]).toEqual([text('theirs'), text('mine again')]);
   await mine.detail.resolveConflict('mine');
-  expect(server.page.content).toEqual(text('mine'));
+  expect(server.page.content).toEqual(text('mine again'));
 });
 
 test.each(['mine', 'theirs'] as const)(
-  'words that somebody overtook are asked about at every opening, until "%s" is chosen',
+  'asks about a conflict at every opening until "%s" is chosen',
   async (choice) => {
     const server = createServer();
     const { detail, state } = server.openWindow('a1');
@@ -165,11 +229,12 @@ test.each(['mine', 'theirs'] as const)(
     }
     await detail.resolveConflict(choice);
     await detail.openPage('p');
-    expect([state().contentSaveStatus, detail.blocks(), server.stored.size]).toEqual(['idle', text(choice), 0]);
+    expect([state().contentSaveStatus, detail.blocks()]).toEqual(['idle', text(choice)]);
+    expect(server.draftsOf('a')).toEqual([]);
   },
 );
 
-test('a draft does not grow with every try, and none is left of words that are saved', async () => {
+test('keeps one draft of a page, however often it is sent', async () => {
   const server = createServer();
   const { detail } = server.openWindow('a1');
   await detail.openPage('p');
@@ -178,57 +243,59 @@ test('a draft does not grow with every try, and none is left of words that are s
     detail.change(text(`${'long '.repeat(2_000)}${count}`));
     await vi.advanceTimersByTimeAsync(1_000);
   }
-  expect([...server.stored.values()].join().length).toBeLessThan(15_000);
+  expect(JSON.stringify(server.draftsOf('a')).length).toBeLessThan(15_000);
 
   Object.assign(server, { isOffline: false, delayMs: 10 });
   void detail.flush();
   detail.change(text('typed while it saves'));
   await vi.advanceTimersByTimeAsync(500);
-  expect([server.page.content, server.stored.size]).toEqual([text('typed while it saves'), 0]);
+  expect([server.page.content, server.draftsOf('a')]).toEqual([text('typed while it saves'), []]);
 });
 
-test('words that neither the server nor the storage takes are told of, hold the window, and outlast the page', async () => {
+test('warns, and refuses to close the window, when neither the server nor the storage takes an edit', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
   Object.assign(server, { isOffline: true, isStorageFull: true });
   detail.change(text('mine'));
-  await expect(detail.pauseEditing()).rejects.toThrow('close_save_pending');
+  await expect(detail.prepareForClose()).rejects.toThrow('close_save_pending');
   void detail.flush();
-  expect(state()).toMatchObject({ contentSaveStatus: 'saving', isUnkept: true });
-  expect(await detail.closePage()).toEqual({ success: false, error: 'page_draft_refused' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state()).toMatchObject({ isUnkept: true });
+  expect(await detail.closePage()).toEqual({ success: false, error: 'document_draft_refused' });
 
   server.isOffline = false;
   await detail.openPage('p');
-  await detail.pauseEditing();
+  await detail.prepareForClose();
   expect([server.page.content, state().isUnkept]).toEqual([text('mine'), false]);
 });
 
-test('whoever may no longer write is told so, not left waiting for a connection', async () => {
+test('reports a lost right to edit instead of waiting for a connection', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
-  Object.assign(server, { holder: null, isForbidden: true });
+  server.isForbidden = true;
   detail.change(text('late'));
   await detail.flush();
   expect(state()).toMatchObject({ contentSaveStatus: 'conflict', contentSaveError: 'page_edit_forbidden' });
 });
 
-test('a window that stays while its last words are on their way goes on writing', async () => {
+test('saves and releases the lease when the window closes, and takes edits again if it stays open', async () => {
   const server = createServer();
   const { detail } = server.openWindow('a1');
   await detail.openPage('p');
   server.delayMs = 100;
   detail.change(text('one'));
-  void detail.pauseEditing();
-  detail.resumeEditing();
-  await vi.advanceTimersByTimeAsync(500);
-  detail.change(text('two'));
+  const prepared = detail.prepareForClose();
   await vi.advanceTimersByTimeAsync(1_000);
-  expect(server.page.content).toEqual(text('two'));
+  await prepared;
+  expect([server.page.content, server.holder]).toEqual([text('one'), null]);
+  detail.change(text('two'));
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect([server.page.content, server.holder]).toEqual([text('two'), 'a1']);
 });
 
-test('a list that cannot be read leaves the open page alone', async () => {
+test('keeps the open page when the list cannot be read', async () => {
   const server = createServer();
   const { detail, lists, state } = server.openWindow('a1');
   await detail.openPage('p');
@@ -237,28 +304,22 @@ test('a list that cannot be read leaves the open page alone', async () => {
   expect(state()).toMatchObject({ error: 'offline', detailError: null });
 });
 
-test('editing ends by itself after a long time without a change, and a page that is left is free', async () => {
+test('releases the lease after a pause and when the page is closed', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
-  await vi.advanceTimersByTimeAsync(9 * 60_000);
+  detail.change(text('one'));
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(server.holder).toBe('a1');
   await vi.advanceTimersByTimeAsync(2 * 60_000);
   expect(server.holder).toBe(null);
-  expect(state()).toMatchObject({ editLeaseStatus: 'view-only', idleCloseNotice: 'p' });
-  await detail.edit();
-  detail.change(text('quit'));
-  await detail.pauseEditing();
-  expect([server.page.content, server.holder]).toEqual([text('quit'), null]);
-  detail.resumeEditing();
-  await vi.advanceTimersByTimeAsync(10);
-  expect(state().editLeaseStatus).toBe('editing');
+  expect(state()).toMatchObject({ editLeaseStatus: 'idle', idleCloseNotice: 'p' });
   detail.change(text('bye'));
   await detail.closePage();
   expect([server.page.content, server.holder, state().selectedPageId]).toEqual([text('bye'), null, null]);
 });
 
-test('leaving the writing of a page that is not open only releases it', async () => {
+test('only releases the lease when editing ends on a page that is not open', async () => {
   const server = createServer();
   const { detail, state, store } = server.openWindow('a1');
   const before = state();
@@ -266,6 +327,7 @@ test('leaving the writing of a page that is not open only releases it', async ()
   expect(await detail.endExplicitEdit('p')).toMatchObject({ error: 'page_edit_lease_lost' });
   expect(state()).toBe(before);
   await detail.openPage('p');
+  await detail.edit();
   const { contentReloadToken } = state();
   expect(await detail.endExplicitEdit('p')).toMatchObject({ released: true });
   await detail.endExplicitEdit('p');

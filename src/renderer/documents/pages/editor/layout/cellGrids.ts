@@ -79,36 +79,3 @@ export function withEntries(
   }
   return next;
 }
-
-/** What a cell holds, as a text to compare. */
-export type CellTexts = readonly (readonly string[])[];
-
-/** Entries go with their cells when rows or columns come, go or move to another end. */
-export function followCells(grid: CellGrid, before: CellTexts, after: CellTexts): CellGrid {
-  const widthOf = (cells: CellTexts) => Math.max(0, ...cells.map((row) => row.length));
-  const whole = before.map((_, row) =>
-    Array.from({ length: widthOf(before) }, (__, cell) => grid[row]?.[cell] ?? null),
-  );
-  if (before.length !== after.length) {
-    const keys = (cells: CellTexts) => cells.map((row) => row.join('\n'));
-    return splice(whole, keys(before), keys(after), () => []);
-  }
-  if (widthOf(before) === widthOf(after)) return grid;
-  const columns = (cells: CellTexts) =>
-    Array.from({ length: widthOf(cells) }, (_, cell) => cells.map((row) => row[cell] ?? '').join('\n'));
-  const [from, to] = [columns(before), columns(after)];
-  return whole.map((row) => splice(row, from, to, () => null));
-}
-
-/** What begins and ends alike stays; between them stands what is new. */
-function splice<Entry>(entries: readonly Entry[], before: string[], after: string[], empty: () => Entry): Entry[] {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start += 1;
-  let end = 0;
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
-  const between = Array.from({ length: after.length - start - end }, (_, place) =>
-    place < before.length - start - end ? (entries[start + place] as Entry) : empty(),
-  );
-  return [...entries.slice(0, start), ...between, ...entries.slice(entries.length - end)];
-}

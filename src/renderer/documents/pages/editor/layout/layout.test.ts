@@ -1,100 +1,127 @@
-import { describe, expect, it } from 'vitest';
-import { cellBorderStyleText, followCells, parseBorderGrid, serializeBorderGrid, withBorders } from './cellGrids.ts';
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { TableHandlesExtension } from '@blocknote/core/extensions';
+import { type Command, TextSelection } from 'prosemirror-state';
+import { addColumnAfter, addRowBefore, deleteColumn, deleteRow, toggleHeaderRow } from 'prosemirror-tables';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import {
+  type BorderChoice,
+  type CellPlace,
+  cellBorderStyleText,
+  parseBorderGrid,
+  serializeBorderGrid,
+  withBorders,
+} from './cellGrids.ts';
+import { followTables } from './followTables.ts';
 
-describe('looks of table cells', () => {
-  it('stand in one text, which is empty for ordinary lines', () => {
-    const outer = withBorders(
-      [],
-      [
-        [0, 0],
-        [0, 1],
-        [1, 0],
-        [1, 1],
-      ],
-      'outer',
-    );
-    expect(serializeBorderGrid(outer)).toBe('[["t--t","tt--"],["--tt","-tt-"]]');
-    const plain = withBorders(
-      outer,
-      [
-        [0, 0],
-        [0, 1],
-        [1, 0],
-        [1, 1],
-      ],
-      'default',
-    );
-    expect(serializeBorderGrid(plain)).toBe('');
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+describe('cell borders', () => {
+  const places: CellPlace[] = [
+    [0, 0],
+    [0, 1],
+    [1, 0],
+    [1, 1],
+  ];
+
+  it.each<[BorderChoice, string]>([
+    ['outer', '[["t--t","tt--"],["--tt","-tt-"]]'],
+    ['default', ''],
+  ])('are stored as one text: %s', (choice, text) => {
+    expect(serializeBorderGrid(withBorders([], places, choice))).toBe(text);
+  });
+
+  it('ignore damaged entries', () => {
     expect(parseBorderGrid('[["t--t","wrong"],5]')).toEqual([['t--t', null], []]);
     expect(parseBorderGrid('no json')).toEqual([]);
   });
 
-  it('hide lines on paper, and show them faintly to whoever writes', () => {
+  it('are dashed in the editor and invisible on paper when they are hidden', () => {
     expect(cellBorderStyleText('n---', false)).toBe('border-top-style: none');
     expect(cellBorderStyleText('n---', true)).toContain('dashed');
     expect(cellBorderStyleText(null, true)).toBe('');
   });
+});
 
-  it.each([
-    [
-      'a row above',
-      [
-        ['a', 'b'],
-        ['c', 'd'],
-      ],
-      [
-        ['', ''],
-        ['a', 'b'],
-        ['c', 'd'],
-      ],
-      [[], ['A', null], [null, 'D']],
-    ],
-    [
-      'the first row gone',
-      [
-        ['a', 'b'],
-        ['c', 'd'],
-      ],
-      [['c', 'd']],
-      [[null, 'D']],
-    ],
-    [
-      'a column between',
-      [
-        ['a', 'b'],
-        ['c', 'd'],
-      ],
-      [
-        ['a', '', 'b'],
-        ['c', '', 'd'],
-      ],
-      [
-        ['A', null, null],
-        [null, null, 'D'],
-      ],
-    ],
-    [
-      'the first column gone',
-      [
-        ['a', 'b'],
-        ['c', 'd'],
-      ],
-      [['b'], ['d']],
-      [[null], ['D']],
-    ],
-    [
-      'other words',
-      [
-        ['a', 'b'],
-        ['c', 'd'],
-      ],
-      [
-        ['x', 'b'],
-        ['c', 'd'],
-      ],
-      [['A'], [null, 'D']],
-    ],
-  ])('go with their cells: %s', (_case, before, after, expected) => {
-    expect(followCells([['A'], [null, 'D']], before, after)).toEqual(expected);
+describe.each(['equal', 'different'])('formats and row heights of cells with %s texts', (texts) => {
+  const FORMATS = '[["b",null,"b2"],["m"],[null,"m2"]]';
+  const HEIGHTS = '[40,null,60]';
+
+  function openTable() {
+    const textOf = (row: number, column: number) => (texts === 'equal' ? 'same' : `${row} ${column}`);
+    const rows = [0, 1, 2].map((row) => ({ cells: [0, 1, 2].map((column) => textOf(row, column)) }));
+    const table = {
+      id: 'table',
+      type: 'table',
+      props: { cellFormat: FORMATS, rowHeights: HEIGHTS },
+      content: { type: 'tableContent', rows },
+    } as PagePartialBlock;
+    const editor = BlockNoteEditor.create({
+      schema: pageSchema,
+      initialContent: [table, { type: 'paragraph' }],
+      extensions: [followTables()],
+    });
+    editor.mount(document.body.appendChild(document.createElement('div')));
+    return editor as unknown as PageEditorCore;
+  }
+
+  function looksOf(editor: PageEditorCore): unknown[] {
+    const { cellFormat, rowHeights } = (editor.getBlock('table')?.props ?? {}) as Record<string, string>;
+    return [cellFormat, rowHeights];
+  }
+
+  const inCell = (row: number, column: number, command: Command) => (editor: PageEditorCore) => {
+    let cell = 0;
+    editor.prosemirrorState.doc.descendants((node, position, _parent, index) => {
+      if (node.type.name === 'tableRow' && index === row) cell = position + 1;
+      return node.type.name !== 'tableRow';
+    });
+    const cells = editor.prosemirrorState.doc.resolve(cell);
+    const place = cells.posAtIndex(column) + 2;
+    editor.transact((change) => change.setSelection(TextSelection.create(change.doc, place)));
+    editor.exec(command);
+  };
+
+  /** As the editor does it when a handle of the table is dropped. */
+  const drag = (orientation: 'row' | 'col', from: number, to: number) => (editor: PageEditorCore) => {
+    const table = editor.getBlock('table');
+    const handles = editor.getExtension(TableHandlesExtension);
+    if (table?.type !== 'table' || !handles) throw new Error('no table');
+    const rows = table.content.rows.map(({ cells }) => ({ cells: [...cells] }));
+    const dragged = { draggedCellOrientation: orientation, originalIndex: from, mousePos: 0 };
+    handles.store.setState({ block: table, draggingState: dragged, rowIndex: to, colIndex: to } as never);
+    document.body.dispatchEvent(new Event('drop', { bubbles: true }));
+    if (orientation === 'row') rows.splice(to, 0, ...rows.splice(from, 1));
+    else for (const { cells } of rows) cells.splice(to, 0, ...cells.splice(from, 1));
+    editor.updateBlock(table, { type: 'table', content: { ...table.content, rows } } as PagePartialBlock);
+    handles.store.setState(undefined);
+    vi.runAllTimers();
+  };
+
+  const addColumnAtEnd = (editor: PageEditorCore) => {
+    const table = editor.getBlock('table');
+    if (table?.type !== 'table') throw new Error('no table');
+    const rows = table.content.rows.map(({ cells }) => ({ cells: [...cells, ''] }));
+    editor.updateBlock(table, { type: 'table', content: { type: 'tableContent', rows } } as PagePartialBlock);
+  };
+
+  it.each<[string, (editor: PageEditorCore) => void, string, string]>([
+    ['a deleted row', inCell(0, 0, deleteRow), '[["m"],[null,"m2"]]', '[null,60]'],
+    ['a new row above', inCell(0, 0, addRowBefore), '[[],["b",null,"b2"],["m"],[null,"m2"]]', '[null,40,null,60]'],
+    ['a deleted column', inCell(1, 0, deleteColumn), '[[null,"b2"],[],["m2"]]', HEIGHTS],
+    ['a new column', inCell(1, 0, addColumnAfter), '[["b",null,null,"b2"],["m"],[null,null,"m2"]]', HEIGHTS],
+    ['a header row', inCell(0, 0, toggleHeaderRow), FORMATS, HEIGHTS],
+    ['a row dragged down', drag('row', 0, 2), '[["m"],[null,"m2"],["b",null,"b2"]]', '[null,60,40]'],
+    ['a column dragged to the front', drag('col', 2, 0), '[["b2","b"],[null,"m"],[null,null,"m2"]]', HEIGHTS],
+    ['a column added by its handle', addColumnAtEnd, FORMATS, HEIGHTS],
+  ])('stay with them after %s, and undo takes one step', (_case, edit, formats, heights) => {
+    const editor = openTable();
+    edit(editor);
+    expect(looksOf(editor)).toEqual([formats, heights]);
+    editor.undo();
+    expect(looksOf(editor)).toEqual([FORMATS, HEIGHTS]);
+    expect(editor.getBlock('table')?.content).toMatchObject({ rows: { length: 3 } });
   });
 });

@@ -9,6 +9,7 @@ import {
 import { PAGE_SPACING_PROP, pageSpacingStyleText } from '../../../../../shared/pages/pageSpacingContract.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
+import { parseRowHeights, ROW_HEIGHTS_PROP } from './rowHeights.ts';
 
 export function layoutStylesOf(blocks: readonly PageBlock[], isEditor: boolean): string {
   return blocks.flatMap((block) => rulesOf(block, isEditor)).join('\n');
@@ -27,6 +28,9 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
     );
   return [
     ...rule(content, pageSpacingStyleText(props[PAGE_SPACING_PROP])),
+    ...parseRowHeights(props[ROW_HEIGHTS_PROP]).flatMap((height, row) =>
+      height === null ? [] : rule(`${content} tr:nth-child(${row + 1})`, `height: ${height}px`),
+    ),
     ...cells(parseCellFormats(props[PAGE_CELL_FORMAT_PROP]), cellFormatStyleText),
     ...cells(parseBorderGrid(props[CELL_BORDERS_PROP]), (entry) => cellBorderStyleText(entry, isEditor)),
     ...(block.children ?? []).flatMap((child) => rulesOf(child, isEditor)),

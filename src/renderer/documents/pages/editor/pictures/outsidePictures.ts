@@ -98,6 +98,25 @@ export async function pasteMarkdownWithCopiedImages(
   return true;
 }
 
+/** For a dropped address, which comes without any HTML. */
+export async function pasteUriListImage(
+  target: PasteTarget,
+  addresses: string,
+  notice: PasteNotice,
+  scope: AccountScope,
+  invoke?: InvokeMain,
+): Promise<boolean> {
+  // Lines that begin with "#" are comments.
+  const url = outsideAddress(addresses.split(/\r?\n/).find((line) => line && !line.startsWith('#')));
+  if (!url) return false;
+  notice('copying', {});
+  const outcome = await copyOutsideImagesForPaste([url], scope, invoke);
+  const copy = outcome.copied.get(url);
+  if (copy) target.pasteHTML(`<img src="${copy}">`);
+  notice(copy ? 'copied' : 'failed', outcome);
+  return true;
+}
+
 function requireAccount(scope: AccountScope): void {
   if (!isAccountScopeCurrent(scope)) throw codedError('account_changed');
 }

@@ -1,0 +1,100 @@
+/** The edit lease of the open document: taken with the first edit, so that somebody who only reads locks nobody out. */
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { createPageEditLeases } from '../pageEditLeases.ts';
+import type { DocumentKind, LeaseStatus, SessionState } from './documentKind.ts';
+import { hasUnsentChanges, type OpenDocument } from './openDocument.ts';
+
+/** The server's leases expire after a minute. */
+export const RENEW_MS = 20_000;
+/** Long enough for a pause to think, short enough for a colleague who waits. */
+const IDLE_MS = 2 * 60_000;
+
+const NOBODY = { displayName: null, email: null, avatarDataUrl: null };
+
+export type DocumentLease<Content> = ReturnType<typeof createDocumentLease<Content>>;
+
+export function createDocumentLease<Content>({
+  kind,
+  leases,
+  show,
+}: {
+  kind: DocumentKind<Content>;
+  leases: ReturnType<typeof createPageEditLeases>;
+  show: (doc: OpenDocument<Content>, state: Partial<SessionState>) => void;
+}) {
+  /** Returns null once this window has the lease, otherwise why it could not get it. */
+  function take(doc: OpenDocument<Content>): Promise<string | null> {
+    if (doc.holdsLease) return Promise.resolve(null);
+    doc.takingLease ??= acquire(doc).finally(() => {
+      doc.takingLease = null;
+    });
+    return doc.takingLease;
+  }
+
+  async function acquire(doc: OpenDocument<Content>): Promise<string | null> {
+    show(doc, { editLeaseStatus: 'acquiring', editLeaseError: null, idleCloseNotice: null });
+    try {
+      await leases.hold(doc.id);
+    } catch (error) {
+      const code = codeOf(error) ?? messageOf(error);
+      if (code === kind.errors.locked) await showHolder(doc);
+      else
+        show(doc, { editLeaseStatus: kind.errors.final.includes(code) ? 'view-only' : 'idle', editLeaseError: code });
+      return code;
+    }
+    doc.holdsLease = true;
+    doc.hasFinishedEditing = false;
+    doc.changedAt = Date.now();
+    show(doc, { editLeaseStatus: 'editing', editLeaseHolder: null });
+    return null;
+  }
+
+  async function showHolder(doc: OpenDocument<Content>): Promise<void> {
+    const status = await kind.readLease(doc.id);
+    showLock(doc, status.success && status.locked ? status : { locked: true, heldByCurrentUser: false });
+  }
+
+  function showLock(doc: OpenDocument<Content>, { locked, heldByCurrentUser, holderProfile }: LeaseStatus): void {
+    doc.isLockedByOwnAccount = locked && heldByCurrentUser;
+    if (locked) {
+      const editLeaseHolder = { ...(holderProfile ?? NOBODY), heldByCurrentUser };
+      show(doc, { editLeaseStatus: 'locked', editLeaseHolder, idleCloseNotice: null });
+    } else show(doc, { editLeaseStatus: doc.hasFinishedEditing ? 'view-only' : 'idle', editLeaseHolder: null });
+  }
+
+  async function release(doc: OpenDocument<Content>): Promise<unknown> {
+    // Otherwise the answer to a request that is on its way would leave the document locked.
+    await doc.takingLease;
+    if (!doc.holdsLease) return undefined;
+    doc.holdsLease = false;
+    show(doc, { editLeaseStatus: doc.hasFinishedEditing ? 'view-only' : 'idle' });
+    return leases.letGo(doc.id);
+  }
+
+  return {
+    take,
+    release,
+
+    /** Keeps the lease alive, or releases it after a pause. Returns false if somebody else may have edited meanwhile. */
+    async renew(doc: OpenDocument<Content>): Promise<boolean> {
+      if (!hasUnsentChanges(doc) && Date.now() - doc.changedAt > IDLE_MS) {
+        await release(doc);
+        show(doc, { idleCloseNotice: doc.id });
+        return true;
+      }
+      const renewed = await kind.renewLease(doc.id);
+      if (renewed.success || renewed.error !== kind.errors.leaseLost) return true;
+      await release(doc);
+      return false;
+    },
+
+    /** Returns whether somebody else has the lease, or null if the server did not answer. */
+    async lookForHolder(doc: OpenDocument<Content>): Promise<boolean | null> {
+      const status = await kind.readLease(doc.id);
+      if (!status.success) return null;
+      if (doc.holdsLease || doc.takingLease) return false;
+      showLock(doc, status);
+      return status.locked;
+    },
+  };
+}

@@ -1,0 +1,84 @@
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { type AccountScope, captureAccountScope } from '../../../bridge/index.ts';
+import type { Draft, Drafts } from '../../../platform/drafts/drafts.ts';
+
+/** A document that is open in this window, with everything that the server does not have yet. */
+export interface OpenDocument<Content> {
+  readonly id: string;
+  /** Nothing is sent for another account. */
+  readonly account: AccountScope;
+  readonly draft: Draft;
+  /** The server's revision that the content is based on; -1 until the document was read. */
+  revision: number;
+  content: Content | null;
+  /** Counts the edits, so that a save knows whether it has sent the last one. */
+  version: number;
+  isDirty: boolean;
+  title: string | null;
+  /** Fingerprints of contents that were sent without an answer: the server may have any of them. */
+  unanswered: Set<string>;
+  /** Why saving has to wait for a decision of the user, or for the lease of somebody else. */
+  conflict: string | null;
+  isDraftRefused: boolean;
+  changedAt: number;
+  saving: Promise<SaveOutcome> | null;
+  retry: ReturnType<typeof setTimeout> | undefined;
+  holdsLease: boolean;
+  takingLease: Promise<string | null> | null;
+  isLockedByOwnAccount: boolean;
+  hasFinishedEditing: boolean;
+}
+
+export type SaveOutcome = { success: true } | { success: false; error: string };
+
+export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocument<Content> {
+  const account = captureAccountScope();
+  return {
+    id,
+    account,
+    draft: drafts.of(id, account),
+    revision: -1,
+    content: null,
+    version: 0,
+    isDirty: false,
+    title: null,
+    unanswered: new Set(),
+    conflict: null,
+    isDraftRefused: false,
+    changedAt: Date.now(),
+    saving: null,
+    retry: undefined,
+    holdsLease: false,
+    takingLease: null,
+    isLockedByOwnAccount: false,
+    hasFinishedEditing: false,
+  };
+}
+
+export function hasUnsentChanges({ isDirty, title }: OpenDocument<unknown>): boolean {
+  return isDirty || title !== null;
+}
+
+/** Returns false if the storage of this computer is full or broken. */
+export function writeDraft({ draft, ...doc }: OpenDocument<unknown>): Promise<boolean> {
+  return draft.write({
+    revision: doc.revision,
+    content: doc.isDirty ? doc.content : null,
+    title: doc.title,
+    unanswered: [...doc.unanswered],
+  });
+}
+
+/** Continues with the changes that an earlier window could not send. */
+export async function readDraft<Content>(
+  doc: OpenDocument<Content>,
+  parseContent: (value: unknown) => Content | null,
+): Promise<void> {
+  const { revision, content, title, unanswered } = recordOf(await doc.draft.read());
+  doc.title = typeof title === 'string' ? title : null;
+  doc.unanswered = new Set(listOf(unanswered).map(String));
+  doc.content = parseContent(content);
+  if (doc.content === null) return;
+  doc.revision = Number(revision) || 0;
+  doc.isDirty = true;
+}

@@ -1,0 +1,22 @@
+/** Where drafts are persisted: the window's own database, which survives a kill of the program. */
+import { answerOf, createLocalDatabase } from '../localDatabase.ts';
+
+export type DraftKey = [userId: string, kind: string, documentId: string];
+
+export interface DraftDatabase {
+  read(key: DraftKey): Promise<unknown>;
+  /** Resolves once the draft is on the disk. */
+  write(key: DraftKey, content: unknown): Promise<void>;
+  remove(key: DraftKey): Promise<void>;
+  removeAllOf(userId: string): Promise<void>;
+}
+
+const database = createLocalDatabase('tarvexbrd-drafts', (created) => created.createObjectStore('drafts'));
+
+export const draftDatabase: DraftDatabase = {
+  read: (key) => database.read(['drafts'], (drafts) => answerOf(drafts.get(key))),
+  write: (key, content) => database.write(['drafts'], (drafts) => drafts.put(content, key)),
+  remove: (key) => database.write(['drafts'], (drafts) => drafts.delete(key)),
+  removeAllOf: (userId) =>
+    database.write(['drafts'], (drafts) => drafts.delete(IDBKeyRange.bound([userId], [userId, []]))),
+};

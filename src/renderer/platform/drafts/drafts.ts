@@ -1,0 +1,76 @@
+/**
+ * Unsynced work on documents, persisted on this computer until the server has it. Only the account that wrote a draft can
+ * read it, and finds it again after it has signed out and in.
+ */
+import type { AccountCleanup } from '../../../shared/channels/auth.ts';
+import {
+  type AccountScope,
+  captureAccountScope,
+  currentExpectedUserId,
+  isAccountScopeCurrent,
+} from '../../bridge/index.ts';
+import { type DraftDatabase, type DraftKey, draftDatabase } from './draftDatabase.ts';
+
+/** The draft of one document, for the account that was signed in when it was opened. */
+export interface Draft {
+  /** Returns null if there is none. The caller has to validate the content: an older release may have written it. */
+  read(): Promise<unknown>;
+  /**
+   * Returns true once the content is on the disk, so wait for it before telling the user that the work is safe. Returns
+   * false if the storage is full or broken; the content is then kept in memory until the window closes.
+   */
+  write(content: unknown): Promise<boolean>;
+  /** Call it once the server has the content. */
+  remove(): Promise<void>;
+}
+
+export type Drafts = ReturnType<typeof createDrafts>;
+
+/** `kind` separates the documents of one feature from those of the others, for example "page". */
+export function createDrafts(kind: string, database: DraftDatabase = draftDatabase) {
+  const inMemory = new Map<string, unknown>();
+
+  return {
+    of(documentId: string, account: AccountScope = captureAccountScope()): Draft {
+      const key: DraftKey = [account.userId ?? '', kind, documentId];
+      const memoryKey = key.join(' ');
+      // A late write would otherwise restore a draft of an account that was deleted meanwhile.
+      const canWrite = () => account.userId !== null && isAccountScopeCurrent(account);
+
+      return {
+        async read() {
+          if (!canWrite()) return null;
+          const content = inMemory.get(memoryKey) ?? (await database.read(key).catch(() => null)) ?? null;
+          return isAccountScopeCurrent(account) ? content : null;
+        },
+        async write(content) {
+          if (!canWrite()) return false;
+          try {
+            await database.write(key, content);
+            inMemory.delete(memoryKey);
+            return true;
+          } catch (error) {
+            if (!inMemory.has(memoryKey)) console.warn('[drafts] a draft could not be written:', error);
+            inMemory.set(memoryKey, content);
+            return false;
+          }
+        },
+        async remove() {
+          try {
+            await database.remove(key);
+          } catch (error) {
+            // The next opening compares it with the server and removes it then.
+            console.warn('[drafts] a draft could not be removed:', error);
+          }
+          inMemory.delete(memoryKey);
+        },
+      };
+    },
+  };
+}
+
+/** Everything else stays, also after a sign-out: the same person continues with it. */
+export async function removeDraftsOfDeletedAccount({ reason }: AccountCleanup): Promise<void> {
+  const userId = currentExpectedUserId();
+  if (reason === 'account-deleted' && userId) await draftDatabase.removeAllOf(userId);
+}
