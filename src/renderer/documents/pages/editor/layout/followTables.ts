@@ -1,0 +1,140 @@
+/**
+ * Formats of cells and heights of rows are stored in props of the table, by row and cell. This keeps them with their cells
+ * when rows or columns are added, deleted or dragged, as part of the same step of undo.
+ */
+import { createExtension } from '@blocknote/core';
+import { TableHandlesExtension } from '@blocknote/core/extensions';
+import type { Node } from 'prosemirror-model';
+import { Plugin, type Transaction } from 'prosemirror-state';
+import { TableMap } from 'prosemirror-tables';
+import { Mapping } from 'prosemirror-transform';
+import {
+  PAGE_CELL_FORMAT_PROP,
+  parseCellFormats,
+  serializeCellFormats,
+} from '../../../../../shared/pages/pageCellFormats.ts';
+import { CELL_BORDERS_PROP, type CellGrid, parseBorderGrid, serializeBorderGrid } from './cellGrids.ts';
+import { parseRowHeights, ROW_HEIGHTS_PROP, serializeRowHeights } from './rowHeights.ts';
+import {
+  originsAfterDrag,
+  originsAfterEdit,
+  type PlacedTable,
+  type TableDrag,
+  type TableOrigins,
+} from './tableOrigins.ts';
+
+/** What each prop becomes when the cells of its table move. */
+const FOLLOWERS: Readonly<Record<string, (text: string, origins: TableOrigins) => string>> = {
+  [PAGE_CELL_FORMAT_PROP]: (text, origins) => serializeCellFormats(followCells(parseCellFormats(text), origins)),
+  [CELL_BORDERS_PROP]: (text, origins) => serializeBorderGrid(followCells(parseBorderGrid(text), origins)),
+  [ROW_HEIGHTS_PROP]: (text, { rows }) => {
+    const heights = parseRowHeights(text);
+    return serializeRowHeights(rows.map((row) => (row === null ? null : (heights[row] ?? null))));
+  },
+};
+
+export const followTables = createExtension(({ editor }) => {
+  /** A row or column that is being dropped. The editor then rebuilds the table, and no mapping says what went where. */
+  let dropped: TableDrag | null = null;
+
+  const plugin = new Plugin({
+    appendTransaction(transactions, before, after) {
+      if (!transactions.some(({ docChanged }) => docChanged)) return null;
+      const change = after.tr;
+      const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps));
+      for (const table of changedTables(before.doc, after.doc)) {
+        const position = mapping.map(table.position);
+        const node = after.doc.nodeAt(position);
+        if (node?.type !== table.node.type) continue;
+        const readOrigins = () =>
+          dropped ? originsAfterDrag(table.node, dropped) : originsAfterEdit(table, { node, position }, mapping);
+        moveProps(change, { node, position }, table.node, readOrigins);
+        dropped = null;
+      }
+      return change.docChanged ? change : null;
+    },
+  });
+
+  return {
+    key: 'followTables',
+    prosemirrorPlugins: [plugin],
+    mount({ root, signal }) {
+      const onDrop = () => {
+        const handles = editor.getExtension(TableHandlesExtension)?.store.state;
+        dropped = handles?.draggingState ? dragOf(handles, handles.draggingState.draggedCellOrientation) : null;
+        const table = dropped && handles?.block.id;
+        if (table) setTimeout(() => moveEqualCells(table));
+      };
+      root.addEventListener('drop', onDrop, { capture: true, signal });
+    },
+  };
+
+  /** Cells without text look the same to the editor, so it has changed nothing. Their formats move all the same. */
+  function moveEqualCells(tableId: string): void {
+    const drag = dropped;
+    dropped = null;
+    if (!drag) return;
+    editor.transact((change) => {
+      const table = findTable(change.doc, tableId);
+      // The editor refuses to tear merged cells apart.
+      if (!table || new Set(TableMap.get(table.node).map).size < TableMap.get(table.node).map.length) return;
+      moveProps(change, table, table.node, () => originsAfterDrag(table.node, drag));
+    });
+  }
+});
+
+type Handles = NonNullable<ReturnType<ReturnType<typeof TableHandlesExtension>>['store']['state']>;
+
+function dragOf({ draggingState, rowIndex, colIndex }: Handles, orientation: 'row' | 'col'): TableDrag | null {
+  const to = orientation === 'row' ? rowIndex : colIndex;
+  return draggingState && to !== undefined ? { orientation, from: draggingState.originalIndex, to } : null;
+}
+
+function moveProps(
+  change: Transaction,
+  { node, position }: PlacedTable,
+  before: Node,
+  readOrigins: () => TableOrigins,
+) {
+  // Formats that the edit has set itself are already right, for example after an undo.
+  const props = Object.keys(FOLLOWERS).filter((prop) => before.attrs[prop] && before.attrs[prop] === node.attrs[prop]);
+  if (props.length === 0) return;
+  const origins = readOrigins();
+  for (const prop of props) {
+    const text = FOLLOWERS[prop]?.(before.attrs[prop], origins);
+    if (text !== before.attrs[prop]) change.setNodeAttribute(position, prop, text);
+  }
+}
+
+/** Tables of the old document in which more than the content of one cell has changed. */
+function changedTables(before: Node, after: Node): PlacedTable[] {
+  const first = before.content.findDiffStart(after.content);
+  const last = before.content.findDiffEnd(after.content)?.a;
+  if (first === null || last === undefined) return [];
+  // A new row before an equal one ends, seen from the end of the document, in front of where it starts.
+  const [from, end] = [Math.min(first, last), Math.max(first, last)];
+  const start = before.resolve(from);
+  for (let depth = start.sharedDepth(end); depth > 0; depth -= 1) {
+    if (start.node(depth).type.spec.tableRole?.endsWith('cell')) return [];
+  }
+  const tables: PlacedTable[] = [];
+  before.nodesBetween(from, end, (node, position) => {
+    if (node.type.name === 'table') tables.push({ node, position });
+    return node.type.name !== 'table' && !node.isTextblock;
+  });
+  return tables;
+}
+
+function findTable(doc: Node, blockId: string): PlacedTable | null {
+  let found: PlacedTable | null = null;
+  doc.descendants((node, position) => {
+    if (node.attrs.id === blockId && node.firstChild?.type.name === 'table')
+      found = { node: node.firstChild, position: position + 1 };
+    return found === null && !node.isTextblock;
+  });
+  return found;
+}
+
+function followCells(grid: CellGrid, { cells }: TableOrigins): CellGrid {
+  return cells.map((row) => row.map((origin) => (origin ? (grid[origin[0]]?.[origin[1]] ?? null) : null)));
+}

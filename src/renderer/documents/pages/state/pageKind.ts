@@ -1,0 +1,61 @@
+/** How the editing session reads, saves and locks a page. */
+import { textFingerprint } from '../../../../shared/board/content/fingerprint.ts';
+import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { sanitizePageContent, stringifyPageContent } from '../../../../shared/pages/pageContentSanitizer.ts';
+import { PAGE_REVISION_CONFLICT_CODE } from '../../../../shared/pages/pageSaveConflict.ts';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import type { DocumentKind } from '../../items/session/documentKind.ts';
+import type { PageLists } from './pageLists.ts';
+
+export type PageContent = readonly PageBlock[];
+
+export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: PageLists }): DocumentKind<PageContent> {
+  /** Titles, icons and revisions in the lists of the window come from every answer. */
+  function storedOf(page: PageRecord) {
+    lists.adopt(page);
+    return { revision: page.revision, content: page.content };
+  }
+
+  return {
+    async read(pageId) {
+      const answer = await invoke('pages:get', { pageId }).catch(failureOf);
+      if (!answer.success) return answer;
+      return answer.page
+        ? { success: true, document: storedOf(answer.page) }
+        : { success: false, error: 'page_not_found' };
+    },
+    async save(pageId, content, revision) {
+      const answer = await invoke('pages:update-content', { pageId, content, revision }).catch(failureOf);
+      if (answer.success) return { success: true, revision: storedOf(answer.page).revision };
+      // The server may have undone the save, which is a revision of its own.
+      return { success: false, error: answer.error, ...(answer.page && { revision: answer.page.revision }) };
+    },
+    async rename(pageId, title) {
+      const answer = await invoke('pages:rename', { pageId, title }).catch(failureOf);
+      if (answer.success) lists.adopt(answer.page);
+      return answer;
+    },
+    renewLease: (pageId) => invoke('pages:renew-edit', { pageId }).catch(failureOf),
+    async readLease(pageId) {
+      const answer = await invoke('pages:edit-status', { pageId }).catch(failureOf);
+      return 'locked' in answer && answer.success
+        ? { ...answer, success: true }
+        : { success: false, error: answer.error ?? 'page_edit_lease_failed' };
+    },
+    hasNewerRevision: (pageId, revision) => lists.hasNewerRevision(pageId, revision),
+    fingerprint: (content) => textFingerprint(stringifyPageContent(sanitizePageContent(content).blocks)),
+    parseContent: (value) => (Array.isArray(value) ? sanitizePageContent(value).blocks : null),
+    errors: {
+      leaseLost: 'page_edit_lease_lost',
+      locked: 'page_edit_locked',
+      conflict: PAGE_REVISION_CONFLICT_CODE,
+      final: ['page_not_found', 'page_edit_forbidden'],
+    },
+  };
+}
+
+function failureOf(error: unknown): PageFailure {
+  return { success: false, error: codeOf(error) ?? messageOf(error) };
+}
