@@ -52,7 +52,7 @@ export async function openObjectStore({ folder, database, secretKey, now }: Obje
 async function readCertificate(folder: string, hosts: string[]): Promise<HostCertificate> {
   const path = join(folder, 'certificate.json');
   if (!existsSync(path)) {
-    const issued = issueHostCertificate(hosts);
+    const issued = await issueHostCertificate(hosts);
     await replaceFile(join(folder, 'authority.pem'), issued.authority);
     await replaceFile(path, JSON.stringify(issued));
   }
