@@ -1,11 +1,11 @@
 import { createHmac, randomBytes } from 'node:crypto';
+import { renderSVG } from 'uqr';
 import type { HostedDatabase } from '../database/postgres.ts';
 import type { HostedAnswer } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { findAccount } from './accounts.ts';
 import { SignInError } from './errors.ts';
 import type { Guesses } from './guesses.ts';
-import { qrCodeSvg } from './qrCode.ts';
 import { type HeldSession, requireSession, type SignInRequest } from './request.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -55,7 +55,7 @@ export function createSecondFactors({
        values ($1, $2, 'totp', $3, $4, $4) returning *`,
       [session.userId, friendlyName, secret, new Date(now())],
     );
-    const totp = { qr_code: qrCodeSvg(uri), secret, uri };
+    const totp = { qr_code: renderSVG(uri, { border: 4, pixelSize: 1 }), secret, uri };
     return { status: 200, body: { id: factor?.id, type: 'totp', friendly_name: friendlyName ?? '', totp } };
   }
 
