@@ -1,28 +1,12 @@
 /** Projects and their boards, by mouse and keyboard: what somebody makes is there after a kill and on another computer. */
 import type { Page } from 'playwright-core';
-import { afterAll, expect, it } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { expect, it } from 'vitest';
+import { type LocalCloud, signUp } from './support/program.ts';
+import { openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 /** Several programs start in each of these. */
 const PATIENCE_MS = 300_000;
-const programs: Program[] = [];
-afterAll(async () => void (await Promise.all(programs.map((program) => program.kill()))));
-
-async function start(options: Parameters<typeof startProgram>[0]): Promise<Program> {
-  const program = await startProgram(options);
-  programs.push(program);
-  return program;
-}
-
-/** The window of an account that has just signed in, in English. */
-async function enter(program: Program): Promise<Page> {
-  const page = await program.page('main');
-  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
-  await page.reload();
-  await page.setViewportSize({ width: 1400, height: 900 });
-  return page;
-}
 
 async function putSticker(page: Page, text: string, x: number): Promise<void> {
   await page.getByRole('button', { name: 'Sticker' }).click();
@@ -37,10 +21,10 @@ const projectOf = (page: Page, name: string) =>
 it(
   'keeps a project through everything that happens to it',
   async () => {
-    const cloud = await startLocalCloud();
-    const first = await start({ cloud });
+    const cloud = await openCloud();
+    const [first, page] = await openProgram({ cloud });
     await signUp(first, ACCOUNT);
-    const page = await enter(first);
+    await switchToEnglish(page);
 
     await page.getByRole('button', { name: 'New project' }).first().click();
     await putSticker(page, 'Oak floor', 700);
@@ -67,12 +51,13 @@ it(
     await page.getByText('The trash is empty').waitFor();
 
     await first.kill();
-    const again = await start({ profile: first.profile, cloud });
+    const [again] = await openProgram({ profile: first.profile, cloud });
     await expectKitchen(await again.page('main'));
 
-    const second = await start({ cloud });
+    const [second, elsewhere] = await openProgram({ cloud });
     await second.invoke('auth:signin', ACCOUNT);
-    await expectKitchen(await enter(second));
+    await switchToEnglish(elsewhere);
+    await expectKitchen(elsewhere);
   },
   PATIENCE_MS,
 );
@@ -80,10 +65,10 @@ it(
 it(
   'loses no edit, whether the program is killed without a connection or closed in the middle of one',
   async () => {
-    const cloud = await startLocalCloud();
-    const first = await start({ cloud });
+    const cloud = await openCloud();
+    let [first, page] = await openProgram({ cloud });
     await signUp(first, ACCOUNT);
-    let page = await enter(first);
+    await switchToEnglish(page);
     await page.getByRole('button', { name: 'New project' }).first().click();
     await page.getByText('Saved').waitFor();
     await cloud.fault({ path: '/rest/v1/rpc/save_board_snapshot_cas', effect: 'refuse', times: 1_000 });
@@ -91,7 +76,7 @@ it(
     await page.getByText('Offline').waitFor();
     await first.kill();
 
-    const again = await start({ profile: first.profile, cloud });
+    const [again] = await openProgram({ profile: first.profile, cloud });
     page = await again.page('main');
     await page.getByRole('button', { name: 'Go home' }).click();
     await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
@@ -112,15 +97,15 @@ it(
 it(
   'asks what becomes of an edit when another computer saved meanwhile, and does as it is told',
   async () => {
-    const cloud = await startLocalCloud();
-    const first = await start({ cloud });
+    const cloud = await openCloud();
+    const [first, here] = await openProgram({ cloud });
     await signUp(first, ACCOUNT);
-    const here = await enter(first);
+    await switchToEnglish(here);
     await here.getByRole('button', { name: 'New project' }).first().click();
     await here.getByText('Saved').waitFor();
-    const second = await start({ cloud });
+    const [second, there] = await openProgram({ cloud });
     await second.invoke('auth:signin', ACCOUNT);
-    const there = await enter(second);
+    await switchToEnglish(there);
     await projectOf(there, 'New project').getByRole('link').click();
     await there.getByRole('link', { name: 'Board 1' }).click();
     await there.getByText('Saved').waitFor();
@@ -156,9 +141,9 @@ it(
 it(
   'renames a project on its own screen, and shows its pages there, on its card and among the recent work',
   async () => {
-    const program = await start({});
+    const [program, page] = await openProgram({});
     await signUp(program, ACCOUNT);
-    const page = await enter(program);
+    await switchToEnglish(page);
     const choose = async (menu: string, entry: string) => {
       await page.getByRole('button', { name: menu, exact: true }).click();
       await page.getByRole('menuitem', { name: entry }).click();
