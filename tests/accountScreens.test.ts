@@ -1,7 +1,7 @@
 /** The account's whole road through the windows, from the first sign-up to its deletion. */
-import type { Page } from 'playwright-core';
 import { afterEach, expect, test, vi } from 'vitest';
 import { type Program, signUp, startProgram } from './support/program.ts';
+import { button } from './support/screens.ts';
 import { followToProgram, newestMail } from './support/signInProcess.ts';
 
 const EMAIL = 'haneul@example.com';
@@ -16,8 +16,6 @@ async function openLink(link: string): Promise<void> {
   const { profile, cloud } = program;
   await expect(startProgram({ profile, cloud, args: [link] })).rejects.toThrow('ended with code 0');
 }
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 test('an account from its first mail to its end', async () => {
   program = await startProgram();
