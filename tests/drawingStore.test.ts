@@ -1,37 +1,23 @@
 /** Drawing documents through the channels of the real program: saved, imported into, killed and opened again. */
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { type LocalCloud, signUp } from './support/program.ts';
+import { makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
 const documentSpace = { kind: 'personal' };
 const overlay = (text: string) => ({ schemaVersion: 1, objects: [{ type: 'i-text', text, left: 5, top: 5 }] });
 
-const programs: Program[] = [];
 let cloud: LocalCloud;
 let folder: string;
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-drawing-'));
-  await chmod(folder, 0o755);
-  cloud = await startLocalCloud();
+  folder = await makeSharedFolder();
+  cloud = await openCloud();
 });
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-  await rm(folder, { recursive: true });
-});
-
-async function start(profile?: string): Promise<Program> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  await program.page('main');
-  return program;
-}
 
 test('a slide outlives a kill, and windows show its preview', async () => {
-  const program = await start();
+  const [program] = await openProgram({ cloud });
   await signUp(program, { email: 'slides@example.com', password: 'correct horse 1' });
   const plan = await sharp({ create: { width: 1600, height: 900, channels: 3, background: '#a9794b' } })
     .png()
@@ -69,7 +55,7 @@ test('a slide outlives a kill, and windows show its preview', async () => {
   expect(saved).toMatchObject({ ok: true, document: { revision: 3, pageRevision: 2 } });
   await program.kill();
 
-  const next = await start(program.profile);
+  const [next] = await openProgram({ cloud, profile: program.profile });
   const loaded = await next.invoke('drawing-document:load', { documentSpace, id });
   expect(loaded).toMatchObject({
     ok: true,
