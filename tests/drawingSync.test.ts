@@ -1,22 +1,22 @@
 /** Slides on two computers, through kills, lost answers and offline spells: no edit is lost, and pictures come along. */
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { DrawingDocumentCalls } from '../src/shared/channels/drawingDocument.ts';
 import type { DrawingServerStatus } from '../src/shared/drawing/serverStatus.ts';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { openCloud, openProgram } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const BOARD = 'board_lobby';
 
-const programs: Program[] = [];
 let cloud: LocalCloud;
 let first: Program;
 let second: Program;
 let userId: string;
 
 beforeAll(async () => {
-  cloud = await startLocalCloud();
-  first = await start();
+  cloud = await openCloud();
+  [first] = await openProgram({ cloud });
   ({ userId } = await signUp(first, ACCOUNT));
   await first.invoke('project:create-catalog', { expectedUserId: userId, projectId: 'proj_work', name: 'Work' });
   await cloud.sql(
@@ -24,19 +24,9 @@ beforeAll(async () => {
      values ($1, $2, 'proj_work', 'proj_work', $3, 'Lobby')`,
     [BOARD, userId, `personal_${userId}`],
   );
-  second = await start();
+  [second] = await openProgram({ cloud });
   await second.invoke('auth:signin', ACCOUNT);
 });
-afterAll(async () => {
-  for (const program of programs) await program.kill();
-  await cloud?.stop();
-});
-
-async function start(profile?: string): Promise<Program> {
-  const program = await startProgram({ cloud, ...(profile && { profile }) });
-  programs.push(program);
-  return program;
-}
 
 type Channel = keyof DrawingDocumentCalls;
 type Success<Name extends Channel> = Extract<DrawingDocumentCalls[Name]['answer'], { ok: true }>;
@@ -167,7 +157,7 @@ test('offline edits on two computers end in a conflict copy on both, also after 
   await cloud.clearFaults();
   await settled(first, id);
 
-  second = await start(second.profile);
+  [second] = await openProgram({ cloud, profile: second.profile });
   const copy = 'Lobby (충돌 사본)';
   const both = { Lobby: 'from the first', [copy]: 'from the second' };
   expect(await textOf(second, id)).toBe('from the first');
@@ -185,7 +175,7 @@ test('the last edit leaves with the program', async () => {
   await write(first, id, 'right before the end');
   expect(await first.quit()).toBe(0);
   expect(await textOf(second, id)).toBe('right before the end');
-  first = await start(first.profile);
+  [first] = await openProgram({ cloud, profile: first.profile });
 });
 
 test('no edit is lost or doubled by lost answers and kills', async () => {
@@ -204,7 +194,7 @@ test('no edit is lost or doubled by lost answers and kills', async () => {
     await edit(first);
     if (procedure === 'edit_acquire') {
       await first.kill();
-      first = await start(first.profile);
+      [first] = await openProgram({ cloud, profile: first.profile });
     }
     await call(first, 'drawing-document:list');
   }
