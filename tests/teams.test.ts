@@ -1,10 +1,11 @@
 /** A team of two accounts: made by its channels, and worked in as people do it, by mouse and keyboard. */
 import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { ProjectRecord } from '../src/shared/board/records.ts';
 import type { Calls } from '../src/shared/channels/index.ts';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from './support/program.ts';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { button, openCloud, openProgram, textOnBoard, writeOnBoard } from './support/screens.ts';
 
 interface Person {
   program: Program;
@@ -21,18 +22,12 @@ let mina: Person;
 let jun: Person;
 
 beforeAll(async () => {
-  cloud = await startLocalCloud();
+  cloud = await openCloud();
   [mina, jun] = await Promise.all([openFor('mina'), openFor('jun')]);
-});
-afterAll(async () => {
-  for (const person of [mina, jun]) await person?.program.kill();
-  await cloud?.stop();
 });
 
 async function openFor(name: string): Promise<Person> {
-  const program = await startProgram({ cloud });
-  const page = await program.page('main');
-  await page.setViewportSize({ width: 1400, height: 900 });
+  const [program, page] = await openProgram({ cloud });
   const email = `${name}@example.com`;
   const { userId } = await signUp(program, { email, password: 'correct horse 1' });
   return { program, page, userId, email };
@@ -71,20 +66,10 @@ async function peopleBeside(person: Person, boardId: string): Promise<readonly s
   return boards.flatMap(({ userIds }) => userIds);
 }
 
-const words = (page: Page, text: string) => page.locator('[data-board-canvas]').getByText(text, { exact: true });
-
 async function openBoard({ page }: Person, name: string): Promise<void> {
   await page.getByRole('link', { name }).first().click();
   await page.getByRole('link', { name }).last().click();
   await page.getByRole('button', { name: '텍스트', exact: true }).waitFor();
-}
-
-async function write({ page }: Person, text: string, x: number, y: number): Promise<void> {
-  await page.keyboard.press('t');
-  await page.mouse.click(x, y);
-  await page.keyboard.type(text);
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Escape');
 }
 
 test('a member works on the team’s projects, and keeps nothing of them once removed', async () => {
@@ -102,10 +87,10 @@ test('a member works on the team’s projects, and keeps nothing of them once re
 
   // Nobody reads a list again by hand: the windows are told.
   await Promise.all([openBoard(mina, '로비'), openBoard(jun, '로비')]);
-  await write(mina, 'floor', 500, 300);
-  await words(jun.page, 'floor').waitFor();
-  await write(jun, 'wall', 900, 500);
-  await words(mina.page, 'wall').waitFor();
+  await writeOnBoard(mina.page, 'floor', 500, 300);
+  await textOnBoard(jun.page, 'floor').waitFor();
+  await writeOnBoard(jun.page, 'wall', 900, 500);
+  await textOnBoard(mina.page, 'wall').waitFor();
 
   expect(await peopleBeside(mina, receipt.boardId)).toEqual([jun.userId]);
 
@@ -120,7 +105,7 @@ test('a member works on the team’s projects, and keeps nothing of them once re
   await expect.poll(() => peopleBeside(mina, receipt.boardId), AT_ONCE).toEqual([]);
   expect(await teamProjects(jun)).toEqual([]);
   expect(await readBoard(jun, receipt.boardId)).toBeNull();
-  await write(mina, 'lamp', 700, 700);
+  await writeOnBoard(mina.page, 'lamp', 700, 700);
   await expect
     .poll(() => readBoard(mina, receipt.boardId))
     .toMatchObject({ nodes: [{}, {}, {}], collaborationSource: 'team-collaboration-document' });
