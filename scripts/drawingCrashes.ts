@@ -3,7 +3,7 @@
  * `node scripts/drawingCrashes.ts [seed] [name of one operation]`; it takes a few minutes.
  */
 import { rmSync } from 'node:fs';
-import { crashAtSteps, seededRandom } from '../src/main/services/drawing/testCrashes.ts';
+import { interruptAtSteps, seededRandom } from '../src/main/services/drawing/testCrashes.ts';
 import { crashScenarios, newRoot } from '../src/main/services/drawing/testDocuments.ts';
 
 const CRASHES_IN_A_ROW = 3;
@@ -15,7 +15,9 @@ try {
   for (const scenario of await crashScenarios(rootDir)) {
     if (wanted && scenario.name !== wanted) continue;
     const chooseSteps = (count: number) => Array.from({ length: count }, (_, step) => step + 1);
-    const count = await crashAtSteps(scenario, { random, chooseSteps, rounds: CRASHES_IN_A_ROW });
+    await interruptAtSteps(scenario, { random, chooseSteps, interruption: 'failure' });
+    const rounds = CRASHES_IN_A_ROW;
+    const count = await interruptAtSteps(scenario, { random, chooseSteps, interruption: 'kill', rounds });
     console.log(`${scenario.name}: ${count} steps`);
   }
 } finally {

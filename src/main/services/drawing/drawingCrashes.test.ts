@@ -1,10 +1,10 @@
 import { rmSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type CrashScenario, crashAtSteps, seededRandom } from './testCrashes.ts';
+import { type CrashScenario, interruptAtSteps, seededRandom } from './testCrashes.ts';
 import { crashScenarios, newRoot } from './testDocuments.ts';
 
-/** `node scripts/drawingCrashes.ts` kills at every step, and several times in a row. */
-const KILLS = 3;
+/** `node scripts/drawingCrashes.ts` interrupts every step, and several times in a row. */
+const INTERRUPTIONS = 2;
 const SEED = 7;
 
 const rootDir = newRoot();
@@ -14,10 +14,10 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(rootDir, { recursive: true }));
 
-test('a crash at any file step leaves every document as before or after the operation', async () => {
+test.each(['kill', 'failure'] as const)('a %s at any file step leaves every document whole', async (interruption) => {
   const random = seededRandom(SEED);
-  const chooseSteps = (count: number) => Array.from({ length: KILLS }, () => 1 + Math.floor(random() * count));
+  const chooseSteps = (count: number) => Array.from({ length: INTERRUPTIONS }, () => 1 + Math.floor(random() * count));
   for (const scenario of scenarios) {
-    expect(await crashAtSteps(scenario, { random, chooseSteps })).toBeGreaterThan(1);
+    expect(await interruptAtSteps(scenario, { random, chooseSteps, interruption })).toBeGreaterThan(1);
   }
 });

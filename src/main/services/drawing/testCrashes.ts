@@ -3,7 +3,7 @@ import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync, statSync, truncat
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { localFileStorageService as disk, type LocalFileStorage } from '../storage/localFileStorageService.ts';
 import { mediaIdForBuffer } from './drawingImages.ts';
 import { drawingDocumentAssetPath } from './drawingPaths.ts';
@@ -20,6 +20,9 @@ export interface CrashScenario {
   operate(repository: DrawingRepository): Promise<unknown>;
 }
 
+/** The end of the process, or a step that the system refuses, as on a full disk. */
+export type Interruption = 'kill' | 'failure';
+
 type Random = () => number;
 
 /** The same numbers for the same seed. */
@@ -32,12 +35,17 @@ export function seededRandom(seed: number): Random {
 }
 
 /**
- * Kills the operation at some of its file steps, each time on a fresh copy of the folder, and opens the documents again.
- * They must be as before the operation or as after it; once the operation had answered, only as after it.
+ * Interrupts the operation at some of its file steps, each time on a fresh copy of the folder, and opens the documents
+ * again. They must be as before the operation or as after it; once it had answered that it is done, only as after it.
  */
-export async function crashAtSteps(
+export async function interruptAtSteps(
   { name, template, operate, mayMix = false }: CrashScenario,
-  { random, chooseSteps, rounds = 1 }: { random: Random; chooseSteps: (count: number) => number[]; rounds?: number },
+  {
+    random,
+    interruption,
+    chooseSteps,
+    rounds = 1,
+  }: { random: Random; interruption: Interruption; chooseSteps: (count: number) => number[]; rounds?: number },
 ): Promise<number> {
   const counting = createCrashingFiles(random);
   const first = {
@@ -48,38 +56,45 @@ export async function crashAtSteps(
     }),
   };
   const count = counting.steps();
-  // A second time there may be nothing left to do, such as a page that is restored already.
-  const perform = (repository: DrawingRepository) => operate(repository).catch(() => {});
 
-  async function crash(rootDir: string, crashAt: number, { before, after }: typeof first): Promise<void> {
-    const crashing = createCrashingFiles(random, crashAt);
-    const operation = perform(createDrawingMultiPageRepository({ rootDir, localFiles: crashing.files }));
-    const isAnswered = await Promise.race([operation.then(() => true), crashing.crashed.then(() => false)]);
+  async function interrupt(rootDir: string, step: number, { before, after }: typeof first): Promise<void> {
+    const interrupted = createCrashingFiles(random, step, interruption);
+    const operation = operate(createDrawingMultiPageRepository({ rootDir, localFiles: interrupted.files }));
+    const outcome = await Promise.race([
+      operation.then(
+        () => 'done',
+        () => 'failed',
+      ),
+      interrupted.crashed.then(() => 'killed'),
+    ]);
     const found = await contentOf(rootDir);
-    const isMixed = mayMix && !isAnswered && found.every((line) => before.includes(line) || after.includes(line));
-    if (isSame(found, after) || isMixed || (!isAnswered && isSame(found, before))) return;
+    const isMixed = mayMix && found.every((line) => before.includes(line) || after.includes(line));
+    if (isSame(found, after) || (outcome !== 'done' && (isMixed || isSame(found, before)))) return;
     const unexpected = found.filter((line) => !after.includes(line));
     const missing = after.filter((line) => !found.includes(line));
-    throw new Error([`answered: ${isAnswered}, found`, ...unexpected, 'instead of', ...missing].join('\n'));
+    throw new Error([`${outcome}, found`, ...unexpected, 'instead of', ...missing].join('\n'));
   }
 
   for (const firstStep of chooseSteps(count)) {
     const steps = [firstStep, ...Array.from({ length: rounds - 1 }, () => 1 + Math.floor(random() * count))];
     await withCopy(template, async (rootDir) => {
-      for (const [round, crashAt] of steps.entries()) {
+      for (const [round, step] of steps.entries()) {
         const expected = round === 0 ? first : await expectedNext(rootDir);
-        await crash(rootDir, crashAt, expected);
+        await interrupt(rootDir, step, expected);
         await assertWritable(rootDir);
       }
     }).catch((cause) => {
-      throw new Error(`${name}, killed at steps ${steps.join(', ')} of ${count}: ${messageOf(cause)}`, { cause });
+      throw new Error(`${name}, ${interruption} at steps ${steps.join(', ')} of ${count}: ${messageOf(cause)}`, {
+        cause,
+      });
     });
   }
   return count;
 
   async function expectedNext(rootDir: string): Promise<typeof first> {
     const after = withCopy(rootDir, async (copy) => {
-      await perform(openForTest(copy));
+      // There may be nothing left to do, such as a page that is restored already.
+      await operate(openForTest(copy)).catch(() => {});
       return contentOf(copy);
     });
     return { before: await contentOf(rootDir), after: await after };
@@ -87,7 +102,11 @@ export async function crashAtSteps(
 }
 
 /** A file layer that never answers again after the crash. What was not flushed by then is damaged. */
-export function createCrashingFiles(random: Random, crashAt = Number.POSITIVE_INFINITY) {
+export function createCrashingFiles(
+  random: Random,
+  crashAt = Number.POSITIVE_INFINITY,
+  interruption: Interruption = 'kill',
+) {
   const { promise: crashed, resolve: noteCrash } = Promise.withResolvers<void>();
   const unflushed = new Set<string>();
   const closeOpenFiles = new Set<() => Promise<void>>();
@@ -101,7 +120,8 @@ export function createCrashingFiles(random: Random, crashAt = Number.POSITIVE_IN
   async function step<Result>(change: () => Promise<Result>, changePartly: () => void = () => {}): Promise<Result> {
     if (isCrashed) return never();
     steps += 1;
-    if (steps < crashAt) return read(change);
+    if (interruption === 'failure' && steps === crashAt) throw codedError('ENOSPC');
+    if (interruption === 'failure' || steps < crashAt) return read(change);
     isCrashed = true;
     changePartly();
     for (const file of unflushed) {
