@@ -90,7 +90,7 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
 
   return { ...operations, cloneLockedDocument };
 
-  /** For callers that have locked the source. */
+  /** The caller must hold the lock of the source. */
   async function cloneLockedDocument(
     sourceId: string,
     input: LooseRecord,

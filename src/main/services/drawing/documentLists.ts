@@ -8,7 +8,7 @@ import type { PreviewAddresses } from './previewAddresses.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import type { RepositoryKit } from './repositoryKit.ts';
 
-/** After its last write. */
+/** Age of an unfinished import, since its last write, at which it is deleted. */
 export const STALE_IMPORT_COPY_MS = 24 * 60 * 60 * 1000;
 const DOCUMENTS_AT_ONCE = 8;
 
@@ -26,7 +26,7 @@ export function createDrawingDocumentLists(
   return { ...operations, removeStaleImportCopies };
 
   async function rowsOf<Row extends { updatedAt: string | null }>(read: (documentId: string) => Promise<Row | null>) {
-    // Once for each run of the program. A list that cannot tidy up is a list all the same.
+    // Runs once per start of the program. If it fails, the list is still complete.
     sweep ??= removeStaleImportCopies().catch(() => {});
     await sweep;
     const rows: (Row | null)[] = [];
@@ -62,7 +62,7 @@ export function createDrawingDocumentLists(
     };
   }
 
-  /** From the head alone: the library shows it while it scrolls. */
+  /** Reads the head alone: the library lists many documents at once. */
   async function summaryRowOf(documentId: string): Promise<DrawingDocumentSummaryRow | null> {
     const { manifest } = await storage.readManifest(documentId);
     if (!manifest || manifest.unsaved) return null;
@@ -83,7 +83,7 @@ export function createDrawingDocumentLists(
           removed.push(documentId);
         });
       } catch {
-        // The next run tries again.
+        // The next start of the program tries again.
       }
     }
     return { removed };

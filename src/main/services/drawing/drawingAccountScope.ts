@@ -86,7 +86,7 @@ export function drawingAccountRoot(scope: DrawingScopeInput, rootDir = drawingDo
     : files.join(rootDir, DRAWING_ACCOUNTS_DIR, storageKey);
 }
 
-/** False after a sign-out, a change of account or a new sign-in. */
+/** Returns false after a sign-out, a change of account or a new sign-in. */
 export function isDrawingAccountScopeCurrent(
   provider: Pick<AccountScopeProvider, 'isAccountScopeCurrent'> | null | undefined,
   { userId, generation }: Pick<DrawingAccountScope, 'userId' | 'generation'>,

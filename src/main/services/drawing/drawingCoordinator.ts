@@ -87,7 +87,7 @@ export function createDrawingDocumentCoordinator({
     return operations.run(operationKey(scoped, documentId), task);
   }
 
-  /** For changes that the server gets afterwards. */
+  /** Runs a change that is sent to the server afterwards. */
   async function changeDocument<Result>(
     payload: LooseRecord,
     holder: Holder,
@@ -97,7 +97,7 @@ export function createDrawingDocumentCoordinator({
     const documentId = assertDrawingDocumentId(payload.id);
     const result = await inQueue(scoped, documentId, async () => {
       claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
-      // The server's side never keeps a document from being saved.
+      // A problem of the server sync must not prevent the local save.
       await sync?.noteLocalWrite(scoped, documentId).catch(logFailure);
       return change(scoped.repository);
     });
@@ -189,7 +189,7 @@ export function createDrawingDocumentCoordinator({
         const scoped = capture(payload);
         const documentId = assertDrawingDocumentId(payload.id);
         const onlyIfRestorable = payload.trash === true;
-        // A document can only come back as the server knows it.
+        // The trash restores the server's version, so unsent edits have to be sent first.
         if (onlyIfRestorable) await sync?.prepareTrash(scoped, documentId).catch(logFailure);
         const answer = await inQueue(scoped, documentId, async () => {
           claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
@@ -261,7 +261,7 @@ export function createDrawingDocumentCoordinator({
         return {};
       }),
 
-    /** Without an id no account is needed: a screen must be able to let go after a sign-out. */
+    /** Works without an account if there is no id: a screen must be able to release its documents after a sign-out. */
     releaseEdit: (payload: LooseRecord, holder: Holder) =>
       answered('drawing_document_release_failed', async () => {
         const key = payload.id ? operationKey(capture(payload), assertDrawingDocumentId(payload.id)) : undefined;

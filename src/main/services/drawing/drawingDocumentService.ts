@@ -111,7 +111,7 @@ export function createDrawingDocumentService(platform: Platform) {
     return id;
   }
 
-  /** Null when the user chose nothing. */
+  /** Returns null if the user cancels. */
   async function choosePicture(sender: Page): Promise<Uint8Array | null> {
     const window = platform.windows.fromPage(sender);
     const [file] = await platform.dialogs.open({ window, filters: PICTURES });

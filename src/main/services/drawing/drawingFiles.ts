@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { createDurableFiles } from '../../utils/durableFiles.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 
-/** Beside the documents: folders on their way in or out. */
+/** Holds folders that are being created or deleted. */
 const WORK_DIR = '.work';
 /** Tells this run's folders from those that a crash left. */
 const RUN_ID = randomUUID();
@@ -34,14 +34,14 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
     await flushFolder(parent);
   }
 
-  /** Gives the task a folder for something that nobody may see before it is whole. `publishFolder` shows it. */
+  /** Runs the task with a temporary folder. What it makes there becomes visible with `publishFolder`. */
   async function withWorkFolder<Result>(task: (folder: string) => Promise<Result>): Promise<Result> {
     const folder = localFiles.join(workDir, `${RUN_ID}_${randomUUID()}`);
     await makeFolder(folder);
     try {
       return await task(folder);
     } finally {
-      // What cannot be removed now goes with the next run.
+      // The next start of the program deletes what is left.
       await localFiles.removeDir(folder).catch(() => {});
     }
   }
@@ -52,7 +52,7 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
     await flushFolder(localFiles.dirname(folder));
   }
 
-  /** False: there was no such folder. It leaves its place at once; its content is deleted afterwards. */
+  /** Renames the folder away first, so that a crash never leaves half of it. Returns false if there was no such folder. */
   async function removeFolder(folder: string): Promise<boolean> {
     if (!(await localFiles.exists(folder))) return false;
     await withWorkFolder(async (work) => {
@@ -62,7 +62,7 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
     return true;
   }
 
-  /** Writes and flushes the coming content of a file, and answers where it waits for its rename. */
+  /** Writes and flushes the new content beside the file, and returns its path. The caller renames it. */
   async function stage(file: string, data: string | Uint8Array): Promise<string> {
     const staging = stagingPath(file);
     await localFiles.removeFile(staging);

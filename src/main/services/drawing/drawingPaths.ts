@@ -19,12 +19,12 @@ export function drawingDocumentDir(documentId: string, rootDir: string): string 
 export const drawingDocumentConfigPath = inDocument('document.json');
 export const drawingDocumentNextPath = inDocument('document.next.json');
 export const drawingDocumentBackupPath = inDocument('document.bak.json');
-/** Copies of older formats from before their migration, for the day when one of them is needed. */
+/** Copies of the files as they were before a migration. Nothing reads them; support can. */
 export const drawingDocumentLegacyPath = inDocument('document.v2.json');
 export const drawingDocumentLegacyBackupPath = inDocument('document.v2.bak.json');
 export const drawingDocumentV3Path = inDocument('document.v3.json');
 export const drawingDocumentV3BackupPath = inDocument('document.v3.bak.json');
-/** Of single-page documents; multi-page ones have a preview for each page. */
+/** Written by older releases. Multi-page documents have a preview for each page. */
 export const drawingDocumentPreviewPath = inDocument('preview.webp');
 
 export const drawingDocumentMasterDir = inDocument('master');

@@ -10,7 +10,7 @@ export const DRAWING_PREVIEW_MAX_PIXELS = 40_000_000;
 /** A data URL or the bytes of a picture. */
 export type PreviewSource = string | Uint8Array;
 
-/** As WebP. */
+/** Returns a small WebP picture. */
 export async function createDrawingPreview(source: PreviewSource): Promise<Uint8Array> {
   const bytes = typeof source === 'string' ? (await decodeSourceDataUrl(source)).bytes : source;
   assertSourceSize(bytes.length);

@@ -46,7 +46,7 @@ export function createDrawingMultiPageRepository({
   const importCopiesMadeHere = new Set<string>();
 
   const kit: RepositoryKit = { ...parts, withDocumentLock, openHead, open, publicDocument };
-  /** For operations that move or remove pages, and their previews with them. */
+  /** For operations that also move or delete previews. */
   const movingKit: RepositoryKit = { ...kit, withDocumentLock: withMovedPreviews };
   const creation = createDrawingDocumentCreation(kit);
   const media = createDrawingMultiPageMediaOperations(kit);

@@ -25,7 +25,7 @@ import { prettyJsonBytes } from './prettyJson.ts';
 export const MAX_MANIFEST_JSON_BYTES = 4 * 1024 * 1024;
 export const MAX_PAGE_JSON_BYTES = 8 * 1024 * 1024;
 
-/** Of two equal generations the first is read. */
+/** In order of preference for equal generations. */
 const SOURCES: readonly GenerationSource[] = ['current', 'next', 'backup'];
 /** The file may be whole: reading an older generation instead would lose what was saved. */
 const BUSY_FILE = ['EMFILE', 'ENFILE', 'EBUSY', 'EAGAIN', 'ENOMEM'];
@@ -36,7 +36,7 @@ interface RecordKind<Stored extends RecordVersion> {
   tooLarge: string;
   /** Fails unless the value is a sound record of the wanted document. */
   read(value: unknown): Stored;
-  /** What the reading depends on besides the file. */
+  /** The same file reads differently for another page size. */
   variant: string;
 }
 
@@ -109,7 +109,7 @@ export function createDrawingMultiPageStorage({
     return generations.filter((candidate) => candidate !== null).sort(newestFirst);
   }
 
-  /** Null for a file that is missing, damaged, of another format or of another document. */
+  /** Returns null for a file that is missing, damaged, of another format or of another document. */
   async function readRecord<Stored extends RecordVersion>(kind: RecordKind<Stored>, file: string) {
     const bytes = await readBytes(file);
     if (!bytes) return null;

@@ -48,14 +48,14 @@ export interface DrawingStorage {
     pageSetup: DrawingPageSetup,
     expectedRevision?: number,
   ): Promise<ReadResult & { masterPage: DrawingMasterPage | null }>;
-  /** The newest head that has its master page. */
+  /** Reads the newest head whose master page exists. */
   readDocumentState(documentId: string): Promise<DrawingDocumentState>;
   /** A written record is read back only if its revision is higher than every stored one. */
   writeManifest(manifest: DrawingManifest): Promise<DrawingManifest>;
   writePage(page: DrawingPage, pageSetup: DrawingPageSetup): Promise<DrawingPage>;
   writeMaster(masterPage: DrawingMasterPage, pageSetup: DrawingPageSetup): Promise<DrawingMasterPage>;
-  /** Makes the backup hold this head too, so that no older one lists pages that are gone for good. */
+  /** Writes this head to the backup too, so that no older one lists pages that were deleted permanently. */
   alignManifestBackup(manifest: DrawingManifest): Promise<void>;
-  /** Takes back a head whose write failed after it was staged. False: none of that revision was staged. */
+  /** Deletes a staged head whose write failed. Returns false if none of that revision was staged. */
   discardManifestNext(documentId: string, revision: number): Promise<boolean>;
 }

@@ -1,4 +1,4 @@
-/** Which window, and which screen in it, edits a document. All of it ends with the program. */
+/** Remembers which window, and which screen in it, edits a document. Claims are not stored. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 
 interface EditClaim {
@@ -28,13 +28,13 @@ export function createEditClaims({ onFree }: { onFree: (key: string) => void }) 
   }
 
   return {
-    /** Without `keep` the screen gives back the document that it had before. */
+    /** Without `keep` the screen releases the document that it had claimed before. */
     claim(key: string, claim: EditClaim, { keep, onlyIfFree }: { keep: boolean; onlyIfFree: boolean }): void {
       if (heldElsewhere(key, claim.holderId) || (onlyIfFree && editHolders.has(key))) throw openElsewhere();
       if (!keep) drop((held, heldKey) => heldKey !== key && isSameScreen(held, claim));
       editHolders.set(key, claim);
     },
-    /** One document, or all that the screen holds. What others hold stays theirs. */
+    /** Releases one document, or all that the screen has claimed. */
     release(claim: EditClaim, key?: string): void {
       drop((held, heldKey) => isSameScreen(held, claim) && (key === undefined || heldKey === key));
     },

@@ -14,7 +14,7 @@ import * as paths from './drawingPaths.ts';
 import { prettyJsonBytes } from './prettyJson.ts';
 
 const SCHEMA_VERSION = 1;
-/** The system puts such files into any folder that somebody looks at. */
+/** File managers create these in folders that they show. */
 const SYSTEM_FILE = /^(?:\..*|Thumbs\.db|desktop\.ini)$/i;
 
 export interface DrawingImportJournalEntry {
@@ -36,7 +36,7 @@ export function createDrawingImportJournal({
   localFiles: LocalFileStorage;
   files: DrawingFiles;
 }) {
-  /** Documents without open entries, as far as this process knows. */
+  /** Documents that this process has already checked for unfinished imports. */
   const settled = new Set<string>();
 
   async function write(entry: DrawingImportJournalEntry): Promise<void> {
@@ -48,7 +48,7 @@ export function createDrawingImportJournal({
     await files.write(file, await prettyJsonBytes(stored));
   }
 
-  /** After the page is in the head, or gone again. */
+  /** Call it once the page is listed in the head, or its files are deleted. */
   async function remove({ documentId, importBatchId, pageId }: DrawingImportJournalEntry): Promise<void> {
     await localFiles.removeFile(paths.drawingDocumentImportJournalPath(documentId, importBatchId, pageId, rootDir));
   }
@@ -100,7 +100,7 @@ export function createDrawingImportJournal({
     write,
     remove,
     reconcile,
-    /** Somebody else changed the head. */
+    /** Call it after a change of the head from outside. */
     recheck: (documentId: string) => void settled.delete(documentId),
   };
 }

@@ -1,4 +1,4 @@
-/** Pages of an imported file, one picture at a time, and the way back for all of them together. */
+/** Imports rendered pages of a file one by one, and deletes all of them when the user cancels. */
 import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';
 import { createPageId, normalizeImportBatchId } from '../../../shared/drawing/drawingIds.ts';
 import { createSourceImageDescriptor } from '../../../shared/drawing/drawingImageObject.ts';
@@ -85,7 +85,7 @@ export function createDrawingMultiPageImportOperations(
         });
         await moveToTrash(documentId, leaving, { importBatchId, media: removed });
         await commitRollback(manifest, next, leaving);
-        // The pages are gone for the user. What fails from here on, the next load finishes.
+        // The pages are deleted for the user. If the cleanup fails, the next load finishes it.
         const cleanupError = await trash.reconcileManifest(next).then(
           () => null,
           (error) => messageOf(error) || 'drawing_document_pdf_rollback_cleanup_failed',
@@ -96,10 +96,10 @@ export function createDrawingMultiPageImportOperations(
     },
   };
 
-  /** Otherwise removes what the failed import has written. */
+  /** Tells whether a failed import took effect all the same. If not, its files are deleted. */
   async function isInForce({ id, revision }: DrawingManifest, page: DrawingPage): Promise<boolean> {
     const { manifest } = await storage.readManifest(id).catch(() => ({ manifest: null }));
-    // Without a head nobody can tell. The journal keeps its entry, and the next load decides.
+    // The journal entry stays, and the next load decides.
     if (!manifest) return false;
     const isListed = manifest.revision === revision && manifest.pages.some((listed) => listed.id === page.id);
     if (isListed && (await storage.readPage(id, page.id, manifest.pageSetup)).page) return true;
@@ -107,7 +107,7 @@ export function createDrawingMultiPageImportOperations(
     return false;
   }
 
-  /** Pictures that only the leaving pages need. Every stored version of every other page counts. */
+  /** Pictures that only the deleted pages use. Backups of the other pages count as uses, too. */
   async function unusedMedia(
     { id: documentId, overlayMedia }: DrawingManifest,
     pages: { leaving: DrawingPageSummary[]; remaining: DrawingPageSummary[]; uploadedMediaIds: unknown },
@@ -169,7 +169,7 @@ export function createDrawingMultiPageImportOperations(
       const { manifest, source } = await storage.readManifest(next.id);
       if (manifest?.revision === next.revision && manifest.updatedAt === next.updatedAt) return;
       if (manifest?.revision !== previous.revision || source !== 'current') {
-        // The pages stay in the trash, and the next load settles them by whichever head it reads.
+        // Leave the pages in the trash: the next load restores or deletes them, depending on the head that it reads.
         throw codedError('drawing_document_commit_state_uncertain');
       }
       await storage.discardManifestNext(next.id, next.revision);

@@ -76,7 +76,7 @@ export function assertRoomForMedia(overlayMedia: readonly DrawingOverlayMediaEnt
   if (overlayMedia.length >= MAX_MULTI_PAGE_MEDIA_ITEMS) throw codedError('drawing_document_media_limit_exceeded');
 }
 
-/** Writes the picture's file unless it is there and whole. */
+/** Writes the picture's file if it is missing or damaged. */
 export async function keepMediaFile(
   { files, localFiles, rootDir }: { files: DrawingFiles; localFiles: LocalFileStorage; rootDir: string },
   documentId: string,

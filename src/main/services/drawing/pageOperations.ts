@@ -64,14 +64,14 @@ export function createDrawingMultiPagePageOperations(
         const { manifest } = opened;
         const source = isGiven(input.sourcePageId) ? (await open(documentId, input.sourcePageId)).page : null;
         const page = newPage(manifest, source, input);
-        // Built first: a document that is full must refuse the page before anything is written.
+        // Build the head first: a full document must refuse the page before anything is written.
         const next = nextManifest(manifest, { pages: [...manifest.pages, pageSummary(page, manifest.pages.length)] });
         await storage.writePage(page, manifest.pageSetup);
         try {
           const recovered = await commitOrDiscardManifest(storage, next);
           return publicDocument({ ...opened, manifest: next, page, recovered });
         } catch (error) {
-          // No head lists the page, so nobody misses it.
+          // No head lists the page, so a leftover file does no harm.
           await localFiles.removeFile(paths.drawingDocumentPagePath(documentId, page.id, rootDir)).catch(() => {});
           throw error;
         }

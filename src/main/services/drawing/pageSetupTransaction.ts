@@ -52,10 +52,10 @@ export function createDrawingPageSetupTransaction({
   files: DrawingFiles;
   storage: DrawingStorage;
 }) {
-  /** Documents without an open change, as far as this process knows. */
+  /** Documents that this process has already checked for an unfinished change. */
   const settled = new Set<string>();
 
-  /** Makes room for the copies of both versions: first of all pages, then of the heads. */
+  /** Creates empty folders for the copies. Copy all pages first, then call `prepare` with the heads. */
   async function start(documentId: string): Promise<void> {
     settled.delete(documentId);
     const { folder, journal, before, after } = copiesOf(documentId);
@@ -114,7 +114,7 @@ export function createDrawingPageSetupTransaction({
     await assertCopies(journal, copies);
     const pageIds = journal.pages.map(({ id }) => id);
     if (isCommitMarked || (!isRollbackMarked && (await holds(documentId, targetOf(journal))))) {
-      // From now on the decision stands, however often the work below is interrupted.
+      // A crash from here on must lead to the same decision.
       await files.write(copies.commitMarker, 'commit');
       await install(documentId, pageIds, { current: copies.after, backup: copies.before });
       await assertHolds(documentId, targetOf(journal));
@@ -163,7 +163,7 @@ export function createDrawingPageSetupTransaction({
     if (!(await holds(documentId, version))) throw codedError('drawing_document_page_setup_recovery_failed');
   }
 
-  /** They show the old paper. */
+  /** They show the old page size. */
   async function removePreviews(documentId: string, pageIds: readonly string[]): Promise<void> {
     const previews = [
       paths.drawingDocumentPreviewPath(documentId, rootDir),
@@ -189,7 +189,7 @@ export function createDrawingPageSetupTransaction({
     return journal as unknown as PageSetupTransactionJournal;
   }
 
-  /** Before anything of the document is replaced: both versions must be there, and be those that the journal means. */
+  /** Checks, before any file of the document is replaced, that both versions are complete and match the journal. */
   async function assertCopies(journal: PageSetupTransactionJournal, copies: TransactionCopies): Promise<void> {
     const { documentId } = journal;
     for (const [copy, version] of [

@@ -19,12 +19,12 @@ export interface DrawingPageTrashInfo {
   pageId: string;
   /** Where the page was. */
   order?: number;
-  /** The page leaves for good, and with it these pictures. */
+  /** The page is to be deleted permanently, together with these pictures. */
   hardDelete?: boolean;
   media?: { id: string; fileName: string }[];
 }
 
-/** What is written. The other fields are never read back. */
+/** The record as it is written. The additional fields are never read back. */
 export interface NewPageTrashInfo extends DrawingPageTrashInfo {
   summary: DrawingPageSummary;
   deletedAt: string;
@@ -46,7 +46,7 @@ export function createDrawingMultiPageTrash({
   files: DrawingFiles;
   storage: DrawingStorage;
 }) {
-  /** Documents whose pages lie where the head wants them, as far as this process knows. */
+  /** Documents whose trash this process has already checked against the head. */
   const settled = new Set<string>();
 
   async function movePageToTrash(documentId: string, pageId: string, info: NewPageTrashInfo): Promise<void> {
@@ -95,7 +95,7 @@ export function createDrawingMultiPageTrash({
     }
   }
 
-  /** For a restore whose head could not be written. */
+  /** Undoes a restore whose head could not be written. */
   async function rollbackRestore(documentId: string, pageId: string): Promise<void> {
     for (const { live, trashed } of movesOf(documentId, pageId)) {
       if (!(await localFiles.exists(live))) continue;
@@ -135,7 +135,7 @@ export function createDrawingMultiPageTrash({
     settled.add(manifest.id);
   }
 
-  /** Answers the record of a page that leaves for good. */
+  /** Returns the trash record if the page is to be deleted permanently. */
   async function reconcilePage({ id: documentId, pages }: DrawingManifest, pageId: string) {
     const folder = paths.drawingDocumentTrashPageDir(documentId, pageId, rootDir);
     if (!(await localFiles.exists(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir)))) {
@@ -160,7 +160,7 @@ export function createDrawingMultiPageTrash({
     return null;
   }
 
-  /** First no head may list the pages any more, not even a backup. */
+  /** The new head replaces the backup too: an older one would still list the deleted pages. */
   async function removeForGood(manifest: DrawingManifest, pages: readonly DrawingPageTrashInfo[]): Promise<void> {
     await storage.writeManifest(manifest);
     await storage.alignManifestBackup(manifest);
@@ -180,7 +180,7 @@ export function createDrawingMultiPageTrash({
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => assertDrawingPageId(name));
   }
 
-  /** Null for a record that is damaged or of another page. */
+  /** Returns null for a record that is damaged or of another page. */
   async function readTrashInfo(documentId: string, pageId: string): Promise<DrawingPageTrashInfo | null> {
     const info = await localFiles.readJson(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir));
     if (!isRecord(info) || info.documentId !== documentId || info.pageId !== pageId) return null;
@@ -223,7 +223,7 @@ export function createDrawingMultiPageTrash({
     finalizeRestore,
     referencedMediaIds,
     reconcileManifest,
-    /** Somebody else changed the head. */
+    /** Call it after a change of the head from outside. */
     recheck: (documentId: string) => void settled.delete(documentId),
   };
 }

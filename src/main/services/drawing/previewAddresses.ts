@@ -37,7 +37,7 @@ export function createPreviewAddresses({
 
   return {
     ofPage,
-    /** Before anything that writes, moves or removes previews answers. */
+    /** Call it whenever previews of the document are written, moved or deleted. */
     forget: (documentId: string) => void known.delete(documentId),
     /** Documents that once had a single page have one preview for the whole document. */
     ofPageOrDocument: (documentId: string, pageId: string) =>

@@ -42,7 +42,7 @@ const REVISION_CODES = {
   master: 'drawing_document_master_revision',
 };
 
-/** A caller that holds an older version would undo what was saved since. */
+/** Refuses a caller that holds an older version: its save would undo newer ones. */
 export function assertRevisions(...checks: [kind: keyof typeof REVISION_CODES, expected: unknown, stored: number][]) {
   for (const [kind, expected] of checks) {
     if (!Number.isInteger(finiteNumberOf(expected))) throw codedError(`${REVISION_CODES[kind]}_required`);
@@ -61,7 +61,7 @@ export function nextManifest(
   return normalizeManifest(changes, { previous: manifest, incrementRevision: true, now });
 }
 
-/** True: the write failed, but its version is in force all the same. It then counts as done. */
+/** Returns true if the write failed but took effect all the same, so that the change counts as done. */
 export async function commitManifest(storage: DrawingStorage, manifest: DrawingManifest): Promise<boolean> {
   return committed(
     () => storage.writeManifest(manifest),
@@ -71,8 +71,8 @@ export async function commitManifest(storage: DrawingStorage, manifest: DrawingM
 }
 
 /**
- * For a change that moves files, too. On a failure the old head is in force, and the caller moves them back. True: the
- * new one had taken its place before the failure.
+ * For changes that also move files. If it fails, the old head is still the newest, and the caller moves the files back.
+ * Returns true if the write failed but took effect all the same.
  */
 export async function commitOrDiscardManifest(storage: DrawingStorage, manifest: DrawingManifest): Promise<boolean> {
   try {
@@ -114,7 +114,7 @@ export async function mapPages<Page, Result>(
   });
 }
 
-/** Drawn content comes from windows and can be large; the rules that follow then take no time. */
+/** Checks a large overlay in slices. The normalizer that follows then skips the check, which would block the event loop. */
 export async function checkDrawnContent({ overlayJson }: LooseRecord): Promise<void> {
   await checkOverlayInSlices(overlayJson, nextTurn);
 }

@@ -39,7 +39,7 @@ export function createDrawingMultiPageSaveOperations({
         );
         const now = new Date().toISOString();
         const page = await nextPage(opened, input, now);
-        // Built before the page is written: a title that is refused must leave the page as it was.
+        // Build the head before writing the page: if its title is refused, the page must stay as it was.
         const head = { ...headFields(input), pages: pagesWith(manifest, page), lastOpenedAt: now };
         const next = nextManifest(manifest, head, now);
         const isPageRecovered = await commitPage(storage, page, manifest);

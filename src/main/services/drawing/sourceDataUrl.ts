@@ -25,7 +25,7 @@ export async function decodeSourceDataUrl(dataUrl: unknown): Promise<DecodedPict
   return { bytes, mimeType, extension: sourceExtension(mimeType) };
 }
 
-/** Without line breaks. Padding can only be at the end. */
+/** Removes line breaks, and refuses padding anywhere but at the end. */
 async function base64Of(text: string): Promise<string> {
   const lines: string[] = [];
   for (let start = 0; start < text.length; start += SLICE_BYTES) {
