@@ -388,7 +388,7 @@ test('a board that may not be changed can still be looked at', async () => {
   await page.keyboard.press('p');
   await drag({ x: 500, y: 820 }, { x: 90, y: 0 });
   expect(await content()).toEqual(before);
-  expect(await page.getByRole('button', { name: '펜' }).count()).toBe(0);
+  expect(await page.getByRole('button', { name: '그리기' }).count()).toBe(0);
   const height = () => page.evaluate(() => globalThis.boardLab.viewport.get().y);
   const start = await height();
   await page.mouse.wheel(0, 200);

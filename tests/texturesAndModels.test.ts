@@ -34,13 +34,15 @@ test('a texture whose answer was lost and a model whose program died arrive once
   const picture = page.locator('.react-flow__node img:not([alt=""])').first();
 
   await picture.click({ force: true });
-  await button(page, '텍스처 만들기').click();
+  await button(page, 'AI').click();
+  await page.getByRole('menuitem', { name: '텍스처 만들기' }).click();
   await first.cloud.fault({ path: '/api/ai/texture/jobs', method: 'POST', effect: 'drop-answer', times: 1 });
   await button(page, '이 부분으로 만들기').click();
   await vi.waitFor(async () => expect(await finishedTools()).toEqual(['create', 'texture']), PATIENCE);
 
   await picture.click({ force: true });
-  await button(page, '3D 모델 만들기').click();
+  await button(page, 'AI').click();
+  await page.getByRole('menuitem', { name: '3D 모델 만들기' }).click();
   await button(page, '만들기').click();
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(3), PATIENCE);
   await first.kill();

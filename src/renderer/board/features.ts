@@ -5,6 +5,7 @@
 import type { ComponentType } from 'react';
 import type { BoardNode } from '../../shared/board/model.ts';
 import { type BoardNodeType, isBoardNodeType } from '../../shared/board/nodes/nodeKinds.ts';
+import type { TextNamespace } from '../locales/index.ts';
 import type { BoardAction } from './actions/boardAction.ts';
 import type { BoardCanvasCore } from './canvas/canvas.ts';
 import type { SceneItem } from './canvas/scene.ts';
@@ -18,13 +19,18 @@ export interface SettingsProps {
 
 export interface BoardFeature {
   id: string;
+  /** Where the labels of its tools and actions are, besides "canvas". They are loaded before the board is shown. */
+  texts?: readonly TextNamespace[];
   /** How a kind of node looks and reacts. */
   nodeViews?: Partial<Record<BoardNodeType, NodeView>>;
   /** Takes over single nodes of a kind that another feature draws, for example a picture that is still generated. */
   viewOf?: (node: BoardNode) => NodeView | null;
-  /** Entries of the tool rail. Their shortcuts work on the board. */
+  /** Tools, in groups that share an entry of the rail (`tools/toolGroups.ts`). Their shortcuts work on the board. */
   tools?: readonly BoardTool[];
-  /** Entries of the menus, the keyboard and the toolbar of the selection. */
+  /**
+   * Entries of the menus, the keyboard and the toolbar of the selection. AI tools for selected nodes belong in the group
+   * "ai", and ask for their settings with `askForSettings`.
+   */
   actions?: readonly BoardAction[];
   /** What the toolbar offers while only nodes of this kind are selected. */
   settings?: Partial<Record<BoardNodeType, ComponentType<SettingsProps>>>;
@@ -55,6 +61,7 @@ export function combineFeatures(features: readonly BoardFeature[]) {
 
   return {
     list: features,
+    texts: ['canvas' as const, ...features.flatMap(({ texts = [] }) => texts)],
     tools,
     actions,
     toolOf: (id: string): BoardTool | undefined => tools.find((tool) => tool.id === id),

@@ -5,10 +5,12 @@
 import i18n, { type BackendModule, type ParseKeys, type ResourceKey, type ResourceNamespaceMap } from 'i18next';
 import { initReactI18next } from 'react-i18next';
 
+export type TextNamespace = keyof ResourceNamespaceMap;
+
 /** A text's full name, for tables of texts: "common:actions.cancel". */
 export type TextKey = {
-  [Namespace in keyof ResourceNamespaceMap]: `${Namespace}:${ParseKeys<[Namespace]> & string}`;
-}[keyof ResourceNamespaceMap];
+  [Namespace in TextNamespace]: `${Namespace}:${ParseKeys<[Namespace]> & string}`;
+}[TextNamespace];
 
 const files = import.meta.glob<{ default: ResourceKey }>('./{ko,en}/*.ts');
 

@@ -1,22 +1,21 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { calculateUpscaleOptions } from '../../../shared/ai/upscalePolicy.ts';
-import type { BoardNode, Size } from '../../../shared/board/model.ts';
+import type { Size } from '../../../shared/board/model.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
-import type { UpscaleSettings } from '../tools/upscale.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import type { ActionSettingsProps } from '../../board/toolbar/actionSettings.ts';
 import styles from './panels.module.css';
 import { measurePicture, storedSizeOf } from './pictureFacts.ts';
-
-interface UpscalePanelProps {
-  node: BoardNode;
-  assetId: string;
-  onRun: (settings: UpscaleSettings) => void;
-}
+import { runTool } from './runTool.ts';
 
 /** The sizes that make sense for this picture. */
-export function UpscalePanel({ node, assetId, onRun }: UpscalePanelProps) {
+export function UpscalePanel({ item, close }: ActionSettingsProps) {
   const { t } = useTranslation('tools');
-  const { assets } = useCanvas();
+  const canvas = useCanvas();
+  const { assets } = canvas;
+  const { node } = item;
+  const assetId = String(pictureOf(node).assetId);
   const [size, setSize] = useState<Size | 'missing' | null>(() => storedSizeOf(node));
   useEffect(() => {
     let isCurrent = true;
@@ -46,7 +45,10 @@ export function UpscalePanel({ node, assetId, onRun }: UpscalePanelProps) {
             key={id}
             type="button"
             className={styles.option}
-            onClick={() => onRun({ optionId: id, width: size.width, height: size.height })}
+            onClick={() => {
+              close();
+              runTool(canvas, item, 'upscale', { optionId: id, width: size.width, height: size.height });
+            }}
           >
             <span>{t(`ai.upscaleOptions.${id}`)}</span>
             <span>{sizeText(output)}</span>

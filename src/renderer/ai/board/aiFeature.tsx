@@ -6,11 +6,12 @@ import type { BoardFeature } from '../../board/features.ts';
 import type { NodeView, NodeViewProps } from '../../board/nodes/nodeView.ts';
 import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
 import { HistoryPanel } from '../history/HistoryPanel.tsx';
+import { MODEL_ACTIONS } from '../models/modelActions.ts';
 import { isStoredModel, openModel } from '../models/openModel.ts';
 import { readWaiting } from '../run/waitingNode.ts';
 import { GenerateDock } from './GenerateDock.tsx';
 import { toggleDock } from './generateDock.ts';
-import { PictureTools } from './PictureTools.tsx';
+import { PICTURE_ACTIONS } from './pictureActions.ts';
 import { StageLayer } from './StageLayer.tsx';
 import { StylePanel } from './StylePanel.tsx';
 import { WaitingPicture } from './WaitingPicture.tsx';
@@ -20,14 +21,12 @@ const modelView: NodeView = { ...pictureView, open: (_canvas, { node }) => openM
 
 export const aiFeature: BoardFeature = {
   id: 'ai',
+  texts: ['tools'],
   viewOf: (node) => (readWaiting(node) ? waitingView : isPictureOfModel(node) ? modelView : null),
-  tools: [{ id: 'generate', label: 'canvas:tools.generate', icon: Sparkles, shortcut: 'G', run: toggleDock }],
-  settings: {
-    mediaNode: PictureTools,
-    referenceNode: PictureTools,
-    sourceNode: PictureTools,
-    renderNode: PictureTools,
-  },
+  tools: [
+    { id: 'generate', label: 'canvas:tools.generate', icon: Sparkles, group: 'ai', shortcut: 'G', run: toggleDock },
+  ],
+  actions: [...PICTURE_ACTIONS, ...MODEL_ACTIONS],
   Overlay: () => (
     <>
       <GenerateDock />

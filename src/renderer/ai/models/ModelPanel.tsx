@@ -4,24 +4,25 @@ import { useTranslation } from 'react-i18next';
 import type { ThreeDView } from '../../../shared/channels/ai.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import type { ActionSettingsProps } from '../../board/toolbar/actionSettings.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
 import { addToast, Button, Checkbox } from '../../ui/index.ts';
 import { Thumbnail } from '../board/CreateFields.tsx';
 import panels from '../board/panels.module.css';
+import { storedSizeOf } from '../board/pictureFacts.ts';
+import { runTool } from '../board/runTool.ts';
 import { MODEL_VIEWS, type ModelSettings } from '../tools/model.ts';
 import styles from './ModelPanel.module.css';
 
-interface ModelPanelProps {
-  /** The front. */
-  assetId: string;
-  onRun: (settings: ModelSettings) => void;
-}
-
 /** What the model is made from, and how. */
-export function ModelPanel({ assetId, onRun }: ModelPanelProps) {
+export function ModelPanel({ item, close }: ActionSettingsProps) {
   const { t } = useTranslation('tools');
-  const { assets } = useCanvas();
+  const canvas = useCanvas();
+  const { assets } = canvas;
+  /** The front. */
+  const assetId = String(pictureOf(item.node).assetId);
   const [settings, setSettings] = useState<ModelSettings>({ views: {}, quadMesh: false, autoScale: false });
   const [saving, setSaving] = useState<ThreeDView | null>(null);
 
@@ -101,7 +102,15 @@ export function ModelPanel({ assetId, onRun }: ModelPanelProps) {
           onChange={({ currentTarget: { checked } }) => setSettings({ ...settings, quadMesh: checked })}
         />
       </div>
-      <Button variant="primary" fullWidth disabled={saving !== null} onClick={() => onRun(settings)}>
+      <Button
+        variant="primary"
+        fullWidth
+        disabled={saving !== null}
+        onClick={() => {
+          close();
+          runTool(canvas, item, 'model', { ...settings, ...storedSizeOf(item.node) });
+        }}
+      >
         {t('threed.make')}
       </Button>
     </div>

@@ -1,5 +1,15 @@
 /** The table of the AI's tools. Whoever builds one adds its line here; what runs, waits and arrives is the same for all. */
-import { Box, Eraser, Grid2x2, type LucideIcon, Palette, Scaling, Scissors, Sparkles, SwatchBook } from 'lucide-react';
+import {
+  Box,
+  Eraser,
+  Grid2x2,
+  ImageMinus,
+  type LucideIcon,
+  Palette,
+  Scaling,
+  Sparkles,
+  SwatchBook,
+} from 'lucide-react';
 import type { TextKey } from '../../locales/index.ts';
 import { submitCreate } from './create.ts';
 import { submitCutOut } from './cutOut.ts';
@@ -20,7 +30,7 @@ export const AI_TOOLS = {
   create: { label: 'tools:ai.create', icon: Sparkles, submit: submitCreate },
   stylise: { label: 'tools:ai.stylise', icon: Palette, submit: submitStylise },
   upscale: { label: 'tools:ai.upscale', icon: Scaling, submit: submitUpscale },
-  cutOut: { label: 'tools:ai.cutOut', icon: Scissors, submit: submitCutOut },
+  cutOut: { label: 'tools:ai.cutOut', icon: ImageMinus, submit: submitCutOut },
   erase: { label: 'tools:ai.erase', icon: Eraser, submit: submitErase },
   texture: { label: 'tools:ai.texture', icon: SwatchBook, submit: submitTexture },
   seamless: { label: 'tools:ai.seamless', icon: Grid2x2, submit: submitSeamless },

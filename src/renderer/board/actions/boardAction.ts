@@ -1,5 +1,5 @@
 /** Something that can be done on a board. The toolbar of the selection, the menus and the keyboard all offer it. */
-import type { LucideIcon } from 'lucide-react';
+import { Layers, type LucideIcon, Sparkles } from 'lucide-react';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -18,11 +18,31 @@ export interface ActionContext {
 }
 
 export type ActionGroup =
-  'text' | 'table' | 'board' | 'history' | 'edit' | 'arrange' | 'layer' | 'align' | 'keep' | 'tail' | 'clipboard';
+  | 'ai'
+  | 'text'
+  | 'table'
+  | 'board'
+  | 'history'
+  | 'edit'
+  | 'file'
+  | 'arrange'
+  | 'layer'
+  | 'align'
+  | 'keep'
+  | 'tail'
+  | 'clipboard';
+
+/** Groups that menus show as one labelled entry, which opens a menu of its actions. */
+export const MENU_GROUPS: Readonly<Partial<Record<ActionGroup, { icon: LucideIcon; label: TextKey }>>> = {
+  ai: { icon: Sparkles, label: 'canvas:actionGroups.ai' },
+  layer: { icon: Layers, label: 'canvas:actionGroups.layer' },
+};
 
 export interface BoardAction {
   id: string;
   group: ActionGroup;
+  /** A heading in a long menu, for the actions that stand together there. */
+  section?: TextKey;
   icon: LucideIcon;
   label: TextKey | ((context: ActionContext) => TextKey);
   /** The first is shown; "Mod" is the command key on a Mac and Ctrl elsewhere. */

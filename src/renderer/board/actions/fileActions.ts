@@ -15,7 +15,7 @@ const isOnly = (isMeant: (item: SceneItem) => boolean) => (context: ActionContex
 export const FILE_ACTIONS: readonly BoardAction[] = [
   {
     id: 'downloadDocument',
-    group: 'edit',
+    group: 'file',
     icon: Download,
     label: 'canvas:boardDocument.download',
     visible: isOnly(({ node }) => documentOf(node) !== null),
@@ -34,7 +34,7 @@ export const FILE_ACTIONS: readonly BoardAction[] = [
   },
   {
     id: 'exportFrames',
-    group: 'edit',
+    group: 'file',
     icon: FileOutput,
     label: 'canvas:frameExport.action',
     visible: ({ items }) => items.length > 0 && items.every(({ node }) => node.type === 'frameNode'),

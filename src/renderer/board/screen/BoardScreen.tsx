@@ -1,4 +1,5 @@
 import { type ReactNode, Suspense } from 'react';
+import { useTranslation } from 'react-i18next';
 import { BoardCanvas } from '../canvas/BoardCanvas.tsx';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { DocumentLayer } from '../files/DocumentLayer.tsx';
@@ -14,6 +15,7 @@ import { ZoomControl } from './ZoomControl.tsx';
  * texts wait by themselves: the board must never vanish under the hand.
  */
 export function BoardScreen({ canvas, children }: { canvas: BoardCanvasCore; children?: ReactNode }) {
+  useTranslation(canvas.features.texts);
   return (
     <div className={styles.screen}>
       <BoardCanvas canvas={canvas}>

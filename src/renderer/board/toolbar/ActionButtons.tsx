@@ -1,9 +1,10 @@
 import { AlignStartVertical } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
-import { type ActionGroup, actionContextOf, isActionOffered, isActionPossible } from '../actions/boardAction.ts';
+import { type ActionGroup, actionContextOf, isActionPossible } from '../actions/boardAction.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { firstShortcut } from '../keyboard/shortcuts.ts';
+import { offeredActions } from '../menu/ActionEntries.tsx';
 import styles from './ActionButtons.module.css';
 import { PanelButton } from './controls.tsx';
 import { NodeDangerButton, NodeIconButton } from './nodeButtons.tsx';
@@ -20,8 +21,8 @@ export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
   useCanvasState(({ selection }) => selection);
   useBoardView((view) => view);
   const context = actionContextOf(canvas);
-  return canvas.features.actions
-    .filter((action) => groups.includes(action.group) && isActionOffered(action, context))
+  return groups
+    .flatMap((group) => offeredActions(group, context))
     .map((action) => {
       const { id, icon, label, shortcut, pressed, reason, danger } = action;
       const why = reason?.(context);

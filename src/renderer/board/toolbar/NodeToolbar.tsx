@@ -18,6 +18,7 @@ import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
+import { ActionMenuButton } from './ActionMenuButton.tsx';
 import { OpacityButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
 import { StrokeSettings } from './StrokeSettings.tsx';
@@ -73,6 +74,7 @@ export function NodeToolbar() {
           <SelectedTable item={first} table={table} />
         ) : (
           <>
+            <ActionMenuButton group="ai" />
             {settings.map((Settings) => (
               <ErrorBoundary key={Settings.name} screen="board-toolbar" fallback={null}>
                 <Settings items={items} />
@@ -81,7 +83,7 @@ export function NodeToolbar() {
             {isStrokes && <StrokeSettings strokes={flowStrokes.filter(({ id }) => selection.strokes.has(id))} />}
             {(settings.length > 0 || isStrokes) && <span className={styles.line} />}
             {items.length > 1 && <AlignButtons />}
-            <ActionButtons groups={['arrange', 'keep', 'tail']} />
+            <ActionButtons groups={['file', 'arrange', 'keep', 'tail']} />
           </>
         )}
       </div>

@@ -1,25 +1,27 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
-import { Tip } from '../../ui/index.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
+import { Choices } from '../toolbar/Choices.tsx';
 import { AppOnlyBundleButton } from './AppOnlyBundleButton.tsx';
 import { APP_ONLY_BUNDLE, bundleAppOnlyTools } from './appOnlyTools.ts';
 import type { BoardTool } from './boardTool.ts';
+import { RailButton } from './RailButton.tsx';
+import { RailGroup } from './RailGroup.tsx';
 import { isToolRailOverflowing } from './railOverflow.ts';
 import styles from './ToolRail.module.css';
+import { type RailEntry, railEntries } from './toolGroups.ts';
+import { toolOptions } from './toolOptions.ts';
 
 /** Names its tools where there is room for the words. */
 export function ToolRail() {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const chosen = useCanvasState(({ tool }) => tool);
+  const chosen = canvas.features.toolOf(useCanvasState(({ tool }) => tool));
   const isEditable = useBoardView(({ editable }) => editable);
   const rail = useRef<HTMLElement>(null);
   const [isCompact, setCompact] = useState(false);
-  const current = canvas.features.toolOf(chosen);
-  const Options = current?.Options;
 
   useLayoutEffect(() => {
     const element = rail.current;
@@ -31,8 +33,14 @@ export function ToolRail() {
     return () => observer.disconnect();
   }, []);
 
-  const tools = bundleAppOnlyTools(canvas.features.tools, 'common:appOnly.bundle');
-  const press = (tool: BoardTool) => (tool.run ? tool.run(canvas) : canvas.setTool(tool.id));
+  useEffect(() => {
+    if (!chosen?.group) return;
+    toolOptions.setState(({ lastTools }) => ({ lastTools: { ...lastTools, [String(chosen.group)]: chosen.id } }));
+  }, [chosen]);
+
+  const offered = canvas.features.tools.filter((tool) => isEditable || tool.readOnly);
+  const entries = railEntries(bundleAppOnlyTools(offered, 'common:appOnly.bundle'));
+  const pickUp = (tool: BoardTool) => (tool.run ? tool.run(canvas) : canvas.setTool(tool.id));
   return (
     <>
       <nav
@@ -44,41 +52,87 @@ export function ToolRail() {
         data-tool-rail
       >
         <div className={styles.tools}>
-          {tools
-            .filter((tool) => isEditable || tool.readOnly)
-            .map((tool) => {
-              const { id, icon: Icon, label, shortcut } = tool;
-              if (id === APP_ONLY_BUNDLE) return <AppOnlyBundleButton key={id} compact={isCompact} />;
-              return (
-                <Tip key={id} label={textOf(label)} shortcut={shortcut} side="right">
-                  <button
-                    type="button"
-                    className={`board-global-tool ${styles.tool}`}
-                    data-cell={id}
-                    aria-label={textOf(label)}
-                    aria-pressed={tool.run ? undefined : id === chosen}
-                    onClick={() => press(tool)}
-                  >
-                    <Icon size={18} strokeWidth={1.6} aria-hidden />
-                    {!isCompact && <span className="board-global-tool-label">{textOf(label)}</span>}
-                  </button>
-                </Tip>
-              );
-            })}
+          {entries.map((entry) => (
+            <Entry key={entry.id} entry={entry} chosen={chosen} compact={isCompact} onPick={pickUp} />
+          ))}
         </div>
       </nav>
-      {current && Options && isEditable && (
-        <div
-          className={styles.options}
-          role="toolbar"
-          aria-label={textOf(current.label)}
-          data-own-pointer
-          // The keys stay the board's.
-          onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
-        >
-          <Options />
-        </div>
-      )}
+      {chosen && isEditable && <ToolOptions chosen={chosen} entries={entries} onPick={pickUp} />}
     </>
+  );
+}
+
+interface EntryProps {
+  entry: RailEntry;
+  chosen: BoardTool | undefined;
+  compact: boolean;
+  onPick: (tool: BoardTool) => void;
+}
+
+function Entry({ entry, chosen, compact, onPick }: EntryProps) {
+  if (entry.id === APP_ONLY_BUNDLE) return <AppOnlyBundleButton compact={compact} />;
+  if ('tool' in entry) {
+    const { id, label, icon, shortcut, run } = entry.tool;
+    return (
+      <RailButton
+        id={id}
+        label={textOf(label)}
+        icon={icon}
+        shortcut={shortcut}
+        compact={compact}
+        aria-pressed={run ? undefined : entry.tool === chosen}
+        onClick={() => onPick(entry.tool)}
+      />
+    );
+  }
+  if (!entry.group.picksUpLast) return <RailGroup {...entry} chosen={chosen} compact={compact} onPick={onPick} />;
+  const { id, group, tools } = entry;
+  return (
+    <RailButton
+      id={id}
+      label={textOf(group.label)}
+      icon={group.icon}
+      compact={compact}
+      aria-pressed={chosen?.group === id}
+      onClick={() => {
+        const last = toolOptions.getState().lastTools[id];
+        const tool = tools.find((candidate) => candidate.id === last) ?? tools[0];
+        if (tool) onPick(tool);
+      }}
+    />
+  );
+}
+
+interface ToolOptionsProps {
+  chosen: BoardTool;
+  entries: readonly RailEntry[];
+  onPick: (tool: BoardTool) => void;
+}
+
+/** Beside the rail: the other tools of the group, and the settings of the chosen one. */
+function ToolOptions({ chosen, entries, onPick }: ToolOptionsProps) {
+  const entry = entries.find(({ id }) => id === chosen.group);
+  const group = entry && 'tools' in entry && entry.group.picksUpLast ? entry : null;
+  const { Options } = chosen;
+  if (!Options && !group) return null;
+  return (
+    <div
+      className={styles.options}
+      role="toolbar"
+      aria-label={textOf(chosen.label)}
+      data-own-pointer
+      // The keys stay the board's.
+      onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
+    >
+      {group && (
+        <Choices
+          label={textOf(group.group.label)}
+          value={chosen.id}
+          choices={group.tools.map(({ id, label }) => [id, textOf(label)])}
+          onChange={(id) => group.tools.filter((tool) => tool.id === id).forEach(onPick)}
+        />
+      )}
+      {Options && <Options />}
+    </div>
   );
 }

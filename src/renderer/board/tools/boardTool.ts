@@ -3,11 +3,14 @@ import type { ComponentType } from 'react';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { BeginGesture } from '../gestures/gesture.ts';
+import type { ToolGroupId } from './toolGroups.ts';
 
 export interface BoardTool {
   id: string;
   label: TextKey;
   icon: LucideIcon;
+  /** Shares an entry of the rail with the other tools of this group. Leave it out only for what is used all the time. */
+  group?: ToolGroupId;
   /** One key, pressed without others. */
   shortcut?: string;
   /** What a press on the board begins while the tool is chosen. */

@@ -5,6 +5,7 @@ import type { PaperSticker } from '../../../shared/board/nodes/stickers.ts';
 import type { ShapeKind } from '../nodes/shape/shapes.ts';
 import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
 import type { PenKind } from '../strokes/flowStrokes.ts';
+import type { ToolGroupId } from './toolGroups.ts';
 
 export interface ToolOptions {
   sticker: PaperSticker;
@@ -15,6 +16,8 @@ export interface ToolOptions {
   penColours: Readonly<Record<PenKind, string>>;
   brushSize: number;
   framePresetId: string;
+  /** The tool of each group that was used last. */
+  lastTools: Readonly<Partial<Record<ToolGroupId, string>>>;
 }
 
 export const PEN_COLOURS = [
@@ -39,4 +42,5 @@ export const toolOptions = createStore<ToolOptions>(() => ({
   penColours: { pen: PEN_COLOURS[0], highlighter: PEN_COLOURS[2] },
   brushSize: BRUSH_SIZES[1],
   framePresetId: FRAME_PRESETS[0]?.id ?? '',
+  lastTools: {},
 }));

@@ -8,7 +8,16 @@ import { useShownToLibrary } from './libraryOnBoard.ts';
 
 export const libraryFeature: BoardFeature = {
   id: 'library',
-  tools: [{ id: 'library', label: 'canvas:tools.library', icon: LibraryBig, shortcut: 'A', run: () => openLibrary() }],
+  tools: [
+    {
+      id: 'library',
+      label: 'canvas:tools.library',
+      icon: LibraryBig,
+      group: 'library',
+      shortcut: 'A',
+      run: () => openLibrary(),
+    },
+  ],
   actions: [
     {
       id: 'keep',

@@ -23,6 +23,8 @@ const canvas: typeof korean = {
     comment: 'Comment',
     generate: 'Generate',
   },
+  toolGroups: { draw: 'Draw', insert: 'Insert', library: 'Library', ai: 'AI' },
+  actionGroups: { ai: 'AI', layer: 'Order' },
   actions: {
     undo: 'Undo',
     redo: 'Redo',

@@ -71,6 +71,7 @@ const tools: typeof korean = {
   },
   common: { source: 'Source', result: 'Result' },
   ai: {
+    sections: { change: 'Change the image', make: 'Make from the image', result: 'This result' },
     create: 'Create an image',
     stylise: 'Change the style',
     upscale: 'Upscale',

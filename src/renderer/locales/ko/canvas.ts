@@ -21,6 +21,8 @@ const canvas = {
     comment: '댓글',
     generate: 'AI 생성',
   },
+  toolGroups: { draw: '그리기', insert: '추가', library: '라이브러리', ai: 'AI' },
+  actionGroups: { ai: 'AI', layer: '순서' },
   actions: {
     undo: '실행 취소',
     redo: '다시 실행',

@@ -69,6 +69,7 @@ const tools = {
   },
   common: { source: '원본', result: '결과' },
   ai: {
+    sections: { change: '이미지 바꾸기', make: '이미지로 만들기', result: '만든 이미지' },
     create: '이미지 만들기',
     stylise: '스타일 바꾸기',
     upscale: '업스케일',

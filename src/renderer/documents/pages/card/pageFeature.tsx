@@ -13,6 +13,7 @@ export const pageFeature: BoardFeature = {
       id: 'page',
       label: 'canvas:tools.page',
       icon: FileText,
+      group: 'insert',
       shortcut: 'N',
       run: (canvas) => void writeNewNote(canvas),
     },

@@ -1,0 +1,35 @@
+/** What a selected 3D model offers. */
+import { Download, Rotate3d } from 'lucide-react';
+import { textOf } from '../../../shared/records/looseValues.ts';
+import type { ActionContext, BoardAction } from '../../board/actions/boardAction.ts';
+import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
+import { downloadModel } from './downloadModel.ts';
+import { isStoredModel, openModel } from './openModel.ts';
+
+const isModel = ({ items: [item, ...others] }: ActionContext) =>
+  item !== undefined && !others.length && isStoredModel(item.node);
+
+export const MODEL_ACTIONS: readonly BoardAction[] = [
+  {
+    id: 'openModel',
+    group: 'file',
+    icon: Rotate3d,
+    label: 'tools:threed.open',
+    visible: isModel,
+    run: ({ items: [item] }) => item && openModel(item.node),
+  },
+  {
+    id: 'downloadModel',
+    group: 'file',
+    icon: Download,
+    label: 'tools:threed.download',
+    visible: isModel,
+    run: ({ canvas, items: [item] }) =>
+      item &&
+      void downloadModel({
+        assetId: textOf(item.node.data.assetId),
+        boardId: canvas.board.boardId,
+        name: nodeDisplayTitle(item.node),
+      }),
+  },
+];

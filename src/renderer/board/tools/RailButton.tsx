@@ -1,0 +1,24 @@
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { Tip } from '../../ui/index.ts';
+import styles from './ToolRail.module.css';
+
+interface RailButtonProps extends ComponentProps<'button'> {
+  id: string;
+  label: string;
+  icon: LucideIcon;
+  shortcut?: string | undefined;
+  /** Without its label, which is then only a tip. */
+  compact: boolean;
+}
+
+export function RailButton({ id, label, icon: Icon, shortcut, compact, ...rest }: RailButtonProps) {
+  return (
+    <Tip label={label} shortcut={shortcut} side="right" quiet={rest['aria-expanded'] === true}>
+      <button type="button" {...rest} className={`board-global-tool ${styles.tool}`} data-cell={id} aria-label={label}>
+        <Icon size={18} strokeWidth={1.6} aria-hidden />
+        {!compact && <span className="board-global-tool-label">{label}</span>}
+      </button>
+    </Tip>
+  );
+}
