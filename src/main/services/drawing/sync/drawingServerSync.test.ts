@@ -191,6 +191,20 @@ test('without a connection work goes on here, and is sent with the next renewal'
   expect(textsOnServer()).toEqual([['Plan', 'offline']]);
 });
 
+test('a server that never answers holds up one opening only, and not for long', async () => {
+  const id = await first.create();
+  await first.push(id);
+  server.fault('rpc_', 'silence', Infinity);
+  const opening = first.open(id);
+  await until(() => server.calls.at(-1)?.procedure.endsWith('status'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await opening).toEqual({ ok: true, offline: true });
+  expect(await first.open(id)).toEqual({ ok: true, offline: true });
+  server.clearFaults();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await first.open(id)).toEqual({ ok: true });
+});
+
 test.each([
   ['markup_edit_forbidden', 'readonly'],
   ['markup_document_not_found', 'local'],

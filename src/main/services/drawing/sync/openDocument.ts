@@ -8,11 +8,13 @@ import type { DocumentFill } from './fillDocument.ts';
 import { holderCard, revisionOf } from './leaseCalls.ts';
 import type { Pull } from './pull.ts';
 import { serverError } from './serverCalls.ts';
-import { ACCOUNT_CHANGED, DOCUMENT_NOT_FOUND, errorCode, isTransient } from './syncCodes.ts';
+import { ACCOUNT_CHANGED, DOCUMENT_NOT_FOUND, errorCode, isTransient, SERVER_TIMEOUT } from './syncCodes.ts';
 import { isEligible, type SyncParts } from './syncParts.ts';
 import { isPending, isSynced } from './syncState.ts';
 
 const MEDIA_WAIT_MS = 5_000;
+/** After a call that took too long. Every turn of a page would wait as long again. */
+const SILENCE_MS = 30_000;
 
 export interface OpenParts {
   parts: SyncParts;
@@ -33,6 +35,7 @@ export interface OpenReply {
 
 export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
   const { calls, states, statuses } = parts;
+  let silentUntil = 0;
 
   /** Fails only for a document without a local copy. */
   async function prepareOpen(
@@ -67,6 +70,8 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     documentId: string,
     pageId: string | null,
   ): Promise<OpenReply> {
+    const isHere = async () => !pageId || !isPending((await readState(scoped, documentId))?.pages[pageId]);
+    if (Date.now() < silentUntil && (await isHere())) return { ok: true, offline: true };
     try {
       // Nobody else can have changed a document whose lease is held here.
       const mayHaveMoved = !lease.holdsToken(documentId) || lease.isStale(documentId);
@@ -81,6 +86,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
       return { ok: true, ...(found === 'pulled' && { pulled: true }) };
     } catch (failure) {
       const code = errorCode(failure);
+      if (code === SERVER_TIMEOUT) silentUntil = Date.now() + SILENCE_MS;
       if (code !== ACCOUNT_CHANGED) {
         statuses.set(documentId, { state: isTransient(code) ? 'offline' : 'error', error: code });
       }
@@ -110,7 +116,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
 
   /** A missing picture, or a slow one, does not keep the document closed: it follows in the background. */
   async function fetchMediaOf(scoped: ScopedDrawingRepository, documentId: string, page: string | null): Promise<void> {
-    const deadline = { ms: MEDIA_WAIT_MS, code: 'markup_server_timeout' };
+    const deadline = { ms: MEDIA_WAIT_MS, code: SERVER_TIMEOUT };
     await withDeadline(() => fill.fillMedia(scoped, documentId, { page }), deadline).catch(() => {});
   }
 

@@ -8,9 +8,9 @@ import { type AccountSessions, isSameAccount } from '../../../supabase/auth/acco
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext, type UserScopedDataContext } from '../../../supabase/userDataClient.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
-import { ACCOUNT_CHANGED, SERVER_UNAVAILABLE } from './syncCodes.ts';
+import { ACCOUNT_CHANGED, SERVER_TIMEOUT, SERVER_UNAVAILABLE } from './syncCodes.ts';
 
-const RPC_TIMEOUT_MS = 10_000;
+const CALL_DEADLINE = { ms: 10_000, code: SERVER_TIMEOUT };
 
 export interface ServerCallOptions {
   getContext?: () => Promise<UserScopedDataContext>;
@@ -28,7 +28,8 @@ export type ServerCalls = ReturnType<typeof createServerCalls>;
 
 export function createServerCalls({ getContext = getUserScopedDataContext, sessions }: ServerCallOptions) {
   async function contextFor(scoped: ScopedDrawingRepository): Promise<CallContext> {
-    const account = await getContext();
+    // Renewing the session takes a connection, too.
+    const account = await withDeadline(getContext, CALL_DEADLINE);
     if (account.error !== undefined) throw codedError(account.error);
     const context = { ...account, scoped };
     assertContextCurrent(context);
@@ -64,8 +65,7 @@ export async function callProcedure(
   parameters: LooseRecord,
   assertAccountCurrent: () => void,
 ): Promise<LooseRecord> {
-  const deadline = { ms: RPC_TIMEOUT_MS, code: 'markup_server_timeout' };
-  const { data, error } = await withDeadline(async () => client.rpc(procedure, parameters), deadline);
+  const { data, error } = await withDeadline(async () => client.rpc(procedure, parameters), CALL_DEADLINE);
   assertAccountCurrent();
   if (error) throw codedError(errorTextForPage(error, SERVER_UNAVAILABLE));
   return recordOf(data);

@@ -1,12 +1,16 @@
 /** Documents that exist on the server but not on this computer, for the lists of documents. */
+import { withDeadline } from '../../../../shared/async/deadline.ts';
 import type { ServerOnlyDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import type { CallContext } from './serverCalls.ts';
+import { errorCode, SERVER_TIMEOUT } from './syncCodes.ts';
 import { isEligible, type SyncParts } from './syncParts.ts';
 import type { TrashOutbox } from './trashOutbox.ts';
 
 const LIST_CACHE_MS = 30_000;
+/** The local documents are listed all the same. */
+const LIST_WAIT_MS = 5_000;
 
 /** Null: the documents that the account made on any board. */
 type ListSource = string | null;
@@ -31,20 +35,18 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
   ): Promise<ServerOnlyDrawingDocument[]> {
     if (!isEligible(scoped)) return [];
     const openContext = contextAfterFlush(scoped);
-    const rows: LooseRecord[] = [];
-    const sources = sourcesOf(scoped, boardId);
-    for (const source of sources) rows.push(...(await readRows(scoped, source, openContext)));
+    const lists = await Promise.all(sourcesOf(scoped, boardId).map((source) => readRows(scoped, source, openContext)));
     if (openContext.isUsed()) void pushUnsynced(scoped, localIds).catch(() => {});
 
     const hidden = new Set([...localIds, ...(await outbox.read(scoped))]);
-    return rows.flatMap((row) => {
+    return lists.flat().flatMap((row) => {
       if (typeof row.id !== 'string' || hidden.has(row.id)) return [];
       hidden.add(row.id);
       return [listedDocument(row.id, row)];
     });
   }
 
-  /** A failed read lists nothing and is not remembered. */
+  /** A failed read lists nothing. */
   async function readRows(
     scoped: ScopedDrawingRepository,
     source: ListSource,
@@ -53,19 +55,30 @@ export function createServerLists({ parts, outbox, pushUnsynced }: ServerListPar
     const key = [scoped.operationPrefix, source].join('|');
     const cached = cache.get(key);
     if (cached && Date.now() - cached.fetchedAt < LIST_CACHE_MS) return cached.rows;
-    try {
-      const context = await openContext();
-      const answer = await (source === null
-        ? calls.rpc(context, 'rpc_markup_owned_documents_list')
-        : calls.rpc(context, 'rpc_markup_documents_list', { p_board_id: source }));
-      // A board that the account cannot see has no documents for it, and is not asked again at once.
-      const documents = answer.success === true ? listOf(answer.documents).map(recordOf) : [];
-      const rows = documents.map((row) => ({ ...row, boardId: boardIdOf(scoped, source, row) }));
+    const keep = (rows: readonly LooseRecord[]) => {
       cache.set(key, { fetchedAt: Date.now(), rows });
       return rows;
-    } catch {
-      return []; // The local documents are listed all the same.
+    };
+    const fetched = async () => keep(await fetchRows(scoped, source, await openContext()));
+    try {
+      return await withDeadline(fetched, { ms: LIST_WAIT_MS, code: SERVER_TIMEOUT });
+    } catch (failure) {
+      // The next list should not wait as long again. The answer is kept if it comes after all.
+      return errorCode(failure) === SERVER_TIMEOUT ? keep(cached?.rows ?? []) : [];
     }
+  }
+
+  async function fetchRows(
+    scoped: ScopedDrawingRepository,
+    source: ListSource,
+    context: CallContext,
+  ): Promise<LooseRecord[]> {
+    const answer = await (source === null
+      ? calls.rpc(context, 'rpc_markup_owned_documents_list')
+      : calls.rpc(context, 'rpc_markup_documents_list', { p_board_id: source }));
+    // A board that the account cannot see has no documents for it, and is not asked again at once.
+    const documents = answer.success === true ? listOf(answer.documents).map(recordOf) : [];
+    return documents.map((row) => ({ ...row, boardId: boardIdOf(scoped, source, row) }));
   }
 
   /** One for all sources of a listing. Deletions go out first, or their documents would be listed. */

@@ -2,6 +2,7 @@
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 
 export const ACCOUNT_CHANGED = 'drawing_document_account_changed';
+export const SERVER_TIMEOUT = 'markup_server_timeout';
 export const SERVER_UNAVAILABLE = 'markup_server_unavailable';
 export const DOCUMENT_NOT_FOUND = 'markup_document_not_found';
 export const EDIT_FORBIDDEN = 'markup_edit_forbidden';
@@ -9,7 +10,7 @@ export const EDIT_LEASE_LOST = 'markup_edit_lease_lost';
 export const SCOPE_UNSUPPORTED = 'markup_server_scope_unsupported';
 
 const TRANSIENT_ERRORS = new Set([
-  'markup_server_timeout',
+  SERVER_TIMEOUT,
   SERVER_UNAVAILABLE,
   'markup_server_pull_incomplete',
   'markup_server_local_changed',

@@ -14,10 +14,10 @@ interface StoredDocument {
 }
 
 /**
- * What happens to a call: nothing is done, or all is done but nobody learns of it. A record is the answer itself; a function
+ * What happens to a call: nothing is done, all is done but nobody learns of it, or no answer ever comes. A record is the answer itself; a function
  * runs while the call is on its way.
  */
-export type ServerFault = 'refuse' | 'drop-answer' | LooseRecord | (() => void);
+export type ServerFault = 'refuse' | 'drop-answer' | 'silence' | LooseRecord | (() => void);
 
 export type TestServer = ReturnType<typeof createTestServer>;
 
@@ -147,6 +147,7 @@ export function createTestServer() {
         const struck = faults.find((fault) => fault.times > 0 && procedure.includes(fault.procedure));
         if (struck) struck.times -= 1;
         if (struck?.fault === 'refuse') return { data: null, error: { message: 'fetch failed' } };
+        if (struck?.fault === 'silence') return new Promise(() => {});
         if (typeof struck?.fault === 'object') return { data: struck.fault, error: null };
         const data = JSON.parse(JSON.stringify(procedures[procedure]?.(sent, email) ?? null));
         if (typeof struck?.fault === 'function') struck.fault();
