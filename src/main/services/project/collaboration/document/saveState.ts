@@ -81,7 +81,9 @@ export function createSaveState(parts: ConnectionParts): SaveState {
   function updateUnsyncedCount(record: ConnectionRecord, generation: number, number: number): void {
     if (record.closed || record.providerGeneration !== generation || !Number.isSafeInteger(number) || number < 0)
       return;
-    const { acceptedUpdateSequence } = record;
+    const { acceptedUpdateSequence, transportReady, unsyncedChanges } = record;
+    // After a lost connection, the provider counts its own handshake as a change, although nobody has edited anything.
+    if (number === 1 && unsyncedChanges === 0 && !transportReady && isReadyIn(record, generation)) return;
     if (!isReadyIn(record, generation)) {
       record.providerStagedUnsyncedState = { acceptedUpdateSequence, generation, number };
       if (number === 0 && record.connectAttempt?.initializing) parts.finishInitialized(record);
