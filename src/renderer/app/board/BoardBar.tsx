@@ -104,6 +104,7 @@ function SaveState({ session }: { session: BoardSession }) {
     offline: CloudOff,
     sharing: null,
     refused: TriangleAlert,
+    'storage-full': TriangleAlert,
     'no-room': TriangleAlert,
     'pictures-uploading': null,
     'pictures-failed': TriangleAlert,

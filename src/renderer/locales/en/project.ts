@@ -36,6 +36,7 @@ const project: typeof korean = {
       offline: 'Offline',
       sharing: 'Waiting',
       refused: 'Not saved',
+      'storage-full': 'Storage full',
       'no-room': 'Not saved',
       'pictures-uploading': 'Uploading images',
       'pictures-failed': 'Images not uploaded',
@@ -46,6 +47,8 @@ const project: typeof korean = {
       offline: 'Your changes are on this computer and will be saved once you are connected.',
       sharing: 'Your changes are on this computer and will be saved once the sharing state is known.',
       refused: 'The server did not take this. Your changes are on this computer and will be saved with your next edit.',
+      'storage-full':
+        "The project owner's storage is full. Your changes are on this computer and will be saved once there is room.",
       'no-room':
         'This computer has no room for your changes. Free some, or leave this window open until you are online.',
       'pictures-uploading':

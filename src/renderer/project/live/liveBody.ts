@@ -33,7 +33,7 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
 }
 
 function savingOf(
-  { status, reason, scope, isUnsaved, isUnsafe }: BoardCollaborationState,
+  { status, reason, refusal, scope, isUnsaved, isUnsafe }: BoardCollaborationState,
   isOwn: boolean,
 ): SavingState {
   if (isUnsafe) return { status: 'waiting', reason: 'no-room' };
@@ -44,6 +44,9 @@ function savingOf(
   if (status === 'connected' && scope === 'readonly' && isUnsaved) {
     return { status: 'refused', code: 'board_collaboration_readonly' };
   }
-  if (status !== 'connected') return { status: 'waiting', reason: 'offline' };
+  if (isUnsaved && refusal === 'owner-storage-full') return { status: 'waiting', reason: 'storage-full' };
+  if (status === 'reconnecting' || status === 'disconnected' || status === 'closed') {
+    return { status: 'waiting', reason: 'offline' };
+  }
   return { status: isUnsaved ? 'saving' : 'saved' };
 }

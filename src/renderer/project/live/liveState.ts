@@ -2,9 +2,12 @@
 import type { CollaborationParticipant, CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 
 export interface BoardCollaborationState {
-  status: 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'closed';
+  /** "resting": the board is hidden and saved, so it needs no connection. */
+  status: 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'closed' | 'resting';
   /** Of the status, as the main process or the server named it. */
   reason: string | null;
+  /** Why the server does not save the edits, such as "owner-storage-full"; null once it has saved them. */
+  refusal: string | null;
   scope: CollaborationScope | null;
   participants: readonly CollaborationParticipant[];
   /** Edits that the server has not stored yet. */
@@ -16,6 +19,7 @@ export interface BoardCollaborationState {
 export const NOT_CONNECTED: BoardCollaborationState = {
   status: 'connecting',
   reason: null,
+  refusal: null,
   scope: null,
   participants: [],
   isUnsaved: false,

@@ -17,7 +17,7 @@ export type SavingState =
   | { status: 'saved' }
   | { status: 'saving' }
   /** Saving goes on by itself. Kept on this computer, except where it has no room: then only the window holds it. */
-  | { status: 'waiting'; reason: 'offline' | 'sharing' | 'no-room' }
+  | { status: 'waiting'; reason: 'offline' | 'sharing' | 'storage-full' | 'no-room' }
   /** Somebody saved another version. The person chooses; until then this one is kept here. */
   | { status: 'newer-elsewhere'; isNewerFormat?: boolean; hasNoRoom?: boolean }
   | { status: 'deleted-elsewhere'; hasNoRoom?: boolean }
