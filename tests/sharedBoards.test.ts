@@ -3,12 +3,14 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { CloudControl } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
 import type { AuthSession } from '../src/main/supabase/auth/authSessionProvider.ts';
+import { createLiveBody } from '../src/renderer/project/live/liveBody.ts';
 import { createTestDisk } from '../src/renderer/project/live/testDisk.ts';
-import { openLiveBoard, openLiveWindow } from './support/liveBoard.ts';
+import { createWindow, openLiveBoard, openLiveWindow } from './support/liveBoard.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shared-boards-'));
@@ -28,19 +30,7 @@ beforeAll(async () => {
   jun = await signInAs(cloud, 'jun@example.com');
   const user = { p_expected_user_id: mina.user.id, p_project_id: 'proj_a', p_name: '__default__' };
   await call(mina, '/rest/v1/rpc/create_default_project_catalog_entry', user);
-  const row = { id: BOARD, name: 'House', canvas_id: CANVAS, nodes_json: [node('sofa')] };
-  await call(mina, '/rest/v1/rpc/create_private_board_snapshot', {
-    p_user_id: mina.user.id,
-    p_project_id: 'proj_a',
-    p_row: row,
-  });
-  const opened = await call(mina, '/api/collaboration/share/prepare', {
-    operationId: randomUUID(),
-    boardId: BOARD,
-    projectId: 'proj_a',
-    boardRevision: 0,
-  });
-  expect(opened).toMatchObject({ phase: 'complete', sharingMode: 'shared' });
+  await shareNewBoard(BOARD);
   await share('active');
 });
 afterEach(async () => {
@@ -70,6 +60,17 @@ async function call(session: AuthSession, route: string, body: object): Promise<
   const answer = (await response.json()) as Record<string, unknown>;
   if (!response.ok) throw new Error(JSON.stringify(answer));
   return answer;
+}
+
+async function shareNewBoard(boardId: string): Promise<void> {
+  await call(mina, '/rest/v1/rpc/create_private_board_snapshot', {
+    p_user_id: mina.user.id,
+    p_project_id: 'proj_a',
+    p_row: { id: boardId, name: 'House', canvas_id: `cv1_${boardId}`, nodes_json: [node('sofa')] },
+  });
+  const scope = { operationId: randomUUID(), boardId, projectId: 'proj_a', boardRevision: 0 };
+  const opened = await call(mina, '/api/collaboration/share/prepare', scope);
+  expect(opened).toMatchObject({ phase: 'complete', sharingMode: 'shared' });
 }
 
 function share(status: 'active' | 'revoked') {
@@ -153,6 +154,16 @@ it('a window connects anew when its program has given up waiting for its turn', 
   expect(controller.ownSession()).not.toBe(connectionId);
 });
 
+it('says that the storage of the owner is full, until the edits are saved', async () => {
+  const { controller, hear, add } = await openWindow(await join(mina), 2);
+  const { state } = createLiveBody(controller, false);
+  add('heavy');
+  const [type, status, reason] = ['status', 'closed', 'collaboration-reconnect-required'];
+  hear({ connectionId: controller.ownSession(), type, status, reason, detail: 'owner-storage-full' });
+  expect(state.getState()).toEqual({ status: 'waiting', reason: 'storage-full' });
+  await vi.waitFor(() => expect(state.getState()).toEqual({ status: 'saved' }), PATIENCE);
+});
+
 it('an edit is acknowledged only once the database has it', async () => {
   const here = await openWindow(await join(mina), 2);
   const allow = await refuseWrites('api.collaboration_updates');
@@ -211,6 +222,44 @@ it('whoever loses the right to a board is shown out, and does not come in again'
   await vi.waitFor(() => expect(there.last('status')).toMatchObject(closed), PATIENCE);
   await expect(join(jun)).rejects.toThrow('collaboration-access-denied');
   await share('active');
+});
+
+it('a window opens eight shared boards at once, and every edit reaches the server', async () => {
+  const boards = Array.from({ length: 8 }, (_, index) => `board_tab_${index}`);
+  for (const id of boards) await shareNewBoard(id);
+  const window = createWindow(await join(mina), 2);
+  const tabs = [];
+  for (const id of boards) {
+    for (const { controller } of tabs) controller.setShown(false);
+    const tab = await window.open(id, createTestDisk());
+    people.push({ leave: tab.controller.dispose });
+    expect(tab.controller.state.getState()).toMatchObject({ status: 'connected' });
+    tab.add('shown');
+    tabs.push(tab);
+  }
+  for (const tab of tabs) tab.add('hidden');
+  for (const id of boards) {
+    await vi.waitFor(async () => expect(await rowOf(`cv1_${id}`)).toEqual(['hidden', 'shown', 'sofa']), PATIENCE);
+  }
+  const [first, second] = tabs;
+  await vi.waitFor(() => expect(first?.controller.state.getState().status).toBe('resting'), PATIENCE);
+  const there = await join(mina, boards[0]);
+  there.edit({ type: 'nodes.add', nodes: [node('meanwhile')] });
+  first?.controller.setShown(true);
+  await vi.waitFor(() => expect(first?.texts()).toContain('meanwhile'), PATIENCE);
+  expect(second?.controller.state.getState()).toMatchObject({ isUnsaved: false });
+});
+
+it('a reconnect reports no unsaved edits when nothing was edited', async () => {
+  const here = await join(mina);
+  await vi.waitFor(() => expect(here.service.hasUnconfirmedCollaborationChanges()).toBe(false), PATIENCE);
+  await cloud.fault({ path: '/api/collaboration', effect: 'cut', times: 1 });
+  const reports = new Set<boolean>();
+  while (!here.events.some((event) => 'reason' in event && event.reason === 'reconnected')) {
+    reports.add(here.service.hasUnconfirmedCollaborationChanges());
+    await setImmediate();
+  }
+  expect([...reports]).toEqual([false]);
 });
 
 it('a window holds three boards at most, and hears of a new list of boards', async () => {

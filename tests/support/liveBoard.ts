@@ -4,6 +4,7 @@ import { expect } from 'vitest';
 import { createBoardCollaborationConnectionService } from '../../src/main/services/project/collaboration/boardCollaborationConnectionService.ts';
 import type { AuthSession, AuthSessionProvider } from '../../src/main/supabase/auth/authSessionProvider.ts';
 import { createBoardCollaborationController } from '../../src/renderer/project/live/boardCollaborationController.ts';
+import { createConnectionSlots } from '../../src/renderer/project/live/connectionSlots.ts';
 import { createLiveBackEnd } from '../../src/renderer/project/live/liveBackEnd.ts';
 import type { UnsentEdits } from '../../src/renderer/project/live/unsentEdits.ts';
 import {
@@ -81,17 +82,27 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
 
 /** A window of somebody's program, with the page's own side of the board. */
 export async function openLiveWindow(
-  { service, identity: { expectedUserId: userId, boardId } }: Awaited<ReturnType<typeof openLiveBoard>>,
+  program: Awaited<ReturnType<typeof openLiveBoard>>,
   id: number,
   unsent: UnsentEdits,
 ) {
-  const hear: ((event: object, payload: never) => void)[] = [];
+  const window = createWindow(program, id);
+  return { ...(await window.open(program.identity.boardId, unsent)), hear: window.hear, kill: window.kill };
+}
+
+/** Opens any number of boards, as tabs do. */
+export function createWindow(
+  { service, identity: { expectedUserId: userId } }: Awaited<ReturnType<typeof openLiveBoard>>,
+  id: number,
+) {
+  const listeners = new Set<(event: object, payload: never) => void>();
+  const slots = createConnectionSlots();
   const window = {
     id,
     destroyed: false,
     once: () => () => {},
     send: (_channel: string, payload: never) => {
-      for (const listener of hear) queueMicrotask(() => window.destroyed || listener({}, payload));
+      for (const listener of listeners) queueMicrotask(() => window.destroyed || listener({}, payload));
     },
   };
   const operations: Record<string, (input: unknown, sender: never) => unknown> = {
@@ -99,35 +110,42 @@ export async function openLiveWindow(
     'board-collaboration:apply-update': service.applyUpdate,
     'board-collaboration:disconnect': service.disconnect,
   };
-  const controller = createBoardCollaborationController({
-    place: { userId, boardId, canvasId: `cv1_${boardId}` },
-    unsent,
-    invoke: (async (channel: string, input: unknown) => operations[channel]?.(input, window as never)) as never,
-    onEvent: ((_channel: string, listener: (typeof hear)[number]) => {
-      hear.push(listener);
-      return () => hear.splice(0);
-    }) as never,
-    send: () => {},
-  });
-  await controller.open();
-  const backEnd = createLiveBackEnd(controller);
   return {
-    controller,
-    hear: (event: object) => hear[0]?.({}, event as never),
-    texts: () => backEnd.content.nodes.map((held) => held.id),
-    add: (name: string) =>
-      backEnd.commit({
-        boardId,
-        commands: [
-          {
-            commandId: name,
-            type: 'nodes.add',
-            nodes: [{ id: name, type: 'noteNode', position: { x: 0, y: 0 }, data: {} }],
-          },
-        ],
-      } as never),
+    hear(event: object) {
+      for (const listener of listeners) listener({}, event as never);
+    },
     kill() {
       window.destroyed = true;
+    },
+    async open(boardId: string, unsent: UnsentEdits) {
+      const controller = createBoardCollaborationController({
+        place: { userId, boardId, canvasId: `cv1_${boardId}` },
+        unsent,
+        slots,
+        invoke: (async (channel: string, input: unknown) => operations[channel]?.(input, window as never)) as never,
+        onEvent: ((_channel: string, listener: never) => {
+          listeners.add(listener);
+          return () => listeners.delete(listener);
+        }) as never,
+        send: () => {},
+      });
+      await controller.open();
+      const backEnd = createLiveBackEnd(controller);
+      return {
+        controller,
+        texts: () => backEnd.content.nodes.map((held) => held.id),
+        add: (name: string) =>
+          backEnd.commit({
+            boardId,
+            commands: [
+              {
+                commandId: name,
+                type: 'nodes.add',
+                nodes: [{ id: name, type: 'noteNode', position: { x: 0, y: 0 }, data: {} }],
+              },
+            ],
+          } as never),
+      };
     },
   };
 }

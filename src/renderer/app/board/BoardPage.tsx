@@ -65,6 +65,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
     [board, assets, viewId, presence],
   );
   const review = useBoardReview(session.boardId);
+  useEffect(() => session.show(), [session]);
   useEffect(() => {
     markStartup('boardRestored');
     return () => canvas.dispose();

@@ -1,43 +1,35 @@
 /**
- * The window's side of a shared board: keeps a connection, installs the document that comes with it, and shows what others
- * do. What is edited here goes its own way (`editDelivery.ts`), connected or not.
+ * The window's side of a shared board: keeps a connection while the board is shown or has unsaved edits, and passes on
+ * what others do. Edits are made in the window's own copy (`sharedDocument.ts`), connected or not, and reach the server
+ * through `editDelivery.ts`.
  */
-import * as Y from 'yjs';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
-import {
-  applyRemoteUpdate,
-  type CollaborationBinding,
-  createCollaborationBinding,
-  disposeCollaborationBinding,
-  REMOTE_ORIGIN,
-} from '../../../shared/board/collaboration/collaborationBinding.ts';
-import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import type { BoardContent } from '../../../shared/board/model.ts';
+import type { CollaborationBinding } from '../../../shared/board/collaboration/collaborationBinding.ts';
 import type { BoardCollaborationEvent, CollaborationIdentity } from '../../../shared/channels/boardCollaboration.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent, sendToMain } from '../../bridge/index.ts';
-import { createGatheredRun } from '../saving/gatheredRun.ts';
+import { type ConnectionSlots, connectionSlots, type SlotHolder } from './connectionSlots.ts';
 import { createEditDelivery } from './editDelivery.ts';
 import { type BoardCollaborationState, isFinal, NOT_CONNECTED } from './liveState.ts';
 import { createPresenceFeed } from './presenceFeed.ts';
+import { createSharedDocument } from './sharedDocument.ts';
 import type { LivePlace, UnsentEdits } from './unsentEdits.ts';
 
-/** In a pause, where a large board may take a moment. */
-const KEEP_TIMES = { delayMs: 2_000, longestMs: 30_000 };
-/** What several people do at once is shown together. */
-const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
 const RECONNECT_DELAYS_MS = [500, 2_000, 5_000, 10_000, 30_000] as const;
 const PENDING_REASON = 'collaboration-connection-pending';
 /** After this the board opens as this computer knows it, and the connection follows. */
 const OPENING_PATIENCE_MS = 3_000;
-/** For the last edits of a board that is being left. */
-const LEAVING_PATIENCE_MS = 3_000;
+/** For the last edits of a board that is hidden or closed. */
+const DRAIN_PATIENCE_MS = 3_000;
+/** Somebody who looks at another board for a moment comes back without waiting. */
+const REST_AFTER_MS = 5_000;
 
 export interface ControllerOptions {
   place: LivePlace;
   unsent: UnsentEdits;
+  slots?: ConnectionSlots;
   invoke?: InvokeMain;
   onEvent?: OnMainEvent;
   send?: typeof sendToMain;
@@ -45,28 +37,22 @@ export interface ControllerOptions {
 
 export type BoardCollaborationController = ReturnType<typeof createBoardCollaborationController>;
 
-/** The main process holds three boards of a window: the next one waits until the last one has gone. */
-const leaving = new Set<Promise<void>>();
+/** The main process has one connection for each board, so the next one waits until the last one has gone. */
+const leaving = new Map<string, Promise<void>>();
 
 export function createBoardCollaborationController(options: ControllerOptions) {
-  const { place, unsent, invoke = invokeMain, onEvent = onMainEvent, send = sendToMain } = options;
+  const { place, unsent, slots = connectionSlots, invoke = invokeMain, onEvent = onMainEvent } = options;
+  const { send = sendToMain } = options;
   const { userId: expectedUserId, boardId, canvasId } = place;
   const state: StoreApi<BoardCollaborationState> = createStore(() => NOT_CONNECTED);
   const listeners = new Set<(local: boolean) => void>();
-  const showing = createGatheredRun(showForeign, FOREIGN_TIMES);
-  const keeping = createGatheredRun(() => void keepDocument(), KEEP_TIMES);
 
-  let binding: CollaborationBinding | null = null;
   let identity: CollaborationIdentity | null = null;
   /** Events may come before the answer to their connect. */
   let early: BoardCollaborationEvent[] = [];
   let isInstalled = false;
-  /** What others did and nobody has seen yet. */
-  let foreign: Uint8Array[] = [];
-  /** As it was when the server last had everything; null before that. */
-  let storedContent: BoardContent | null = null;
-  /** The main process refused what was written into the document: it has to be written anew. */
-  let isBroken = false;
+  let isShown = true;
+  let restTimer: ReturnType<typeof setTimeout> | undefined;
   const retries = createRetries(() => void connect(), RECONNECT_DELAYS_MS);
   let isDisposed = false;
 
@@ -75,17 +61,29 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     unsent,
     invoke,
     link() {
+      const { documentId } = shared;
       const canWrite = isInstalled && state.getState().scope === 'read-write';
-      return identity && binding && canWrite ? { identity, documentId: documentIdOf(binding) } : null;
+      return identity && documentId && canWrite ? { identity, documentId } : null;
     },
-    onChange: publish,
+    onChange(change) {
+      publish(change);
+      if (change.isUnsaved && state.getState().status === 'resting') void connect();
+    },
     onRefused({ status, code }) {
-      // The document comes anew once the line is back, and the edits go then.
+      // The document comes anew once the connection is back, and the edits are sent then.
       if (status === 'reconnecting') return;
       console.error('[board-collaboration] an edit was refused:', code);
-      isBroken ||= status === 'invalid';
+      if (status === 'invalid') shared.markBroken();
       reconnectSoon(code);
     },
+  });
+  const shared = createSharedDocument({
+    ...{ boardId, unsent, edits },
+    scope: () => state.getState().scope,
+    onChange() {
+      for (const listener of [...listeners]) listener(false);
+    },
+    onBroken: () => reconnectSoon('collaboration-document-invalid'),
   });
   const unlisten = onEvent('board-collaboration:event', (_event, payload) => {
     if (payload.connectionId !== identity?.connectionId) return;
@@ -95,7 +93,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
 
   /** Fails with the code of a connection that could not be made and that nothing here can stand in for. */
   async function open({ needsServer = false } = {}): Promise<void> {
-    await Promise.allSettled(leaving);
+    await leaving.get(boardId);
     const [kept, pending] = await Promise.all([unsent.readDocument(), unsent.pending()]).catch(
       () => [null, []] as const,
     );
@@ -110,19 +108,27 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     openKept();
 
     function openKept(): void {
-      if (!kept || binding) return;
+      if (!kept || shared.binding) return;
       publish({ scope: kept.scope });
-      install(kept.state, null, kept.stored);
+      shared.install(kept.state, null, kept.stored);
     }
   }
 
   /** Answers why there is no connection; null when there is one. */
   async function connect(): Promise<string | null> {
     retries.cancel();
+    if (!(await slots.take(holder))) {
+      reconnectSoon('board_collaboration_connection_limit_reached');
+      return state.getState().reason;
+    }
+    if (isDisposed) {
+      slots.free(holder);
+      return null;
+    }
     const connectionId = crypto.randomUUID();
     identity = { expectedUserId, boardId, connectionId };
     [isInstalled, early] = [false, []];
-    publish({ status: 'connecting', reason: null, participants: [] });
+    publish({ status: retries.hasFailed ? 'reconnecting' : 'connecting', participants: [] });
     const answer = await invoke('board-collaboration:connect', {
       ...identity,
       canvasId,
@@ -134,7 +140,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       return answer.error;
     }
     try {
-      install(answer.state, answer.documentId);
+      shared.install(answer.state, answer.documentId);
     } catch (error) {
       console.error('[board-collaboration] the document could not be read:', messageOf(error));
       end('collaboration-document-invalid');
@@ -143,79 +149,20 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     publish({ status: 'connected', reason: null, scope: answer.scope, participants: answer.participants });
     isInstalled = true;
     for (const event of early.splice(0)) follow(event);
-    edits.beginAnew(unknownTo(answer.state));
+    edits.beginAnew(shared.unknownTo(answer.state));
     void edits.push();
-    forgetAttempts();
+    settle();
     return null;
-  }
-
-  /** Also what a server had and lost again, when it stopped before it could store it. */
-  function unknownTo(serverState: Uint8Array): Uint8Array | null {
-    return binding && Y.encodeStateAsUpdate(binding.doc, Y.encodeStateVectorFromUpdate(serverState));
-  }
-
-  function install(update: Uint8Array, documentId: string | null = null, stored: BoardContent | null = null): void {
-    foreign = [];
-    if (binding && (isBroken || (documentId ?? documentIdOf(binding)) !== documentIdOf(binding))) {
-      replaceDocument(binding, update);
-    } else if (binding) {
-      const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
-      applyRemoteUpdate(binding, missed, { isReconnected: true });
-    } else {
-      binding = createDocument(update);
-      if (stored) binding.texts.noteUnsaved(binding.types, binding.snapshot, stored);
-      storedContent = stored ?? binding.snapshot;
-      writeEarlierEdits(binding);
-    }
-    noteStored();
-    keeping.ask();
-    tell(false);
-  }
-
-  /** Those of an earlier window that the server does not have yet. */
-  function writeEarlierEdits(current: CollaborationBinding): void {
-    const documentId = documentIdOf(current);
-    const earlier = edits.of(documentId).map((edit) => edit.update);
-    try {
-      if (earlier.length) applyRemoteUpdate(current, Y.mergeUpdates(earlier));
-    } catch (error) {
-      // They would keep the board from ever opening again.
-      console.error('[board-collaboration] earlier edits could not be read:', messageOf(error));
-      void edits.drop(edits.take(documentId));
-    }
-  }
-
-  function createDocument(update: Uint8Array): CollaborationBinding {
-    const created = createCollaborationBinding({ boardId, state: update });
-    const documentId = documentIdOf(created);
-    created.doc.on('update', (change: Uint8Array, origin: unknown) => {
-      keeping.ask();
-      if (origin !== REMOTE_ORIGIN) edits.add(documentId, change);
-    });
-    return created;
-  }
-
-  /** The server began anew, or took what was written amiss: the edits are made again on the new document. */
-  function replaceDocument(old: CollaborationBinding, update: Uint8Array): void {
-    const owed = unsavedEdits();
-    const next = createDocument(update);
-    binding = next;
-    [storedContent, isBroken] = [next.snapshot, false];
-    disposeCollaborationBinding(old);
-    const oldEdits = edits.take(documentIdOf(old));
-    if (owed) mergeRowEdits(next, owed);
-    void edits.push().then(() => edits.drop(oldEdits));
   }
 
   function follow(event: BoardCollaborationEvent): void {
     switch (event.type) {
       case 'document-update':
-        foreign.push(event.update);
-        showing.ask();
+        shared.take(event.update);
         break;
       case 'document-state':
         publish({ scope: event.scope });
-        take(() => install(event.state, event.documentId));
+        shared.reinstall(event.state, event.documentId);
         void edits.push();
         break;
       case 'awareness':
@@ -224,81 +171,76 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       case 'sync':
         if (event.status !== 'saved') break;
         edits.confirm(event.durableSequence, event.boardRevision ?? null);
-        noteStored();
-        forgetAttempts();
+        shared.noteStored();
+        settle();
         break;
       case 'status':
-        if (event.status === 'closed') end(event.reason ?? 'closed');
+        if (event.status === 'closed') end(event.reason ?? 'closed', event.detail);
         // The main process has given up waiting for its turn, and tries nothing more by itself.
         else if (event.status === 'disconnected' && event.reason === PENDING_REASON) reconnectSoon(event.reason);
         else publish({ status: event.status, reason: event.reason ?? null });
     }
   }
 
-  function showForeign(): void {
-    const updates = foreign;
-    foreign = [];
-    if (!updates.length || !binding) return;
-    const current = binding;
-    take(() => {
-      applyRemoteUpdate(current, updates.length > 1 ? Y.mergeUpdates(updates) : (updates[0] as Uint8Array));
-      noteStored();
-      tell(false);
-    });
-  }
-
-  function take(work: () => void): void {
-    try {
-      work();
-    } catch (error) {
-      console.error('[board-collaboration] a change could not be taken:', messageOf(error));
-      isBroken = true;
-      reconnectSoon('collaboration-document-invalid');
-    }
-  }
-
-  function noteStored(): void {
-    if (binding && !edits.isPending()) storedContent = binding.snapshot;
-  }
-
-  function tell(local: boolean): void {
-    for (const listener of [...listeners]) listener(local);
-  }
-
-  function end(reason: string): void {
+  function end(reason: string, detail: string | null = null): void {
     identity = null;
     isInstalled = false;
-    publish({ status: 'closed', reason, participants: [] });
+    slots.free(holder);
+    publish({ status: 'closed', reason, participants: [], ...(detail && { refusal: detail }) });
     if (isFinal(reason)) console.warn('[board-collaboration] unavailable state', { boardId, status: 'closed', reason });
     else reconnectSoon(reason);
   }
 
   function reconnectSoon(reason: string): void {
     if (isDisposed) return;
-    publish({ status: 'reconnecting', reason });
-    retries.later();
+    if (isNeeded()) {
+      publish({ status: 'reconnecting', reason });
+      retries.later();
+    } else void disconnect();
   }
 
-  /** A connection that takes no edits is as good as none, and must not be made again and again at once. */
-  function forgetAttempts(): void {
-    if (isInstalled && !edits.isPending()) retries.forget();
+  /** After the server has taken everything. A connection that takes no edits must not be made again and again at once. */
+  function settle(): void {
+    if (!isInstalled || edits.isPending()) return;
+    if (state.getState().refusal) publish({ refusal: null });
+    retries.forget();
+    if (!isShown) restSoon();
   }
 
-  async function keepDocument(): Promise<void> {
-    keeping.cancel();
-    const { scope } = state.getState();
-    if (!binding || !scope) return;
-    const stored = edits.isPending() ? storedContent : null;
-    await unsent.keepDocument({ state: Y.encodeStateAsUpdate(binding.doc), scope, stored }).catch((error) => {
-      console.warn(
-        '[board-collaboration] the board could not be kept for work without a connection:',
-        messageOf(error),
-      );
-    });
+  const isNeeded = () => isShown || edits.isPending();
+
+  function restSoon(): void {
+    clearTimeout(restTimer);
+    // With unsaved edits, it waits until they are saved or another board needs the connection.
+    restTimer = setTimeout(() => edits.isPending() || void rest(), REST_AFTER_MS);
   }
 
-  function unsavedEdits(): RowEdits | null {
-    return binding && edits.isPending() ? { mine: binding.snapshot, base: storedContent } : null;
+  const holder: SlotHolder = { isShown: () => isShown && !isDisposed, isPending: edits.isPending, rest };
+
+  async function rest(): Promise<void> {
+    const isLeaving = leaving.get(boardId);
+    if (isDisposed && isLeaving) return isLeaving;
+    await drain();
+    if (!isShown && !isDisposed) await disconnect();
+  }
+
+  async function drain(): Promise<void> {
+    await edits.push();
+    if (state.getState().status === 'connected' && edits.isPending())
+      await Promise.race([edits.savedRemotely(), pause(DRAIN_PATIENCE_MS)]);
+  }
+
+  async function disconnect(): Promise<void> {
+    clearTimeout(restTimer);
+    retries.cancel();
+    const last = identity;
+    [identity, isInstalled] = [null, false];
+    publish({ status: 'resting', reason: null, participants: [] });
+    if (last) await invoke('board-collaboration:disconnect', last).catch(() => {});
+    // It may be connecting again.
+    if (identity) return;
+    slots.free(holder);
+    if (!isDisposed && isNeeded()) retries.later();
   }
 
   const presence = createPresenceFeed((shown) => {
@@ -306,26 +248,22 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   });
 
   async function leave(): Promise<void> {
+    isShown = false;
     presence.stop();
     retries.cancel();
-    await edits.push();
-    if (state.getState().status === 'connected' && edits.isPending())
-      await Promise.race([edits.savedRemotely(), pause(LEAVING_PATIENCE_MS)]);
+    await drain();
     isDisposed = true;
-    retries.cancel();
-    showing.cancel();
     unlisten();
-    await keepDocument();
-    if (identity) await invoke('board-collaboration:disconnect', identity).catch(() => {});
-    identity = null;
-    if (binding) disposeCollaborationBinding(binding);
-    binding = null;
+    await shared.close();
+    await disconnect();
+    shared.dispose();
   }
 
   return {
     state,
     open,
     get binding(): CollaborationBinding {
+      const { binding } = shared;
       if (!binding) throw codedError('board_collaboration_not_connected');
       return binding;
     },
@@ -336,6 +274,13 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     receipt: () => ({ savedLocally: edits.savedLocally(), savedRemotely: edits.savedRemotely() }),
     showPresence: presence.show,
     ownSession: () => identity?.connectionId ?? null,
+    /** A hidden board is only connected while the server lacks edits. */
+    setShown(next: boolean): void {
+      isShown = next;
+      clearTimeout(restTimer);
+      if (!isShown) restSoon();
+      else if (!identity && state.getState().status !== 'closed') void connect();
+    },
     /** Everything that was edited stands on this computer. */
     async keepHere(): Promise<boolean> {
       await edits.push();
@@ -345,19 +290,15 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       await edits.push();
       if (edits.isPending()) await edits.savedRemotely();
     },
-    unsavedEdits,
+    unsavedEdits: shared.unsavedEdits,
     /** They are kept in another way by now, and must not come back with the next document. */
     forgetEdits: edits.forget,
     /** Tries at once what would be tried later. */
-    reconnect: () => (identity ? Promise.resolve(null) : connect()),
+    reconnect: () => (identity || !isNeeded() ? Promise.resolve(null) : connect()),
     async dispose(): Promise<void> {
       const left = leave();
-      leaving.add(left);
-      await left.finally(() => leaving.delete(left));
+      leaving.set(boardId, left);
+      await left.finally(() => leaving.get(boardId) === left && leaving.delete(boardId));
     },
   };
-}
-
-function documentIdOf({ types }: CollaborationBinding): string {
-  return String(types.metadata.get('documentId'));
 }

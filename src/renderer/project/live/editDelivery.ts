@@ -50,6 +50,8 @@ export interface StoredMark {
   acceptedSequence: number | null;
 }
 
+export type EditDelivery = ReturnType<typeof createEditDelivery>;
+
 export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }: EditDeliveryOptions) {
   let fresh: UnsentEdit[] = [];
   let followed: FollowedEdit[] = [];

@@ -49,6 +49,7 @@ export async function openLiveKeeper({ place, isOwn, needsServer = false }: Live
       show: controller.showPresence,
       ownSession: controller.ownSession,
     },
+    setShown: controller.setShown,
     followAccess(tell) {
       tell(accessOf(controller.state.getState()));
       return controller.state.subscribe((state, before) => {

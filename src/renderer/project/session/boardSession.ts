@@ -40,6 +40,8 @@ export interface BoardSession {
   readonly work: HeldWork;
   /** The others, for as long as the board is edited together. */
   readonly people: BoardPeople | null;
+  /** For the page that shows the board. Call the result when the page closes: hidden boards give up their connection. */
+  show(): () => void;
   /** The board goes on with another keeper, who is handed what the last one had not stored. Nobody's work is cut off. */
   moveTo(next: BoardKeeper): Promise<void>;
   /** Edits that were made on an earlier body of the board. */
@@ -71,6 +73,8 @@ export interface BoardKeeper {
   backEnd: BoardBackEnd;
   stored: StoredAssets;
   people: BoardPeople | null;
+  /** A shared board is only connected while it is shown or has unsaved edits. */
+  setShown?(isShown: boolean): void;
   /** Tells now, and again with every change. Answers how to end that. */
   followAccess?(tell: OpenBoard['setAccess']): () => void;
 }
@@ -124,6 +128,8 @@ export function createWorkSession(
   const board = createOpenBoard({ boardId, backEnd: keeper.backEnd });
   const saving = createStore<SavingState>(keeper.body.state.getState);
   let unfollow = followKeeper();
+  let isShown = false;
+  keeper.setShown?.(isShown);
 
   function followKeeper(): () => void {
     const { state } = keeper.body;
@@ -146,6 +152,7 @@ export function createWorkSession(
     }
     unfollow();
     keeper = next;
+    keeper.setShown?.(isShown);
     board.setBackEnd(next.backEnd);
     board.setAccess('read-write');
     unfollow = followKeeper();
@@ -215,6 +222,14 @@ export function createWorkSession(
     get people() {
       return keeper.people;
     },
+    show() {
+      const set = (next: boolean) => {
+        isShown = next;
+        keeper.setShown?.(next);
+      };
+      set(true);
+      return () => set(false);
+    },
     moveTo,
     takeEdits: (edits) => keeper.body.takeEdits(edits),
     end() {
@@ -251,6 +266,7 @@ function createViewSession(
     followRow: nothing,
     work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },
     people: null,
+    show: () => () => {},
     moveTo: () => Promise.reject(codedError('board_read_only')),
     takeEdits() {
       throw codedError('board_read_only');

@@ -1,0 +1,184 @@
+/**
+ * This window's copy of a shared board. It merges what the server sends with what is edited here, and is kept on this
+ * computer for work without a connection.
+ */
+import * as Y from 'yjs';
+import {
+  applyRemoteUpdate,
+  type CollaborationBinding,
+  createCollaborationBinding,
+  disposeCollaborationBinding,
+  REMOTE_ORIGIN,
+} from '../../../shared/board/collaboration/collaborationBinding.ts';
+import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
+import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { createGatheredRun } from '../saving/gatheredRun.ts';
+import type { EditDelivery } from './editDelivery.ts';
+import type { UnsentEdits } from './unsentEdits.ts';
+
+/** Large boards take a moment to keep, so this waits for a pause. */
+const KEEP_TIMES = { delayMs: 2_000, longestMs: 30_000 };
+/** Changes that several people make at once are shown together. */
+const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
+
+export interface SharedDocumentOptions {
+  boardId: string;
+  unsent: UnsentEdits;
+  edits: EditDelivery;
+  /** Null until the server has let the account in. */
+  scope: () => CollaborationScope | null;
+  /** The content has changed, but not by an edit of this window. */
+  onChange: () => void;
+  /** A change could not be merged; the document has to come anew. */
+  onBroken: () => void;
+}
+
+export type SharedDocument = ReturnType<typeof createSharedDocument>;
+
+export function createSharedDocument({ boardId, unsent, edits, scope, onChange, onBroken }: SharedDocumentOptions) {
+  const showing = createGatheredRun(showForeign, FOREIGN_TIMES);
+  const keeping = createGatheredRun(() => void keep(), KEEP_TIMES);
+  let binding: CollaborationBinding | null = null;
+  let foreign: Uint8Array[] = [];
+  /** The content when the server last had all edits of this window. */
+  let storedContent: BoardContent | null = null;
+  /** The main process refused an edit, so the edits have to be made again on a new document. */
+  let isBroken = false;
+
+  function install(update: Uint8Array, documentId: string | null = null, stored: BoardContent | null = null): void {
+    foreign = [];
+    if (binding && (isBroken || (documentId ?? documentIdOf(binding)) !== documentIdOf(binding))) {
+      replaceDocument(binding, update);
+    } else if (binding) {
+      const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
+      applyRemoteUpdate(binding, missed, { isReconnected: true });
+    } else {
+      binding = createDocument(update);
+      if (stored) binding.texts.noteUnsaved(binding.types, binding.snapshot, stored);
+      storedContent = stored ?? binding.snapshot;
+      writeEarlierEdits(binding);
+    }
+    noteStored();
+    keeping.ask();
+    onChange();
+  }
+
+  /** Edits of an earlier window that the server does not have yet. */
+  function writeEarlierEdits(current: CollaborationBinding): void {
+    const documentId = documentIdOf(current);
+    const earlier = edits.of(documentId).map((edit) => edit.update);
+    try {
+      if (earlier.length) applyRemoteUpdate(current, Y.mergeUpdates(earlier));
+    } catch (error) {
+      // They would keep the board from ever opening again.
+      console.error('[board-collaboration] earlier edits could not be read:', messageOf(error));
+      void edits.drop(edits.take(documentId));
+    }
+  }
+
+  function createDocument(update: Uint8Array): CollaborationBinding {
+    const created = createCollaborationBinding({ boardId, state: update });
+    const documentId = documentIdOf(created);
+    created.doc.on('update', (change: Uint8Array, origin: unknown) => {
+      keeping.ask();
+      if (origin !== REMOTE_ORIGIN) edits.add(documentId, change);
+    });
+    return created;
+  }
+
+  /** Makes the unsaved edits again on the new document. */
+  function replaceDocument(old: CollaborationBinding, update: Uint8Array): void {
+    const unsaved = unsavedEdits();
+    const next = createDocument(update);
+    binding = next;
+    [storedContent, isBroken] = [next.snapshot, false];
+    disposeCollaborationBinding(old);
+    const oldEdits = edits.take(documentIdOf(old));
+    if (unsaved) mergeRowEdits(next, unsaved);
+    void edits.push().then(() => edits.drop(oldEdits));
+  }
+
+  function showForeign(): void {
+    const updates = foreign;
+    foreign = [];
+    const [first] = updates;
+    if (!first || !binding) return;
+    try {
+      applyRemoteUpdate(binding, updates.length > 1 ? Y.mergeUpdates(updates) : first);
+      noteStored();
+      onChange();
+    } catch (error) {
+      fail(error);
+    }
+  }
+
+  function fail(error: unknown): void {
+    console.error('[board-collaboration] a change could not be merged:', messageOf(error));
+    isBroken = true;
+    onBroken();
+  }
+
+  function noteStored(): void {
+    if (binding && !edits.isPending()) storedContent = binding.snapshot;
+  }
+
+  function unsavedEdits(): RowEdits | null {
+    return binding && edits.isPending() ? { mine: binding.snapshot, base: storedContent } : null;
+  }
+
+  async function keep(): Promise<void> {
+    keeping.cancel();
+    const known = scope();
+    if (!binding || !known) return;
+    const stored = edits.isPending() ? storedContent : null;
+    await unsent.keepDocument({ state: Y.encodeStateAsUpdate(binding.doc), scope: known, stored }).catch((error) => {
+      console.warn('[board-collaboration] the board was not kept for work without a connection:', messageOf(error));
+    });
+  }
+
+  return {
+    get binding() {
+      return binding;
+    },
+    get documentId() {
+      return binding && documentIdOf(binding);
+    },
+    /** Throws if the document cannot be read. */
+    install,
+    /** The same for a document that comes over an open connection. */
+    reinstall(update: Uint8Array, documentId: string): void {
+      try {
+        install(update, documentId);
+      } catch (error) {
+        fail(error);
+      }
+    },
+    take(update: Uint8Array): void {
+      foreign.push(update);
+      showing.ask();
+    },
+    /** What the server lacks. It may also have lost edits that it had, if it stopped before it could store them. */
+    unknownTo: (serverState: Uint8Array): Uint8Array | null =>
+      binding && Y.encodeStateAsUpdate(binding.doc, Y.encodeStateVectorFromUpdate(serverState)),
+    markBroken(): void {
+      isBroken = true;
+    },
+    noteStored,
+    unsavedEdits,
+    keep,
+    async close(): Promise<void> {
+      showing.cancel();
+      await keep();
+    },
+    dispose(): void {
+      if (binding) disposeCollaborationBinding(binding);
+      binding = null;
+    },
+  };
+}
+
+function documentIdOf({ types }: CollaborationBinding): string {
+  return String(types.metadata.get('documentId'));
+}
