@@ -4,9 +4,9 @@
  * before an own write stands on the one after it: the window never comes into conflict with itself.
  */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
 import { isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
-import type { BoardRecord } from '../../../shared/board/records.ts';
 
 /** Why a row is not saved for now, and where the server stood when it refused. */
 export interface SaveLatch {
