@@ -7,7 +7,7 @@ import { i18n } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
-import { DRAFT_REFUSED } from '../items/session/documentSession.ts';
+import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import { pages } from './state/index.ts';
 
 const { lists, detail, store } = pages;

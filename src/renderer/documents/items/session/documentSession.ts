@@ -3,31 +3,18 @@
  * save names the revision that it is based on, so that nobody's changes are overwritten unasked.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { isAccountScopeCurrent } from '../../../bridge/index.ts';
 import type { Drafts } from '../../../platform/drafts/drafts.ts';
 import { createGatheredRun } from '../../../project/saving/gatheredRun.ts';
 import type { createPageEditLeases } from '../pageEditLeases.ts';
 import { CLOSED_SESSION, type DocumentKind, type SessionState, type StoredDocument } from './documentKind.ts';
 import { createDocumentLease, RENEW_MS } from './documentLease.ts';
-import {
-  hasUnsentChanges,
-  type OpenDocument,
-  openDocumentOf,
-  readDraft,
-  type SaveOutcome,
-  writeDraft,
-} from './openDocument.ts';
+import { createDocumentSaving, DRAFT_REFUSED } from './documentSaving.ts';
+import { hasUnsentChanges, type OpenDocument, openDocumentOf, readDraft, type SaveOutcome } from './openDocument.ts';
 
 /** How soon a reader sees what somebody else has saved. */
 const WATCH_MS = 4_000;
-const RETRY_MS = 8_000;
-/** The server may refuse a save that should succeed; it is then sent again later instead of at once. */
-const MAX_REFUSALS = 4;
 const SAVE_TIMES = { delayMs: 800, longestMs: 5_000 };
 const DRAFT_TIMES = { delayMs: 200, longestMs: 1_000 };
-
-/** The last changes are neither on the server nor in the storage of this computer. */
-export const DRAFT_REFUSED = 'document_draft_refused';
 
 export interface DocumentSessionParts<Content> {
   kind: DocumentKind<Content>;
@@ -47,6 +34,13 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   const gatheredSave = createGatheredRun(() => open && void save(open), SAVE_TIMES);
   const gatheredDraft = createGatheredRun(() => open && void persistTyping(open), DRAFT_TIMES);
   const lease = createDocumentLease({ kind, leases, show });
+  const { persist, save, showConflict, retryLater } = createDocumentSaving({
+    kind,
+    lease,
+    show,
+    isOpen: (doc) => open === doc,
+    saveAfterPause: () => gatheredSave.ask(),
+  });
 
   function show(doc: Doc, state: Partial<SessionState>): void {
     if (open === doc) onState(state);
@@ -89,11 +83,6 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   // Saving
 
-  async function persist(doc: Doc): Promise<void> {
-    doc.isDraftRefused = !(await writeDraft(doc));
-    if (doc.conflict || doc.retry) show(doc, { isUnkept: doc.isDraftRefused });
-  }
-
   async function persistTyping(doc: Doc): Promise<void> {
     const { version } = doc;
     if (!hasUnsentChanges(doc)) return;
@@ -102,104 +91,16 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (doc.retry && !doc.saving && doc.version === version) show(doc, { contentSaveStatus: 'waiting' });
   }
 
-  function save(doc: Doc): Promise<SaveOutcome> {
-    clearTimeout(doc.retry);
-    doc.retry = undefined;
-    doc.saving ??= saveAll(doc).finally(() => {
-      doc.saving = null;
-    });
-    return doc.saving;
-  }
-
-  async function saveAll(doc: Doc): Promise<SaveOutcome> {
-    let refusals = 0;
-    while (hasUnsentChanges(doc)) {
-      if (!isAccountScopeCurrent(doc.account)) return { success: false, error: 'account_changed' };
-      show(doc, { contentSaveStatus: 'saving', contentSaveError: null, saving: true });
-      const refusal = (await lease.take(doc)) ?? (await sendTitle(doc)) ?? (await sendContent(doc));
-      refusals = refusal === null ? 0 : refusals + 1;
-      if (refusal === null || (refusals < MAX_REFUSALS && (await canSendAgain(doc, refusal)))) {
-        // Removed before "saved" is shown: the draft of an older revision would look like a conflict after a kill.
-        if (!hasUnsentChanges(doc)) await doc.draft.remove();
-        continue;
-      }
-      if (refusals === MAX_REFUSALS) retryLater(doc, refusal);
-      await persist(doc);
-      show(doc, { saving: false, isUnkept: doc.isDraftRefused });
-      return { success: false, error: doc.isDraftRefused ? DRAFT_REFUSED : refusal };
-    }
-    doc.conflict = null;
-    show(doc, { contentSaveStatus: 'saved', contentSaveError: null, saving: false, isUnkept: false });
-    return { success: true };
-  }
-
-  async function sendTitle(doc: Doc): Promise<string | null> {
-    const { title } = doc;
-    if (title === null) return null;
-    const answer = await kind.rename(doc.id, title);
-    if (!answer.success) return answer.error;
-    if (doc.title === title) doc.title = null;
-    show(doc, { unsentTitle: doc.title });
-    return null;
-  }
-
-  async function sendContent(doc: Doc): Promise<string | null> {
-    const { content, version, revision } = doc;
-    if (!doc.isDirty || content === null) return null;
-    doc.unanswered.add(kind.fingerprint(content));
-    // If the program is killed before the answer arrives, only the draft tells that the new revision is our own.
-    await persist(doc);
-    const answer = await kind.save(doc.id, content, revision);
-    doc.revision = answer.revision ?? revision;
-    if (!answer.success) return answer.error;
-    doc.unanswered.clear();
-    if (doc.version === version) doc.isDirty = false;
-    return null;
-  }
-
-  async function canSendAgain(doc: Doc, refusal: string): Promise<boolean> {
-    const { errors } = kind;
-    if (refusal === errors.leaseLost) {
-      // After a sleep or a long time offline. Whoever edited meanwhile has the lease, or has saved another revision.
-      await lease.release(doc);
-      return true;
-    }
-    if (refusal.includes(errors.conflict)) {
-      const answer = await kind.read(doc.id);
-      if (!answer.success) {
-        retryLater(doc, answer.error);
-        return false;
-      }
-      const { revision, content } = answer.document;
-      if (doc.unanswered.has(kind.fingerprint(content))) {
-        doc.revision = revision;
-        return true;
-      }
-      showConflict(doc, errors.conflict);
-    } else if (refusal === errors.locked || errors.final.includes(refusal)) showConflict(doc, refusal);
-    else retryLater(doc, refusal);
-    return false;
-  }
-
-  /** A lease of the same account, for example of a program that was killed, ends by itself: nothing has to be decided. */
-  function showConflict(doc: Doc, error: string): void {
-    doc.conflict = error;
-    const isWaiting = error === kind.errors.locked && doc.isLockedByOwnAccount;
-    show(doc, { contentSaveStatus: isWaiting ? 'waiting' : 'conflict', contentSaveError: error });
-  }
-
-  function retryLater(doc: Doc, error: string): void {
-    show(doc, { contentSaveStatus: 'waiting', contentSaveError: error });
-    doc.retry = setTimeout(() => open === doc && void save(doc), RETRY_MS);
-  }
-
   async function flush(): Promise<SaveOutcome> {
-    gatheredSave.cancel();
-    gatheredDraft.cancel();
-    if (!open || !hasUnsentChanges(open)) return (await open?.saving) ?? { success: true };
     const doc = open;
-    await persist(doc);
-    return save(doc);
+    let outcome: SaveOutcome = { success: true };
+    while (doc && outcome.success && hasUnsentChanges(doc)) {
+      gatheredSave.cancel();
+      gatheredDraft.cancel();
+      await persist(doc);
+      outcome = await save(doc);
+    }
+    return outcome;
   }
 
   /** Saving continues after this. What cannot be sent is sent when the document is opened again. */
@@ -236,6 +137,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   function lookRegularly(): void {
     const doc = open;
     if (!doc || doc.content === null || Date.now() - lookedAt < (doc.holdsLease ? RENEW_MS : WATCH_MS)) return;
+    const isUnseen = globalThis.document?.hidden === true;
+    if (isUnseen && !doc.holdsLease) return;
     lookedAt = Date.now();
     void look(doc);
   }

@@ -111,6 +111,20 @@ test('sends edits to the server, also after a lost answer', async () => {
   expect([server.page.content, state().contentSaveStatus]).toEqual([text('three'), 'saved']);
 });
 
+test('saves a long sentence a few times, not with every letter', async () => {
+  const server = createServer();
+  const { detail } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.delayMs = 20;
+  for (let letters = 1; letters <= 100; letters += 1) {
+    detail.change(text('x'.repeat(letters)));
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(server.page.content).toEqual(text('x'.repeat(100)));
+  expect(server.page.revision).toBeLessThan(6);
+});
+
 test('takes the lease with the first edit, and shows a reader what the editor saves', async () => {
   const server = createServer();
   const [owner, reader] = [server.openWindow('a1'), server.openWindow('b1')];
