@@ -1,4 +1,5 @@
 /** What may be stored: null, texts, booleans, finite numbers, and lists and records of them. */
+import { cleanText } from '../../records/cleanText.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 
 /** Copies made here. They cannot change any more, so nobody has to copy or check them again. */
@@ -75,7 +76,9 @@ const EMPTY_LIST = Object.freeze([]) as unknown as PlainValue[];
 settled.add(EMPTY_RECORD).add(EMPTY_LIST);
 
 function copyOf(value: unknown, path: Set<object>): PlainValue | undefined {
-  if (value === null || typeof value === 'string' || typeof value === 'boolean') return value;
+  if (value === null || typeof value === 'boolean') return value;
+  // One null character that somebody pasted would keep the whole board from being saved.
+  if (typeof value === 'string') return cleanText(value);
   // Minus zero is written as 0, and would differ from what is read back.
   if (typeof value === 'number') return Number.isFinite(value) ? value + 0 : undefined;
   if (typeof value !== 'object') return undefined;
@@ -94,7 +97,8 @@ function copyOfRecord(value: object, path: Set<object>): PlainRecord | undefined
   for (const key of Object.keys(value)) {
     const item = copyOf(value[key], path);
     // Setting this key would change what the copy is.
-    if (item !== undefined && key !== '__proto__') copy[key] = item;
+    const name = cleanText(key);
+    if (item !== undefined && name !== '__proto__') copy[name] = item;
   }
   return copy;
 }

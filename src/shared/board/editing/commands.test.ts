@@ -62,6 +62,19 @@ it('changes one node of a board and keeps all others as they are', () => {
   expect(edited(next, [label])).toBe(next);
 });
 
+it('leaves out characters that the server cannot store, wherever they are pasted', () => {
+  const [text, added] = ['a\0b \ud83d', node('new', { data: { label: 'a\0b', 'k\0': ['\udc00 '] } })];
+  const next = edited(
+    start,
+    [{ commandId: 'add', type: 'nodes.add', nodes: [added] }],
+    [{ commandId: 'patch', type: 'nodes.patch', patches: [{ id: 'a', set: { data: { text } } }] }],
+    [{ commandId: 'plan', type: 'planning.set', planning: { notes: [{ text }] } }],
+  );
+  expect(next.nodes.find(({ id }) => id === 'new')?.data).toEqual({ label: 'ab', k: [' '] });
+  expect(next.nodes.find(({ id }) => id === 'a')?.data).toEqual({ text: 'ab ' });
+  expect(next.planning).toEqual({ notes: [{ text: 'ab ' }] });
+});
+
 it('leaves the content of a removed frame where it stands, and takes edges with their nodes', () => {
   const next = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame', 'a', 'gone'] }]);
   expect(next.nodes).toEqual([node('inner', { position: { x: 105, y: 105 } }), node('b')]);
