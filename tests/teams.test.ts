@@ -5,7 +5,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { ProjectRecord } from '../src/shared/board/records.ts';
 import type { Calls } from '../src/shared/channels/index.ts';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
-import { button, openCloud, openProgram, textOnBoard, writeOnBoard } from './support/screens.ts';
+import { openCloud, openProgram, textOnBoard, writeOnBoard } from './support/screens.ts';
 
 interface Person {
   program: Program;
