@@ -71,6 +71,8 @@ begin
   insert into organization_usage (organization_id, user_id, board_id, job_id, job_type)
   select w.org_id, new.user_id, b.id, new.id, new.type
   from boards b join projects_v2 w on w.id = b.real_project_id where b.id = new.board_id and w.org_id is not null
+    -- A job may name any board.
+    and internal.board_role(b.id, new.user_id) is not null
   on conflict (job_id) do nothing;
   return null;
 end $$;
