@@ -144,11 +144,11 @@ function receipt<Command>(shape: z.ZodType<Command>, run: Operation<Command>): R
 function byAction(handlers: Readonly<Record<string, RouteHandler>>): RouteHandler {
   return async (request, cloud) => {
     const { action = 'create', ...body } = requireBody(
-      z.looseObject({ action: z.string().optional() }),
+      z.looseObject({ action: z.enum(Object.keys(handlers)).optional() }),
       request.body,
       INPUT_INVALID,
     );
-    const handle = Object.hasOwn(handlers, action) ? handlers[action] : null;
+    const handle = handlers[action];
     if (!handle) throw new Refusal(400, INPUT_INVALID);
     return handle({ ...request, body }, cloud);
   };

@@ -1,0 +1,161 @@
+/**
+ * Values for the access test. One name means one thing everywhere: a column "board_id", an argument "p_source_board_id" and
+ * a field "boardId" all hold the id of the same board. So new tables, procedures and routes need no word here, as long as
+ * their names follow the others.
+ */
+import { createHash } from 'node:crypto';
+import { type ZodType, z } from 'zod';
+
+/** In every text of the owner's. An answer that holds it has given something away. */
+export const SECRET = 'for the owner only';
+
+/** Who and what the names in a request stand for. */
+export interface Subjects {
+  person: string;
+  email: string;
+  /** The rows of a team have ids of another form. */
+  team: boolean;
+}
+
+type Own = string;
+type OfTeam = string;
+const IDS: Readonly<Record<string, string | [Own, OfTeam]>> = {
+  board: ['board_private', 'teamboard_private'],
+  canvas: ['cv_private000', 'cv_private_team'],
+  page: ['page_private000', 'page_private-team'],
+  item: ['page_private000', 'page_private-team'],
+  document: ['drawing_private', 'drawing_private_team'],
+  folder: ['proj_private', 'teamfolder_private'],
+  project: ['proj_private', 'teamproj_private'],
+  organization: 'org_private',
+  org: 'org_private',
+  history: `hist_${'a'.repeat(32)}`,
+  job: 'job_private',
+  asset: 'a'.repeat(64),
+  sha256: 'a'.repeat(64),
+};
+/** Words that procedures and routes know. */
+const WORDS: Readonly<Record<string, string>> = {
+  role: 'reviewer',
+  kind: 'page',
+  mode: 'private',
+  operation: 'title',
+  file_name: 'plan.pdf',
+  file_ext: 'pdf',
+  mime_type: 'application/pdf',
+  signature_base64: Buffer.from('%PDF-1.7').toString('base64'),
+};
+const PERSON = /(^|_)(user|account|owner|author|invitee|member|actor)(_user)?$|_by$/;
+/** For texts of which a route says only what they look like. */
+const FORMS = [
+  'visitor',
+  '1',
+  'png',
+  'image/png',
+  'a'.repeat(64),
+  'operation_of_a_visitor',
+  'vr_project_private',
+  'vr_asset_private',
+  'history_source',
+  'hist_00000000-0000-4000-8000-000000000000',
+];
+
+export function textOf(name: string, { person, email, team }: Subjects): string | undefined {
+  const words = wordsOf(name);
+  if (PERSON.test(words.join('_'))) return person;
+  const last = words.at(-1) ?? '';
+  if (last === 'email') return email;
+  const id = /(_id|Id)s?$|sha256$|^id$/i.test(name) ? IDS[last] : undefined;
+  const known = Array.isArray(id) ? id[team ? 1 : 0] : id;
+  return known && words[0] === 'new' ? `${known}_new` : known;
+}
+
+/** People, and for everything else an id that comes from the name's last word. */
+export function uuidOf(name: string, { person }: Pick<Subjects, 'person'>): string {
+  const words = wordsOf(name);
+  if (PERSON.test(words.join('_'))) return person;
+  const digest = createHash('sha256').update(words.at(-1) ?? '');
+  return digest.digest('hex').replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-4$3-8$4-$5');
+}
+
+/** "p_source_board_ids" and "sourceBoardId" are both "source board". */
+function wordsOf(name: string): string[] {
+  return name
+    .replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+    .replace(/^p_|_ids?$/g, '')
+    .split('_');
+}
+
+/** For a column or an argument of this Postgres type. */
+export function argumentOf(name: string, type: string, subjects: Subjects): unknown {
+  if (type.endsWith('[]')) return [argumentOf(name, type.slice(0, -2), subjects)];
+  if (type === 'uuid') return uuidOf(name, subjects);
+  if (type === 'boolean') return true;
+  if (type.startsWith('timestamp') || type === 'date') return '2030-01-01';
+  if (/int|numeric|double/.test(type)) return 1;
+  if (type.startsWith('json')) return recordOf(name, subjects);
+  return textOf(name, subjects) ?? WORDS[wordsOf(name).join('_')] ?? 'visitor';
+}
+
+/** Rows are sent whole, changes of them only with what may change. */
+function recordOf(name: string, subjects: Subjects): Record<string, unknown> {
+  const row = { id: textOf('new_board_id', subjects), canvas_id: textOf('canvas_id', subjects), name: 'visitor' };
+  const { id: _id, ...payload } = row;
+  const { canvas_id: _canvas, ...patch } = payload;
+  return name.endsWith('patch') ? patch : name.endsWith('payload') ? payload : row;
+}
+
+/** Bodies that the shape accepts: one for each command that an address takes. */
+export function bodiesOf(shape: ZodType, subjects: Subjects): object[] {
+  const schema = z.toJSONSchema(shape, { io: 'input', unrepresentable: 'any' });
+  return (schema.anyOf ?? schema.oneOf ?? [schema]).flatMap((command) => {
+    const body = sample(command, '', subjects);
+    if (typeof body !== 'object' || body === null || typeof command !== 'object') return [];
+    const action = command.properties?.action;
+    const actions = typeof action === 'object' ? action.enum : undefined;
+    return actions ? actions.map((name) => ({ ...body, action: name })) : [body];
+  });
+}
+
+type Schema = z.core.JSONSchema.BaseSchema;
+
+/** Undefined for what must not be there, and for texts of a form that nobody knows here. */
+function sample(schema: Schema | boolean, name: string, subjects: Subjects): unknown {
+  if (typeof schema === 'boolean') return 'visitor';
+  const { anyOf, oneOf, properties = {}, items } = schema;
+  if (schema.not) return undefined;
+  if (schema.const !== undefined) return schema.const;
+  if (schema.enum) return schema.enum[0];
+  const choices = anyOf ?? oneOf;
+  if (choices) return choices.map((choice) => sample(choice, name, subjects)).find((value) => value !== undefined);
+  switch ([schema.type].flat()[0]) {
+    case 'object':
+      return Object.fromEntries(
+        Object.entries(properties).map(([key, part]) => {
+          const isRequired = schema.required?.includes(key);
+          return [key, sample(part, key, subjects) ?? (isRequired ? 'visitor' : undefined)];
+        }),
+      );
+    case 'array':
+      // Lists of records have rules of their own, and may be empty.
+      if (typeof items === 'object' && 'properties' in items && !schema.minItems) return [];
+      return [sample(Array.isArray(items) ? (items[0] ?? true) : (items ?? true), name, subjects)];
+    case 'boolean':
+      return true;
+    case 'integer':
+    case 'number':
+      return Math.max(schema.minimum ?? 1, 1);
+    case 'string':
+      return sampleText(schema, name, subjects);
+    default:
+      return undefined;
+  }
+}
+
+function sampleText({ format, pattern, minLength = 0 }: Schema, name: string, subjects: Subjects): string | undefined {
+  if (format === 'date-time') return '2030-01-01T00:00:00.000Z';
+  const looksLikeUuid = format === 'uuid' || pattern?.includes('{8}-');
+  const ids = [looksLikeUuid ? uuidOf(name, subjects) : undefined, textOf(name, subjects)];
+  const known = [...ids, WORDS[wordsOf(name).join('_')], ...FORMS];
+  return known.find((text) => text && text.length >= minLength && (!pattern || new RegExp(pattern, 'u').test(text)));
+}
