@@ -7,7 +7,7 @@ import { type Measured, median, timed } from './table.ts';
 
 const PAGES = { long: 200, short: 5 };
 const OBJECTS = 60;
-const ROUNDS = 11;
+const ROUNDS = 21;
 
 export async function measureDrawings(): Promise<Measured[]> {
   await openAccount();

@@ -69,7 +69,9 @@ export function collectOverlayMediaIds(overlay: unknown): Set<string> {
   );
 }
 
-/** For copying or deleting the files of pictures. No save has tested what groups hold, so a damaged id is passed over. */
+/**
+ * For copying or deleting the files of pictures. No save has tested what groups hold, so a damaged id is passed over.
+ */
 export function collectNestedOverlayMediaIds(overlay: unknown): Set<string> {
   const ids = new Set<string>();
   const objects = objectsOf(overlay);

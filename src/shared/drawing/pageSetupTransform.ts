@@ -136,7 +136,9 @@ function transformDrawingPageObject(object: unknown, plan: OverlayContainPlan): 
   };
 }
 
-/** A uniform stroke does not grow with its object. Members of a group are placed by the group, except for such strokes. */
+/**
+ * A uniform stroke does not grow with its object. Members of a group are placed by the group, except for such strokes.
+ */
 function scaleUniformStrokeWidths(object: LooseRecord, scale: number): LooseRecord {
   const { strokeUniform, strokeWidth, objects } = object;
   return {

@@ -1,6 +1,6 @@
 /**
- * Turns documents of older releases into today's form, in their own folder and under their own id. The new head is written
- * last: until then the old document is there and can be migrated again.
+ * Turns documents of older releases into today's form, in their own folder and under their own id. The new head is
+ * written last: until then the old document is there and can be migrated again.
  */
 import { createDefaultMasterPage } from '../../../shared/drawing/defaultMasterPage.ts';
 import { assertOverlayMediaReferences } from '../../../shared/drawing/drawingDocumentRepository.ts';

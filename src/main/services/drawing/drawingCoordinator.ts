@@ -1,6 +1,6 @@
 /**
- * The only way into the drawing documents. It finds the account and space of a request, runs the changes of one document
- * one after another, tells the server sync about them, and answers every failure as a code.
+ * The only way into the drawing documents. It finds the account and space of a request, runs the changes of one
+ * document one after another, tells the server sync about them, and answers every failure as a code.
  */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { DrawingDocumentReply } from '../../../shared/channels/drawingDocument.ts';

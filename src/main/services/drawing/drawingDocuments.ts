@@ -25,8 +25,8 @@ export function drawingDocuments(): Promise<DrawingCoordinator> {
 }
 
 /**
- * Sends the last edits to the server before the program ends. They are safe on this computer, so a slow server does not hold
- * up the end for long.
+ * Sends the last edits to the server before the program ends. They are safe on this computer, so a slow server does not
+ * hold up the end for long.
  */
 export async function flushDrawingDocuments(): Promise<void> {
   if (!opened) return;

@@ -1,6 +1,6 @@
 /**
- * The file steps of drawing documents. After a crash at any of them, a file holds its earlier content or the new one, and
- * a folder is there whole or not at all.
+ * The file steps of drawing documents. After a crash at any of them, a file holds its earlier content or the new one,
+ * and a folder is there whole or not at all.
  */
 import { randomUUID } from 'node:crypto';
 import { createDurableFiles } from '../../utils/durableFiles.ts';
@@ -52,7 +52,9 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
     await flushFolder(localFiles.dirname(folder));
   }
 
-  /** Renames the folder away first, so that a crash never leaves half of it. Returns false if there was no such folder. */
+  /**
+   * Renames the folder away first, so that a crash never leaves half of it. Returns false if there was no such folder.
+   */
   async function removeFolder(folder: string): Promise<boolean> {
     if (!(await localFiles.exists(folder))) return false;
     await withWorkFolder(async (work) => {
@@ -77,8 +79,8 @@ export function createDrawingFiles(localFiles: LocalFileStorage, rootDir: string
   }
 
   /**
-   * Both files share their bytes on disk where the file system can do that: they are only ever replaced, never changed in
-   * place. The caller flushes the folder.
+   * Both files share their bytes on disk where the file system can do that: they are only ever replaced, never changed
+   * in place. The caller flushes the folder.
    */
   async function copy(from: string, to: string): Promise<void> {
     const staging = stagingPath(to);

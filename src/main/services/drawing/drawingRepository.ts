@@ -146,12 +146,16 @@ export function createDrawingMultiPageRepository({
 
   function publicDocument({ manifest, masterPage, page, recovered }: OpenDrawingDocument): PublicDrawingDocument {
     const { masterPage: masterPageSummary, pages, ...head } = manifest;
+    const thumbnailUrls = previews.ofPages(
+      manifest.id,
+      pages.map(({ id }) => id),
+    );
     const previewUrl = previews.ofPageOrDocument(manifest.id, page.id);
     return {
       ...head,
       masterPage,
       masterPageSummary,
-      pages: pages.map((summary) => ({ ...summary, thumbnailUrl: previews.ofPage(manifest.id, summary.id) })),
+      pages: pages.map((summary, position) => ({ ...summary, thumbnailUrl: thumbnailUrls[position] ?? null })),
       activePageId: page.id,
       page,
       pageRevision: page.revision,

@@ -198,8 +198,8 @@ export function createDrawingMultiPageStorage({
     writeManifest: (manifest) => writeRecord(manifestKind(manifest.id), manifest),
     writePage: (page, pageSetup) => writeRecord(pageKind(page.documentId, page.id, pageSetup), page),
     async writeMaster(masterPage, pageSetup) {
-      // The head names one version of the master page. After a crash that version may be in the backup alone, which this
-      // write is about to replace: without it the document could not be opened any more.
+      // The head names one version of the master page. After a crash that version may be in the backup alone, which
+      // this write is about to replace: without it the document could not be opened any more.
       const { documentId } = masterPage;
       const state = await storage.readDocumentState(documentId);
       if (state.manifest && state.masterSource !== 'current') {

@@ -1,4 +1,6 @@
-/** Notes for every imported page which files it writes, so that the next load can remove what a crash left half-done. */
+/**
+ * Notes for every imported page which files it writes, so that the next load can remove what a crash left half-done.
+ */
 
 import {
   assertDrawingDocumentId,

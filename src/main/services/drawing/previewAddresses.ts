@@ -1,9 +1,9 @@
 /**
- * Addresses of preview pictures. Each new picture has a new one, so that windows do not show the old. They are remembered:
- * every answer holds one for each page, and a save must not take longer for a long document.
+ * Addresses of preview pictures. Each new picture gets a new address, so that windows do not show the old one. They are
+ * cached: every answer holds one for each page, and saves of long documents must stay quick.
  */
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
-import { drawingDocumentPagePreviewPath, drawingDocumentPreviewPath } from './drawingPaths.ts';
+import { drawingDocumentPagePreviewPath, drawingDocumentPagesDir, drawingDocumentPreviewPath } from './drawingPaths.ts';
 
 export type PreviewAddresses = ReturnType<typeof createPreviewAddresses>;
 
@@ -13,34 +13,42 @@ export function createPreviewAddresses({
   fileAddress,
 }: {
   rootDir: string;
-  localFiles: Pick<LocalFileStorage, 'existsSync' | 'statSync'>;
-  /** Where a window can load the file from. */
+  localFiles: Pick<LocalFileStorage, 'basename' | 'existsSync' | 'readDirSync' | 'statSync'>;
+  /** Returns the address from which a window can load the file. */
   fileAddress: (file: string) => string;
 }) {
   const known = new Map<string, Map<string, string | null>>();
 
-  function ofPage(documentId: string, pageId: string): string | null {
+  /** In the order of the ids; null for a page without a preview. */
+  function ofPages(documentId: string, pageIds: readonly string[]): (string | null)[] {
     const addresses = known.get(documentId) ?? new Map<string, string | null>();
     known.set(documentId, addresses);
-    const address = addresses.get(pageId);
-    if (address !== undefined) return address;
-    const found = previewFileUrl(drawingDocumentPagePreviewPath(documentId, pageId, rootDir));
-    addresses.set(pageId, found);
-    return found;
+    const missing = pageIds.filter((pageId) => !addresses.has(pageId));
+    if (missing.length > 0) {
+      const folder = drawingDocumentPagesDir(documentId, rootDir);
+      const names = new Set(localFiles.existsSync(folder) ? localFiles.readDirSync(folder) : []);
+      for (const pageId of missing) {
+        const file = drawingDocumentPagePreviewPath(documentId, pageId, rootDir);
+        addresses.set(pageId, names.has(localFiles.basename(file)) ? previewFileUrl(file) : null);
+      }
+    }
+    return pageIds.map((pageId) => addresses.get(pageId) ?? null);
   }
 
-  function previewFileUrl(file: string): string | null {
-    if (!localFiles.existsSync(file)) return null;
+  function previewFileUrl(file: string): string {
     const { mtimeMs, ctimeMs, size, ino } = localFiles.statSync(file);
     return `${fileAddress(file)}?v=${encodeURIComponent([mtimeMs, ctimeMs, size, ino].join(':'))}`;
   }
 
   return {
-    ofPage,
+    ofPages,
+    /** Falls back to the preview of the whole document, which older releases wrote for single-page documents. */
+    ofPageOrDocument(documentId: string, pageId: string): string | null {
+      const [address = null] = ofPages(documentId, [pageId]);
+      const documentPreview = drawingDocumentPreviewPath(documentId, rootDir);
+      return address ?? (localFiles.existsSync(documentPreview) ? previewFileUrl(documentPreview) : null);
+    },
     /** Call it whenever previews of the document are written, moved or deleted. */
     forget: (documentId: string) => void known.delete(documentId),
-    /** Documents that once had a single page have one preview for the whole document. */
-    ofPageOrDocument: (documentId: string, pageId: string) =>
-      ofPage(documentId, pageId) ?? previewFileUrl(drawingDocumentPreviewPath(documentId, rootDir)),
   };
 }

@@ -62,8 +62,8 @@ export interface DrawingRepository {
 export interface LockedDrawingDocument {
   storage: DrawingStorage;
   /**
-   * As `DrawingRepository.cloneDocument`, for a source that this task has locked. `documentId`: the id of the copy, for a
-   * caller that has to recognize it after a crash. A copy with a readable head is complete.
+   * As `DrawingRepository.cloneDocument`, for a source that this task has locked. `documentId`: the id of the copy, for
+   * a caller that has to recognize it after a crash. A copy with a readable head is complete.
    */
   cloneDocument(input: LooseRecord, options?: { documentId?: string }): Promise<PublicDrawingDocument>;
 }

@@ -99,8 +99,8 @@ export async function commitPage(
 }
 
 /**
- * Handles several pages at once, because flushing takes most of the time of a write, and never holds all of them in memory.
- * It waits for every task even if one fails: nothing may write on after its operation has ended.
+ * Handles several pages at once, because flushing takes most of the time of a write, and never holds all of them in
+ * memory. It waits for every task even if one fails: nothing may write on after its operation has ended.
  */
 export async function mapPages<Page, Result>(
   pages: readonly Page[],
@@ -114,7 +114,9 @@ export async function mapPages<Page, Result>(
   });
 }
 
-/** Checks a large overlay in slices. The normalizer that follows then skips the check, which would block the event loop. */
+/**
+ * Checks a large overlay in slices. The normalizer that follows then skips the check, which would block the event loop.
+ */
 export async function checkDrawnContent({ overlayJson }: LooseRecord): Promise<void> {
   await checkOverlayInSlices(overlayJson, nextTurn);
 }

@@ -1,9 +1,8 @@
 /**
- * How the server sync of drawing documents and the store work together. The coordinator calls `DrawingServerSync` around
- * every local change; the sync reaches local documents only through `ScopedDrawingRepository` and `runExclusive`.
- *
- * Locks of one document are always taken in this order, and none of them twice: the sync's own queue, `runExclusive`
- * (the coordinator's queue), `repository.withDocument`.
+ * How the server sync of drawing documents and the store work together. The coordinator calls `DrawingServerSync`
+ * around every local change; the sync reaches local documents only through `ScopedDrawingRepository` and
+ * `runExclusive`.  Locks of one document are always taken in this order, and none of them twice: the sync's own queue,
+ * `runExclusive` (the coordinator's queue), `repository.withDocument`.
  */
 import type { DrawingDocumentCalls } from '../../../shared/channels/drawingDocument.ts';
 import type { ServerOnlyDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';

@@ -1,4 +1,6 @@
-/** For tests: kills the store at a chosen file step, as the end of the process would, and looks at what the disk holds. */
+/**
+ * For tests: kills the store at a chosen file step, as the end of the process would, and looks at what the disk holds.
+ */
 import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
