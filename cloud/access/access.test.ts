@@ -105,8 +105,7 @@ afterAll(async () => {
 
 const owner = await signUp('owner');
 const visitors = { stranger: await signUp('stranger'), removed: await signUp('removed') };
-for (const team of [false, true])
-  await fillTables(cloud, { person: owner.id, email: owner.email, team }, visitors.removed);
+await fillTables(cloud, owner, visitors.removed);
 
 const catalogue = await readCatalogue({ sql: cloud.sql });
 const tables = await cloud.sql<{ name: string }>(
@@ -180,13 +179,13 @@ async function expectClosed(ask: (visitor: Visitor, subjects: Subjects) => Promi
   return answers;
 }
 
-async function readOwnersRows(): Promise<Record<string, string>> {
+async function readOwnersRows(): Promise<Record<string, string | null>> {
   const digests = tables.map(({ name }) => {
     const signs = OWN_NOTES.includes(name) ? [SECRET] : [SECRET, owner.id, '_private'];
     return `select '${name}' as name, md5(string_agg(row::text, '' order by row::text)) as digest from ${name} as row
       where row::text ~ '${signs.join('|')}'`;
   });
-  const rows = await cloud.sql<{ name: string; digest: string }>(digests.join(' union all '));
+  const rows = await cloud.sql<{ name: string; digest: string | null }>(digests.join(' union all '));
   return Object.fromEntries(rows.map(({ name, digest }) => [name, digest]));
 }
 
@@ -199,6 +198,11 @@ function expectTried(name: string, answers: Answer[]): void {
     `No request was accepted, so nothing was tried. Teach values.ts the words that are missing: ${answers[0]?.text}`,
   ).not.toEqual([]);
 }
+
+test('every table holds something of the owner’s', async () => {
+  const empty = Object.entries(await readOwnersRows()).filter(([, digest]) => digest === null);
+  expect(empty).toEqual([]);
+});
 
 describe('table', () => {
   test.for([...catalogue.relations.values()])('$name', async ({ name, columns }) => {

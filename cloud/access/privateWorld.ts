@@ -11,33 +11,35 @@ interface Column {
   checks: string;
 }
 
+interface Person {
+  id: string;
+  email: string;
+}
+
 /** For columns whose name says too little, or that decide who may see the row. */
 type Exceptions = Readonly<Record<string, unknown>>;
 
 /** `removed` once shared all of it. */
-export async function fillTables(
-  { sql }: Pick<CloudControl, 'sql'>,
-  owner: Subjects,
-  removed: { id: string; email: string },
-): Promise<void> {
-  const exceptions: Exceptions = {
-    sharing_mode: 'shared',
-    references_synced_revision: null,
-    'api.vr_sources.project_id': 'vr_project_private',
-    ...(owner.team ? { 'boards.user_id': null, 'pages.user_id': null } : { 'projects_v2.org_id': null }),
-    'board_memberships.member_user_id': removed.id,
-    'board_memberships.status': 'revoked',
-    'project_memberships.member_user_id': removed.id,
-    'project_memberships.status': 'revoked',
-    invitee_user_id: removed.id,
-    'board_invites.status': 'accepted',
-    'project_invites.status': 'accepted',
-    'organization_invites.email': removed.email,
-    'organization_invites.status': 'accepted',
-    'board_external_invites.email': removed.email,
-    'board_external_invites.status': 'accepted',
-    'organization_owner_transfers.target_user_id': removed.id,
-  };
+const exceptionsFor = (removed: Person, team: boolean): Exceptions => ({
+  sharing_mode: 'shared',
+  references_synced_revision: null,
+  'api.vr_sources.project_id': 'vr_project_private',
+  ...(team ? { 'boards.user_id': null, 'pages.user_id': null } : { 'projects_v2.org_id': null }),
+  'board_memberships.member_user_id': removed.id,
+  'board_memberships.status': 'revoked',
+  'project_memberships.member_user_id': removed.id,
+  'project_memberships.status': 'revoked',
+  invitee_user_id: removed.id,
+  'board_invites.status': 'accepted',
+  'project_invites.status': 'accepted',
+  'organization_invites.email': removed.email,
+  'organization_invites.status': 'accepted',
+  'board_external_invites.email': removed.email,
+  'board_external_invites.status': 'accepted',
+  'organization_owner_transfers.target_user_id': removed.id,
+});
+
+export async function fillTables({ sql }: Pick<CloudControl, 'sql'>, owner: Person, removed: Person): Promise<void> {
   const columns = await sql<Column>(`
     select a.attrelid::regclass::text as table, a.attname as name, format_type(a.atttypid, null) as type,
       a.attnotnull as required, coalesce((
@@ -54,13 +56,17 @@ export async function fillTables(
     await sql(statement);
   // Without checks, foreign keys and triggers, every table can be filled by itself.
   await sql("set session_replication_role = 'replica'");
-  for (const [table, own] of Map.groupBy(columns, (column) => column.table)) {
-    const row = Object.fromEntries(own.map((column) => [column.name, ownersValue(column, owner, exceptions)]));
-    const names = own.map(({ name }) => `"${name}"`).join(', ');
-    await sql(
-      `insert into ${table} (${names}) select ${names} from json_populate_record(null::${table}, $1) on conflict do nothing`,
-      [row],
-    );
+  for (const team of [false, true]) {
+    const subjects = { person: owner.id, email: owner.email, team };
+    const exceptions = exceptionsFor(removed, team);
+    for (const [table, own] of Map.groupBy(columns, (column) => column.table)) {
+      const row = Object.fromEntries(own.map((column) => [column.name, ownersValue(column, subjects, exceptions)]));
+      const names = own.map(({ name }) => `"${name}"`).join(', ');
+      await sql(
+        `insert into ${table} (${names}) select ${names} from json_populate_record(null::${table}, $1) on conflict do nothing`,
+        [row],
+      );
+    }
   }
   await sql("set session_replication_role = 'origin'");
 }
@@ -77,7 +83,7 @@ function ownersValue(
   if (type.startsWith('timestamp')) return /expires|until/.test(name) ? '2100-01-01' : required ? 'now' : null;
   if (type === 'boolean') return false;
   if (/int|numeric|double/.test(type)) return 1;
-  if (type.endsWith('[]')) return name.includes('asset') ? [textOf('asset', owner)] : [];
+  if (type.endsWith('[]')) return name.includes('asset') ? [textOf('asset_id', owner)] : [];
   if (type.startsWith('json')) return checks.includes('array') ? [{ text: SECRET }] : { text: SECRET };
   if (type === 'bytea') return '\\x00';
   const choices = /= ANY \(ARRAY\[([^\]]*)\]|= '([^']*)'::text\)/.exec(checks);

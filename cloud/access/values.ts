@@ -71,10 +71,10 @@ export function textOf(name: string, { person, email, team }: Subjects): string 
 }
 
 /** People, and for everything else an id that comes from the name's last word. */
-export function uuidOf(name: string, { person }: Pick<Subjects, 'person'>): string {
+export function uuidOf(name: string, { person, team }: Subjects): string {
   const words = wordsOf(name);
   if (PERSON.test(words.join('_'))) return person;
-  const digest = createHash('sha256').update(words.at(-1) ?? '');
+  const digest = createHash('sha256').update(`${words.at(-1)} ${team}`);
   return digest.digest('hex').replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-4$3-8$4-$5');
 }
 
