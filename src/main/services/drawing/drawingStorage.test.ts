@@ -8,7 +8,7 @@ import { normalizePage } from '../../../shared/drawing/drawingPages.ts';
 import { normalizePageSetup } from '../../../shared/drawing/pageSetup.ts';
 import { createDrawingMultiPageStorage, MAX_MANIFEST_JSON_BYTES } from './drawingStorage.ts';
 import type { GenerationSource } from './drawingStorageContract.ts';
-import { prettyJsonBytes } from './prettyJson.ts';
+import { jsonBytes } from './recordJson.ts';
 import { createCrashingFiles } from './testCrashes.ts';
 import { newRoot } from './testDocuments.ts';
 
@@ -97,11 +97,24 @@ test('a page is read in the size of its document', async () => {
   expect((await storage.readPage('drawing_1', 'page_1', pageSetup)).page).toEqual(page);
 });
 
+test('a page with a thousand strokes can be saved', async () => {
+  const path = Array.from({ length: 60 }, (_, index) => ['Q', index * 1.2345, index * 2.3456, index, index / 3]);
+  const objects = Array.from({ length: 1000 }, (_, index) => ({ type: 'path', left: index, path }));
+  const page = normalizePage({ id: 'page_1', documentId: 'drawing_1', overlayJson: { objects } }, { pageSetup });
+  await storage.writePage(page, pageSetup);
+  expect((await storage.readPage('drawing_1', 'page_1', pageSetup)).page).toEqual(page);
+});
+
 test('large records are written as JSON writes them', async () => {
-  const plain = fc.object({ maxDepth: 5, withNullPrototype: false });
+  const long = {
+    overlayJson: { objects: Array.from({ length: 120 }, (_, index) => ({ text: `${index}\n`, at: [] })) },
+  };
+  expect((await jsonBytes(long)).toString()).toBe(JSON.stringify(long, null, 2));
+  const plain = fc.object({ maxDepth: 5, maxKeys: 60, withNullPrototype: false });
   await fc.assert(
     fc.asyncProperty(plain, async (value) => {
-      expect((await prettyJsonBytes(value)).toString()).toBe(JSON.stringify(value, null, 2));
+      expect((await jsonBytes(value)).toString()).toBe(JSON.stringify(value, null, 2));
+      expect((await jsonBytes(value, null)).toString()).toBe(JSON.stringify(value));
     }),
   );
 });

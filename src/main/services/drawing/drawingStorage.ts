@@ -20,10 +20,11 @@ import { createDrawingFiles, type DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
 import type { DrawingGenerationCandidate, DrawingStorage, GenerationSource } from './drawingStorageContract.ts';
 import { createParsedRecords } from './parsedRecords.ts';
-import { prettyJsonBytes } from './prettyJson.ts';
+import { recordBytes } from './recordJson.ts';
 
 export const MAX_MANIFEST_JSON_BYTES = 4 * 1024 * 1024;
 export const MAX_PAGE_JSON_BYTES = 8 * 1024 * 1024;
+export const PAGE_LIMIT = { maxBytes: MAX_PAGE_JSON_BYTES, tooLarge: 'drawing_document_page_too_large' };
 
 /** In order of preference for equal generations. */
 const SOURCES: readonly GenerationSource[] = ['current', 'next', 'backup'];
@@ -74,8 +75,7 @@ export function createDrawingMultiPageStorage({
         next: paths.drawingDocumentPageNextPath(documentId, pageId, rootDir),
         backup: paths.drawingDocumentPageBackupPath(documentId, pageId, rootDir),
       },
-      maxBytes: MAX_PAGE_JSON_BYTES,
-      tooLarge: 'drawing_document_page_too_large',
+      ...PAGE_LIMIT,
       variant: sizeOf(pageSetup),
       read(value) {
         const page = ofDocument(normalizePage(value, { ...FROM_FILE, pageSetup }), 'documentId', documentId);
@@ -135,8 +135,7 @@ export function createDrawingMultiPageStorage({
   }
 
   async function writeRecord<Stored extends RecordVersion>(kind: RecordKind<Stored>, record: Stored): Promise<Stored> {
-    const bytes = await prettyJsonBytes(record);
-    if (bytes.length > kind.maxBytes) throw codedError(kind.tooLarge);
+    const bytes = await recordBytes(record, kind);
     const { current, next, backup } = kind.files;
     const folder = localFiles.dirname(current);
     await files.makeFolder(folder);
@@ -210,8 +209,7 @@ export function createDrawingMultiPageStorage({
 
     async alignManifestBackup(manifest) {
       const kind = manifestKind(manifest.id);
-      const bytes = await prettyJsonBytes(manifest);
-      if (bytes.length > kind.maxBytes) throw codedError(kind.tooLarge);
+      const bytes = await recordBytes(manifest, kind);
       await stageVerified(kind, kind.files.backup, bytes, manifest);
       await files.flushFolder(localFiles.dirname(kind.files.backup));
     },

@@ -13,7 +13,7 @@ import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
-import { prettyJsonBytes } from './prettyJson.ts';
+import { jsonBytes } from './recordJson.ts';
 
 const SCHEMA_VERSION = 1;
 /** File managers create these in folders that they show. */
@@ -47,7 +47,7 @@ export function createDrawingImportJournal({
     const createdAt = new Date().toISOString();
     const stored = { schemaVersion: SCHEMA_VERSION, documentId, importBatchId, pageId, media, createdAt };
     const file = paths.drawingDocumentImportJournalPath(documentId, importBatchId, pageId, rootDir);
-    await files.write(file, await prettyJsonBytes(stored));
+    await files.write(file, await jsonBytes(stored));
   }
 
   /** Call it once the page is listed in the head, or its files are deleted. */

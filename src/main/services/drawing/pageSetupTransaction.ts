@@ -13,9 +13,9 @@ import { type LooseRecord, listOf, recordOf } from '../../../shared/records/loos
 import type { LocalFileStorage } from '../storage/localFileStorageService.ts';
 import type { DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
-import { MAX_PAGE_JSON_BYTES } from './drawingStorage.ts';
+import { PAGE_LIMIT } from './drawingStorage.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
-import { prettyJsonBytes } from './prettyJson.ts';
+import { jsonBytes, recordBytes } from './recordJson.ts';
 
 const PAGE_SETUP_TRANSACTION_SCHEMA_VERSION = 1;
 
@@ -66,11 +66,9 @@ export function createDrawingPageSetupTransaction({
 
   async function copyPage(before: DrawingPage, after: DrawingPage): Promise<void> {
     const copies = copiesOf(before.documentId);
-    const bytes = await prettyJsonBytes(after);
-    // Moved objects have longer numbers.
-    if (bytes.length > MAX_PAGE_JSON_BYTES) throw codedError('drawing_document_page_too_large');
-    await files.writeNew(copies.before.page(before.id), await prettyJsonBytes(before));
-    await files.writeNew(copies.after.page(after.id), bytes);
+    await files.writeNew(copies.before.page(before.id), await recordBytes(before, PAGE_LIMIT));
+    // Moved objects have longer numbers, so this can fail.
+    await files.writeNew(copies.after.page(after.id), await recordBytes(after, PAGE_LIMIT));
   }
 
   /** The change is open as soon as the journal exists. */
@@ -80,12 +78,12 @@ export function createDrawingPageSetupTransaction({
       [copies.before, before],
       [copies.after, after],
     ] as const) {
-      await files.writeNew(copy.manifest, await prettyJsonBytes(manifest));
-      await files.writeNew(copy.masterPage, await prettyJsonBytes(masterPage));
+      await files.writeNew(copy.manifest, await jsonBytes(manifest));
+      await files.writeNew(copy.masterPage, await jsonBytes(masterPage));
       await files.flushFolder(localFiles.dirname(copy.page('page_')));
       await files.flushFolder(localFiles.dirname(copy.manifest));
     }
-    await files.write(copies.journal, await prettyJsonBytes(journalOf(before, after)));
+    await files.write(copies.journal, await jsonBytes(journalOf(before, after)));
   }
 
   /** Puts the document after the change in place. The head comes last: it tells whether the change took effect. */

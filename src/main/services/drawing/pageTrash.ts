@@ -12,7 +12,7 @@ import type { DrawingFiles } from './drawingFiles.ts';
 import * as paths from './drawingPaths.ts';
 import type { DrawingStorage } from './drawingStorageContract.ts';
 import { mediaIdsOfGenerations } from './mediaReferences.ts';
-import { prettyJsonBytes } from './prettyJson.ts';
+import { jsonBytes } from './recordJson.ts';
 
 export interface DrawingPageTrashInfo {
   documentId: string;
@@ -55,10 +55,7 @@ export function createDrawingMultiPageTrash({
     if (await localFiles.exists(folder)) throw codedError('drawing_document_page_trash_exists');
     const moved: Move[] = [];
     try {
-      await files.write(
-        paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir),
-        await prettyJsonBytes(info),
-      );
+      await files.write(paths.drawingDocumentTrashPageInfoPath(documentId, pageId, rootDir), await jsonBytes(info));
       for (const move of movesOf(documentId, pageId)) {
         if (!(await localFiles.exists(move.live))) continue;
         await localFiles.rename(move.live, move.trashed);
