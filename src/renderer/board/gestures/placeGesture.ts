@@ -12,6 +12,8 @@ export interface NewNode {
   node: BoardNode;
   /** Opens its text at once. */
   write?: boolean;
+  /** Edits with the same value are one step of undo with the placing. */
+  merge?: string;
 }
 
 /** `travel` is how the hand drew up the area. `ratio` is the width for each unit of height that the area keeps; without one, Shift draws up a square. */
@@ -34,8 +36,8 @@ export function placeWith(
       },
       end() {
         canvas.setDraft(null);
-        const { node, write = false } = area ? create(area, travel) : create(start);
-        addNode(canvas, area ? drawnInto(node, area) : centredAt(node, start), write);
+        const { node, write = false, merge } = area ? create(area, travel) : create(start);
+        addNode(canvas, area ? drawnInto(node, area) : centredAt(node, start), write, merge);
         canvas.setTool(SELECT_TOOL);
         if (write) canvas.write(node.id);
       },

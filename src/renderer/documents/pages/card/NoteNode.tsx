@@ -2,15 +2,17 @@ import { FileText } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
-import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
+import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './NoteNode.module.css';
-import { openNote, pageOfCard, projectsOf } from './noteCards.ts';
+import { noteStep, openNote, pageOfCard, projectsOf, storeNote } from './noteCards.ts';
 import { type ExcerptLine, readExcerpt } from './pageExcerpt.ts';
 
 function NoteNode({ node }: NodeViewProps) {
@@ -20,13 +22,14 @@ function NoteNode({ node }: NodeViewProps) {
   const page = useStore(pages.store, ({ pagesByBoard }) => pageOfCard(node, boardId, pagesByBoard));
   const projects = projectsOf(node, boardId).join();
   useEffect(() => projects.split(',').forEach(pages.lists.freshen), [projects]);
+  const isNaming = useCanvasState(({ editing }) => editing === node.id);
   const isGone = page === undefined;
   const lines = useExcerpt(page);
   return (
-    <div className={styles.card} data-gone={isGone || undefined}>
+    <div className={styles.card} data-gone={isGone || undefined} aria-busy={!isGone && !lines}>
       <header className={styles.header}>
         {page?.icon ? <span>{page.icon}</span> : <FileText size={18} strokeWidth={1.6} aria-hidden />}
-        <h3>{titleOf(page ?? { title: String(node.data.title ?? '') })}</h3>
+        {isNaming ? <TitleField node={node} /> : <h3>{titleOf(page ?? { title: textOf(node.data.title) })}</h3>}
       </header>
       {isGone ? (
         <p className={styles.empty}>{t('card.gone')}</p>
@@ -42,6 +45,48 @@ function NoteNode({ node }: NodeViewProps) {
         </div>
       )}
     </div>
+  );
+}
+
+/** For a new card. Its page is created when the user leaves the field with a title, otherwise the card goes again. */
+function TitleField({ node: { id, data } }: { node: BoardNode }) {
+  const { t } = useTranslation('pages');
+  const canvas = useCanvas();
+  useEffect(
+    () => () => {
+      const { editing, scene } = canvas.state.getState();
+      const node = scene.byId.get(id)?.node;
+      if (editing === id || !node || !canvas.isEditable()) return;
+      if (textOf(node.data.title)) void storeNote(canvas, id);
+      else canvas.edit([{ type: 'nodes.remove', ids: [id] }], { merge: noteStep(id) });
+    },
+    [canvas, id],
+  );
+  const rename = (words: string) => {
+    const title = words.trim();
+    const patch = { id, set: { data: { title, label: title } } };
+    canvas.edit([{ type: 'nodes.patch', patches: [patch] }], { merge: noteStep(id) });
+  };
+  return (
+    <input
+      className={styles.title}
+      defaultValue={textOf(data.title)}
+      placeholder={t('untitled')}
+      aria-label={t('titleField')}
+      maxLength={200}
+      data-own-escape
+      data-own-pointer
+      // biome-ignore lint/a11y/noAutofocus: the user has just placed the card
+      autoFocus
+      onChange={(event) => rename(event.currentTarget.value)}
+      onBlur={() => canvas.write(null)}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === 'Escape') rename('');
+        if (event.key === 'Escape' || event.key === 'Enter') canvas.write(null);
+      }}
+    />
   );
 }
 
@@ -70,9 +115,9 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.fillStyle = colours.raised;
   surface.fillRect(x, y, width, height);
   const page = pageOfCard(node, String(node.data.boardId), pages.store.getState().pagesByBoard);
-  const text = titleOf(page ?? { title: String(node.data.title ?? '') });
+  const text = titleOf(page ?? { title: textOf(node.data.title) });
   const words = { x: x + 16, y: y + 16, width: Math.max(1, width - 32), height: 44 };
   drawText(brush, { text, fontSize: 15, colour: colours.ink }, words);
 }
 
-export const noteView: NodeView = { View: NoteNode, paint, open: (canvas, { node }) => openNote(canvas, node) };
+export const noteView: NodeView = { View: NoteNode, paint, open: (canvas, { node }) => void openNote(canvas, node) };

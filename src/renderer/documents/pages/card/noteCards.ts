@@ -1,12 +1,14 @@
 /** Pages on a board: each is a card that opens it. */
 
-import type { BoardNode } from '../../../../shared/board/model.ts';
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import { findFreeNodePosition } from '../../../../shared/board/nodes/placement.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
-import { addNode } from '../../../board/gestures/placeGesture.ts';
+import { addNode, type NewNode } from '../../../board/gestures/placeGesture.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { attempt } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
@@ -23,33 +25,56 @@ export function projectsOf({ data }: BoardNode, boardId: string): readonly strin
   return typeof data.boardId === 'string' && data.boardId !== boardId ? [boardId, data.boardId] : [boardId];
 }
 
-/** Null where it is not known, undefined where it is gone. */
+/** Returns null if it is not known yet, and undefined if the page was deleted. */
 export function pageOfCard(
   node: BoardNode,
   boardId: string,
   pagesByBoard: PagesState['pagesByBoard'],
 ): PageRecord | null | undefined {
+  if (!pageIdOf(node)) return null;
   const lists = projectsOf(node, boardId).map((id) => pagesByBoard[id]);
   const page = lists.flatMap((list) => list ?? []).find(({ id }) => id === pageIdOf(node));
   return page ?? (lists.every(Boolean) ? undefined : null);
 }
 
-export function openNote(canvas: BoardCanvasCore, node: BoardNode): void {
+export async function openNote(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
+  const openNext = openPageFromHere();
   const { boardId } = canvas.board;
-  const pageId = pageIdOf(node);
   const page = pageOfCard(node, boardId, pages.store.getState().pagesByBoard);
-  if (pageId) openPage('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
+  const pageId = pageIdOf(node) ?? (await storeNote(canvas, node.id));
+  if (pageId) openNext('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
 }
 
-/** Makes a page, puts its card where there is room, and opens it. */
-export async function writeNewNote(canvas: BoardCanvasCore): Promise<void> {
-  const openNext = openPageFromHere();
-  await attempt(async () => {
-    const { boardId } = canvas.board;
-    const page = await pages.lists.createPage(boardId);
-    placeNote(canvas, page);
-    pages.store.setState({ pendingOpenPage: page.id });
-    openNext('pages', { id: boardId, page: page.id, canvas: canvas.viewId });
+/** A card without a page. The page is created with its first words, so that trying the tool leaves nothing behind. */
+export function newNote(position: Point): NewNode {
+  const data = { title: '', label: '', locked: false };
+  const { size } = BOARD_NODE_KINDS.noteNode;
+  const id = buildNodeId({}, 'note');
+  const node = { id, type: 'noteNode', position, style: { ...size }, data };
+  return { node, write: true, merge: noteStep(id) };
+}
+
+/** The card, its title and its page are one step of undo. */
+export const noteStep = (nodeId: string) => `note:${nodeId}`;
+
+/** Opening a card while its page is being created must not create a second one. */
+const creations = createKeyedQueue();
+
+/** Creates the page of a new card and returns its id, or null if that failed. Opening the card tries again. */
+export function storeNote(canvas: BoardCanvasCore, nodeId: string): Promise<string | null> {
+  return creations.run(nodeId, async () => {
+    const read = () => canvas.state.getState().scene.byId.get(nodeId)?.node;
+    const node = read();
+    let pageId = node ? pageIdOf(node) : null;
+    if (!node || pageId) return pageId;
+    await attempt(async () => {
+      const { boardId } = canvas.board;
+      const page = await pages.lists.createPage(boardId, textOf(node.data.title));
+      pageId = page.id;
+      const patch = { id: nodeId, set: { data: { pageId, boardId } } };
+      if (read()) canvas.edit([{ type: 'nodes.patch', patches: [patch] }], { merge: noteStep(nodeId) });
+    });
+    return pageId;
   });
 }
 

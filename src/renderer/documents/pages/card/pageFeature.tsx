@@ -1,7 +1,8 @@
 import { FileText } from 'lucide-react';
 import type { BoardFeature } from '../../../board/features.ts';
+import { placeWith } from '../../../board/gestures/placeGesture.ts';
 import { noteView } from './NoteNode.tsx';
-import { writeNewNote } from './noteCards.ts';
+import { newNote } from './noteCards.ts';
 import { WaitingNotes } from './WaitingNotes.tsx';
 
 /** Pages stand on a board as cards that open them. */
@@ -15,7 +16,8 @@ export const pageFeature: BoardFeature = {
       icon: FileText,
       group: 'insert',
       shortcut: 'N',
-      run: (canvas) => void writeNewNote(canvas),
+      cursor: 'crosshair',
+      gesture: placeWith(newNote),
     },
   ],
   Overlay: WaitingNotes,
