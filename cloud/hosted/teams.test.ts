@@ -239,3 +239,21 @@ test('the home screen gets the coming days and the cards their figures', async (
   });
   expect(tooLong.error?.message).toBe('home_upcoming_input_invalid');
 });
+
+test('nobody reaches a team through a workspace or a folder of their own', async () => {
+  const { client, userId } = stranger;
+  const workspace = { id: `personal_${userId}`, user_id: userId, scope_type: 'personal', name: 'Mine' };
+  const joined = await client.from('projects_v2').insert({ ...workspace, org_id: 'org_1' });
+  expect(joined.error?.message).toContain('row-level security');
+
+  const named = { p_expected_user_id: userId, p_project_id: 'proj_own', p_name: 'Own' };
+  await client.rpc('create_project_catalog_entry', named);
+  await client.from('projects').insert({ id: 'teamfolder_2', user_id: userId, name: 'Taken' });
+  await client.rpc('delete_project_move_boards', {
+    p_project_id: 'teamfolder_2',
+    p_target_project_id: 'proj_own',
+    p_user_id: userId,
+  });
+  const folders = await cloud.backEnd.database.sql("select name from board_folders where id = 'teamfolder_2'");
+  expect(folders).toEqual([{ name: 'Empty' }]);
+});

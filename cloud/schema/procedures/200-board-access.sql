@@ -44,9 +44,10 @@ grant select, insert on projects_v2 to authenticated;
 grant select on boards, board_canvases to authenticated;
 
 create policy own_folders on projects to authenticated using (user_id = (select auth.uid()));
+-- One that named an organisation would open that organisation's files to its owner.
 create policy own_workspace on projects_v2 to authenticated
   using (user_id = (select auth.uid()) and scope_type = 'personal')
-  with check (user_id = (select auth.uid()) and scope_type = 'personal' and id = 'personal_' || (select auth.uid()));
+  with check (user_id = (select auth.uid()) and scope_type = 'personal' and org_id is null and id = 'personal_' || (select auth.uid()));
 create policy own_board_folders on board_folders to authenticated
   using (user_id = (select auth.uid()))
   with check (user_id = (select auth.uid()) and project_id = 'personal_' || (select auth.uid()));

@@ -102,7 +102,7 @@ begin
   v_moved := array(select id from boards where project_id = p_project_id and user_id = v_account for update);
   perform internal.put_into_folder(v_moved, p_target_project_id);
   delete from projects where id = p_project_id;
-  delete from board_folders where id = p_project_id;
+  delete from board_folders where id = p_project_id and user_id = v_account;
   return query select p_project_id, cardinality(v_moved), counts.board_count, counts.node_count
     from internal.recount_folder(p_target_project_id) as counts;
 end $$;
