@@ -31,8 +31,14 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
     const password = readNewPassword(request.body.password);
     const known = await findAccount(database, { email });
     if (known?.email_confirmed_at) return { status: 200, body: maskedUser(email, request.body.data) };
-    // An unconfirmed account keeps its first password: whoever repeats the sign-up has proved nothing yet.
     const userId = known?.id ?? (await createEmailAccount(email, password, request.body.data));
+    // The newest sign-up counts, as its mail does. Otherwise somebody could sign up with an address that is not theirs, and
+    // have the password of the account once its owner confirms it.
+    if (known)
+      await database.sql('update auth.users set encrypted_password = $2 where id = $1', [
+        userId,
+        await hashPassword(password),
+      ]);
     await mailLink(request, { userId, email, purpose: 'signup' });
     return { status: 200, body: await readUser(database, userId) };
   }

@@ -30,6 +30,17 @@ test('a sign-up waits for its mail, and a known address answers the same while s
   expect(signedIn.data.user).toMatchObject({ id: first.data.user?.id, app_metadata: { provider: 'email' } });
 });
 
+test('nobody can wait with a password at an address that somebody else confirms', async () => {
+  const [email, client] = ['waited-for@example.com', cloud.client()];
+  await client.auth.signUp({ email, password: 'of a stranger' });
+  await client.auth.signUp({ email, password: 'of the owner' });
+  await cloud.follow((await cloud.lastMail(email)).link);
+  expect((await client.auth.signInWithPassword({ email, password: 'of a stranger' })).error?.code).toBe(
+    'invalid_credentials',
+  );
+  expect((await client.auth.signInWithPassword({ email, password: 'of the owner' })).error).toBeNull();
+});
+
 test('refusals carry the codes and texts that clients compare', async () => {
   const { client, email } = await cloud.signUp('codes@example.com', 'secret-1');
   const cases: [string, Promise<{ error: unknown }>, object][] = [
