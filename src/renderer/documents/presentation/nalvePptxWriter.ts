@@ -18,5 +18,6 @@ export { patchParagraphs } from './write/paragraphXml.ts';
 export { buildRelationshipGraph, removeRelationships } from './write/relationshipGraph.ts';
 export { hyperlinkClickXml, setRunTypeface } from './write/runXml.ts';
 export type { PptxEditContext } from './write/slideXml.ts';
+export { writeTableStylePartXml } from './write/tableStyleXml.ts';
 export { insertTextBody, newBodyPropertiesXml, replaceTextBodyParagraphs } from './write/textBodyXml.ts';
 export { listChildElements, setExtensionList, setTypefaceAttribute } from './write/xmlEdits.ts';

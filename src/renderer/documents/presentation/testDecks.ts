@@ -1,5 +1,8 @@
 /** Small presentations for tests, made of the parts that every presentation has. */
 import { zipSync } from 'fflate';
+import type { PptxSlideModel } from './model/elements.ts';
+import type { PptxPackage } from './package/pptxPackage.ts';
+import { readSlide } from './slides/readSlide.ts';
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const NAMESPACES = [
@@ -82,6 +85,23 @@ export function deckParts({
 
 export function deckBytes(options: DeckOptions = {}): Uint8Array<ArrayBuffer> {
   return zipParts(deckParts(options));
+}
+
+/** As if it had been opened. */
+export function testPackage(parts: DeckParts): PptxPackage {
+  const encoder = new TextEncoder();
+  const entries = Object.entries(parts).map(([path, part]) => {
+    const bytes = typeof part === 'string' ? encoder.encode(part) : part.slice();
+    return [path, bytes] as const;
+  });
+  return { entries: new Map(entries), originalHash: '' };
+}
+
+/** The first slide of the deck. */
+export function readTestSlide(options: DeckOptions): PptxSlideModel {
+  const slide = readSlide(testPackage(deckParts(options)), 'ppt/slides/slide1.xml');
+  if (!slide) throw new Error('The deck has no slide');
+  return slide;
 }
 
 export function zipParts(parts: DeckParts): Uint8Array<ArrayBuffer> {

@@ -4,17 +4,19 @@ import { decimalNumber, wholeAttribute } from '../drawing/numbers.ts';
 import { formatExcelDate, isDateFormat } from './excelDates.ts';
 import { wholeSetting } from './settings.ts';
 
-/** How many points a chart may still declare without writing them. */
+/** How many points a chart may still have without writing them: after the last one that it writes, and between them. */
 export interface PointBudget {
   emptyPoints: number;
+  gaps: number;
 }
 
-/** A cache of ten bytes may claim to hold billions of points. */
+/** A cache of ten bytes may claim to hold billions of points, and a chart has many caches. */
 const MAX_EMPTY_POINTS = 100_000;
+const MAX_GAPS = 500_000;
 const MAX_POINTS = 100_000;
 
 export function createPointBudget(): PointBudget {
-  return { emptyPoints: MAX_EMPTY_POINTS };
+  return { emptyPoints: MAX_EMPTY_POINTS, gaps: MAX_GAPS };
 }
 
 /** The texts by point; undefined where a point is missing. */
@@ -24,7 +26,9 @@ export function readPointCache(cache: XmlElement, budget: PointBudget): (string 
     return { idx: wholeAttribute(point, 'idx') ?? 0, text: value && textOf(value) };
   });
   const declared = wholeSetting(cache, 'c:ptCount') ?? points.length;
-  const written = points.reduce((most, { idx }) => Math.max(most, idx + 1), 0);
+  const highest = points.reduce((most, { idx }) => Math.max(most, idx + 1), 0);
+  const written = Math.min(highest, points.length + budget.gaps, MAX_POINTS);
+  budget.gaps -= Math.max(0, written - points.length);
   const length = Math.min(Math.max(declared, written), written + budget.emptyPoints, MAX_POINTS);
   budget.emptyPoints -= Math.max(0, length - written);
   const texts = new Array<string | undefined>(length).fill(undefined);

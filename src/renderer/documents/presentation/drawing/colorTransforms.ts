@@ -1,6 +1,6 @@
 /** The changes that a file makes to a color: lighter, darker, more colorful, partly transparent. */
 import type { XmlElement } from '../../../../shared/office/xmlElements.ts';
-import { wholeAttribute } from './numbers.ts';
+import { degreesAttribute, shareAttribute } from './numbers.ts';
 
 type Channels = readonly [red: number, green: number, blue: number];
 
@@ -23,7 +23,7 @@ function readChanges({ children }: XmlElement): ReadonlyMap<string, number> {
   for (const child of children) {
     const written = /\sval\s*=/.test(child.source.slice(child.start, child.contentStart));
     if (!written) continue;
-    const value = (wholeAttribute(child, 'val') ?? 0) / (child.name === 'a:hueOff' ? 60_000 : 100_000);
+    const value = (child.name === 'a:hueOff' ? degreesAttribute : shareAttribute)(child, 'val') ?? 0;
     const before = changes.get(child.name);
     if (MULTIPLIED.has(child.name)) changes.set(child.name, (before ?? 1) * value);
     else if (ADDED.has(child.name)) changes.set(child.name, (before ?? 0) + value);

@@ -2,7 +2,7 @@
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { Fill, GradientFill, ImageFill, PatternFill, Sides } from '../model/appearance.ts';
 import { readColor } from './colors.ts';
-import { decimalNumber, isOn, shareAttribute, wholeAttribute } from './numbers.ts';
+import { isOn, shareAttribute, wholeAttribute } from './numbers.ts';
 import { readPictureAdjustments } from './pictureAdjustments.ts';
 import type { PptxTheme } from './theme.ts';
 
@@ -108,9 +108,6 @@ export function blipOpacity(blip: XmlElement | undefined): number | undefined {
 /** Shares are written in 100,000ths or with a percent sign. */
 export function readSides(element: XmlElement | undefined): Sides | undefined {
   if (!element) return undefined;
-  const side = (name: string) => {
-    const text = attributeOf(element, name);
-    return (decimalNumber(text) ?? 0) / (text?.trim().endsWith('%') ? 100 : 100_000);
-  };
+  const side = (name: string) => shareAttribute(element, name) ?? 0;
   return { l: side('l'), t: side('t'), r: side('r'), b: side('b') };
 }

@@ -16,10 +16,25 @@ export function wholeAttribute(element: XmlElement | undefined, name: string): n
   return wholeNumber(attributeOf(element, name));
 }
 
-/** Shares are written in 100,000ths. */
+/** Shares are written as 100,000ths, or as "50%" in files of the strict format. */
 export function shareAttribute(element: XmlElement | undefined, name: string): number | undefined {
-  const value = wholeAttribute(element, name);
-  return value === undefined ? undefined : value / 100_000;
+  return dividedAttribute(element, name, { thousandths: 100_000, percents: 100 });
+}
+
+/** The same, but 1 is a percent. */
+export function percentAttribute(element: XmlElement | undefined, name: string): number | undefined {
+  return dividedAttribute(element, name, { thousandths: 1000, percents: 1 });
+}
+
+function dividedAttribute(
+  element: XmlElement | undefined,
+  name: string,
+  { thousandths, percents }: { thousandths: number; percents: number },
+): number | undefined {
+  const text = attributeOf(element, name);
+  if (text?.trimEnd().endsWith('%')) return (decimalNumber(text) ?? 0) / percents;
+  const value = wholeNumber(text);
+  return value === undefined ? undefined : value / thousandths;
 }
 
 /** Angles are written in 60,000ths of a degree. */

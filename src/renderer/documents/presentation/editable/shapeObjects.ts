@@ -17,6 +17,8 @@ interface DrawnPath {
   hasStroke: boolean;
 }
 
+/** In pixels. */
+const FARTHEST = 1_000_000;
 const TRANSPARENT = 'transparent';
 const NO_STROKE: OverlayStroke = { stroke: null, strokeWidth: 0, strokeUniform: true };
 
@@ -90,7 +92,11 @@ function mergeEqualParts(parts: readonly DrawnPath[]): DrawnPath[] {
 }
 
 /** A path lies where the middle of its own bounds lies, which is seldom that of the shape's box. */
-function placePath(commands: readonly PathCommand[], box: PlacedBox) {
+function placePath(drawn: readonly PathCommand[], box: PlacedBox) {
+  const commands = drawn.map(({ op, points }) => ({
+    op,
+    points: points.map(({ x, y }) => ({ x: near(x), y: near(y) })),
+  }));
   const bounds = pathBounds(commands);
   const center = pointOnBox(box, bounds.x + bounds.w / 2 - box.w / 2, bounds.y + bounds.h / 2 - box.h / 2);
   return {
@@ -104,6 +110,11 @@ function placePath(commands: readonly PathCommand[], box: PlacedBox) {
     flipX: box.flipH,
     flipY: box.flipV,
   };
+}
+
+/** Damaged files have points that no canvas can draw. */
+function near(value: number): number {
+  return Math.max(-FARTHEST, Math.min(FARTHEST, value));
 }
 
 export function rounded(value: number): number {

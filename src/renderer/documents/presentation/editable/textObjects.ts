@@ -15,6 +15,8 @@ const PAGE_LINE = 1.13;
 const SLIDE_LINE = 1.2;
 const POINT = 12_700;
 const DEFAULT_SIZE_PT = 18;
+/** In pixels. Everything in a text is measured by its size, which a damaged file may say is 0. */
+const MIN_SIZE = 1;
 const SERIF = /times|georgia|garamond|cambria|palatino|book|roman|serif|batang|바탕|명조|mincho|song|ming/i;
 
 /** A character with its look, as an index into the looks of the text. */
@@ -90,13 +92,14 @@ function textFrame(shape: ShapeElement, { insets, vert }: TextBody, shapeBox: Pl
 /** The whole text with the look of each character, bullets included. */
 function styleText(body: TextBody, scale: number): StyledText {
   const styles: OverlayTextStyle[] = [];
+  const knownKeys = new Map<string, number>();
   const styleKeys: number[] = [];
   const bullets = bulletTexts(body.paragraphs);
   let text = '';
   const add = (piece: string, style: OverlayTextStyle) => {
     const serialized = JSON.stringify(style);
-    const known = styles.findIndex((each) => JSON.stringify(each) === serialized);
-    const key = known >= 0 ? known : styles.push(style) - 1;
+    const key = knownKeys.get(serialized) ?? styles.push(style) - 1;
+    knownKeys.set(serialized, key);
     for (const _character of piece) styleKeys.push(key);
     text += piece;
   };
@@ -140,7 +143,7 @@ function piecesByFont(text: string, { fontFamily, latinFamily }: TextRun): { tex
 }
 
 function runStyle(run: TextRun | undefined, { fontScale = 1 }: TextBody, scale: number): OverlayTextStyle {
-  const size = (run?.fontSize ?? DEFAULT_SIZE_PT) * fontScale * POINT * scale;
+  const size = Math.max(MIN_SIZE, (run?.fontSize ?? DEFAULT_SIZE_PT) * fontScale * POINT * scale);
   const baseline = run?.baseline ?? 0;
   return {
     fontFamily: pageFontFamily(run?.fontFamily),
@@ -199,16 +202,20 @@ export function textStyleRanges(
   defaults: OverlayTextStyle,
 ): TextStyleRange[] {
   const ranges: TextStyleRange[] = [];
-  const characters = [...text];
+  const differing = new Map([...styles].map(([key, style]) => [key, differingStyle(style, defaults)]));
+  const serialized = new Map([...differing].map(([key, style]) => [key, JSON.stringify(style)]));
   let position = -1;
-  for (const [index, character] of characters.entries()) {
+  let lastLook: string | undefined;
+  for (const [index, character] of [...text].entries()) {
     if (character === '\n') continue;
     position++;
-    const style = differingStyle(styles.get(styleKeys[index] ?? -1), defaults);
+    const key = styleKeys[index] ?? -1;
+    const style = differing.get(key) ?? {};
     if (Object.keys(style).length === 0) continue;
     const last = ranges.at(-1);
-    if (last?.end === position && JSON.stringify(last.style) === JSON.stringify(style)) last.end++;
+    if (last?.end === position && lastLook === serialized.get(key)) last.end++;
     else ranges.push({ start: position, end: position + 1, style });
+    lastLook = serialized.get(key);
   }
   return ranges;
 }

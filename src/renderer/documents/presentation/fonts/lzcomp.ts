@@ -1,5 +1,6 @@
 /** Decompresses the blocks of a MicroType Express font: copies of earlier text between single bytes. */
 import { createSymbolReader } from './adaptiveHuffman.ts';
+import { type ByteWriter, createByteWriter } from './byteStreams.ts';
 import { createLzBitReader } from './lzBits.ts';
 
 const LENGTH_RANGE = 8;
@@ -74,14 +75,14 @@ function readLength(first: number, readPart: () => number): number {
 }
 
 function expandRuns(packed: Uint8Array): Uint8Array {
-  const output: number[] = [];
+  const output = createByteWriter();
   const decoder = createRunLengthDecoder(output);
   for (const byte of packed) decoder.save(byte);
-  return Uint8Array.from(output);
+  return output.result();
 }
 
 /** The first byte says which one announces a run. */
-export function createRunLengthDecoder(output: number[]): { save: (byte: number) => void } {
+export function createRunLengthDecoder(output: ByteWriter): { save: (byte: number) => void } {
   let marker: number | undefined;
   let state: 'plain' | 'count' | 'byte' = 'plain';
   let count = 0;
@@ -90,14 +91,14 @@ export function createRunLengthDecoder(output: number[]): { save: (byte: number)
       if (marker === undefined) marker = byte;
       else if (state === 'byte') {
         if (output.length + count > MAX_OUTPUT) throw new Error('font: a block is too long');
-        for (let index = 0; index < count; index++) output.push(byte);
+        for (let index = 0; index < count; index++) output.u8(byte);
         state = 'plain';
       } else if (state === 'count') {
         count = byte;
-        if (byte === 0) output.push(marker);
+        if (byte === 0) output.u8(marker);
         state = byte === 0 ? 'plain' : 'byte';
       } else if (byte === marker) state = 'count';
-      else output.push(byte);
+      else output.u8(byte);
     },
   };
 }

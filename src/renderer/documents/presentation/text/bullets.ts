@@ -2,7 +2,7 @@ import { attributeOf, childOf, type XmlElement } from '../../../../shared/office
 import { readColor } from '../drawing/colors.ts';
 import { colorNodeXmlUnlessPlainRgb } from '../drawing/colorXml.ts';
 import { type DrawingContext, svgEmbedId } from '../drawing/fills.ts';
-import { wholeAttribute } from '../drawing/numbers.ts';
+import { percentAttribute, wholeAttribute } from '../drawing/numbers.ts';
 import type { Bullet } from '../model/text.ts';
 import { normalizeRunText } from './scripts.ts';
 
@@ -19,14 +19,14 @@ export function readBullet(properties: XmlElement | undefined, context: BulletCo
   const kind = readBulletKind(properties, context);
   if (!kind || kind.type === 'none') return kind;
   const color = childOf(properties, 'a:buClr');
-  const sizePct = wholeAttribute(childOf(properties, 'a:buSzPct'), 'val');
+  const sizePct = percentAttribute(childOf(properties, 'a:buSzPct'), 'val');
   const sizePt = wholeAttribute(childOf(properties, 'a:buSzPts'), 'val');
   return {
     ...kind,
     font: attributeOf(childOf(properties, 'a:buFont'), 'typeface'),
     color: readColor(color, context.theme, context.phClr),
     colorNodeXml: context.isForeign ? undefined : colorNodeXmlUnlessPlainRgb(color),
-    sizePct: sizePct === undefined ? undefined : sizePct / 1000,
+    sizePct,
     sizePt: sizePt === undefined ? undefined : sizePt / 100,
   };
 }

@@ -3,7 +3,7 @@ import { readColor } from '../drawing/colors.ts';
 import { colorElementXml, isPlainRgb } from '../drawing/colorXml.ts';
 import { readGlow, readShadow } from '../drawing/effects.ts';
 import { type DrawingContext, readFill } from '../drawing/fills.ts';
-import { flagAttribute, wholeAttribute } from '../drawing/numbers.ts';
+import { flagAttribute, percentAttribute, wholeAttribute } from '../drawing/numbers.ts';
 import type { GradientFill } from '../model/appearance.ts';
 import type { RunStyleSources, TextRun } from '../model/text.ts';
 import { type HyperlinkRels, readHyperlink } from './hyperlinks.ts';
@@ -129,12 +129,12 @@ function readStrike(properties: XmlElement | undefined): Partial<TextRun> {
 
 function readDistances(properties: XmlElement | undefined): Partial<TextRun> {
   const spacing = wholeAttribute(properties, 'spc');
-  const baseline = wholeAttribute(properties, 'baseline');
+  const baseline = percentAttribute(properties, 'baseline');
   const hasKerning = attributeOf(properties, 'kern') !== undefined;
   return {
     letterSpacing: spacing === undefined ? undefined : spacing / 100,
     kern: hasKerning ? (wholeAttribute(properties, 'kern') ?? 0) / 100 : undefined,
-    baseline: baseline === undefined ? undefined : baseline / 1000,
+    baseline,
   };
 }
 

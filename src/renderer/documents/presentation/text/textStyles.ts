@@ -2,7 +2,7 @@
 import { attributeOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { readShadow } from '../drawing/effects.ts';
-import { flagAttribute, isOn, wholeAttribute } from '../drawing/numbers.ts';
+import { flagAttribute, isOn, percentAttribute, wholeAttribute } from '../drawing/numbers.ts';
 import { type EaScript, languageScript, resolveThemeFont } from '../drawing/themeFonts.ts';
 import type { ShadowEffect } from '../model/appearance.ts';
 import type { Bullet, ParagraphSpacing, TextAlign } from '../model/text.ts';
@@ -93,10 +93,7 @@ export function readSpacing(properties: XmlElement | undefined): ParagraphSpacin
 function readDistance(element: XmlElement | undefined): [percent?: number, points?: number] {
   const percent = childOf(element, 'a:spcPct');
   const points = childOf(element, 'a:spcPts');
-  return [
-    percent && (wholeAttribute(percent, 'val') ?? 0) / 1000,
-    points && (wholeAttribute(points, 'val') ?? 0) / 100,
-  ];
+  return [percent && (percentAttribute(percent, 'val') ?? 0), points && (wholeAttribute(points, 'val') ?? 0) / 100];
 }
 
 /** Takes an `a:rPr`, `a:defRPr` or `a:endParaRPr`. Undefined when it says nothing. */

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { attributeOf, childOf, childrenOf, descendantsOf, escapeXml, parseXml, textOf, xmlOf } from './xmlElements.ts';
+
+test('finds elements, attributes and texts, and gives back how an element was written', () => {
+  const source = `<?xml version="1.0"?><!-- <x> -->
+    <a:p xmlns:a="urn:a"><a:r b='"1" &amp; &#x41;' ><a:t>1 &lt; 2</a:t></a:r><a:r/><![CDATA[<a:r/>]]></a:p>`;
+  const root = parseXml(source);
+  expect(childrenOf(root, 'a:r')).toHaveLength(2);
+  expect(attributeOf(childOf(root, 'a:r'), 'b')).toBe('"1" & A');
+  expect(textOf(childOf(root, 'a:r', 'a:t'))).toBe('1 < 2');
+  expect(descendantsOf(root, 'a:t').map(xmlOf)).toEqual(['<a:t>1 &lt; 2</a:t>']);
+  expect(textOf(parseXml(`<t>${escapeXml(`<&"'>`)}</t>`))).toBe(`<&"'>`);
+});
+
+test.each([
+  ['an entity that grows', '<!DOCTYPE a [<!ENTITY b "bbbb">]><a>&b;</a>', /document types are not allowed/],
+  ['a tag that is not closed', '<a><b></a>', /unexpected closing tag/],
+  ['a missing end', '<a><b>', /has no end/],
+  ['an open comment', '<a><!-- </a>', /has no end/],
+  ['no element', ' ', /there is no element/],
+])('refuses %s', (_name, source, message) => {
+  expect(() => parseXml(source)).toThrow(message);
+});
+
+test('reads very deep elements, and no more than it is allowed to', () => {
+  const depth = 20_000;
+  expect(descendantsOf(parseXml('<a>'.repeat(depth) + '</a>'.repeat(depth)), 'a')).toHaveLength(depth - 1);
+  const allowance = { elements: 10 };
+  expect(() => parseXml(`<a>${'<b/>'.repeat(10)}</a>`, { allowance })).toThrow(/too many elements/);
+});
