@@ -37,18 +37,18 @@ export interface RepositoryKit {
 const PAGES_AT_ONCE = 8;
 
 const REVISION_CODES = {
-  document: 'drawing_document_revision',
-  page: 'drawing_document_page_revision',
-  master: 'drawing_document_master_revision',
+  document: { missing: 'drawing_document_revision_required', other: 'drawing_document_revision_conflict' },
+  page: { missing: 'drawing_document_page_revision_required', other: 'drawing_document_page_revision_conflict' },
+  master: { missing: 'drawing_document_master_revision_required', other: 'drawing_document_master_revision_conflict' },
 };
 
 /** Refuses a caller that holds an older version: its save would undo newer ones. */
 export function assertRevisions(...checks: [kind: keyof typeof REVISION_CODES, expected: unknown, stored: number][]) {
   for (const [kind, expected] of checks) {
-    if (!Number.isInteger(finiteNumberOf(expected))) throw codedError(`${REVISION_CODES[kind]}_required`);
+    if (!Number.isInteger(finiteNumberOf(expected))) throw codedError(REVISION_CODES[kind].missing);
   }
   for (const [kind, expected, stored] of checks) {
-    if (finiteNumberOf(expected) !== stored) throw codedError(`${REVISION_CODES[kind]}_conflict`);
+    if (finiteNumberOf(expected) !== stored) throw codedError(REVISION_CODES[kind].other);
   }
 }
 
