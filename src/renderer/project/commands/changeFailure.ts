@@ -1,17 +1,49 @@
 /** The words for a change of projects and boards that did not come about. */
-import { codeOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { syncSupabaseProjects } from '../index.ts';
 
-/** The server was there, and holds something else by now than the window shows. */
-const CHANGED_MEANWHILE = /_(stale|not_found|tombstoned|missing)$|^board_scope_mismatch$/;
+export type ChangeFailure =
+  | 'changedMeanwhile'
+  | 'notAllowed'
+  | 'storageFull'
+  | 'stillSaving'
+  | 'signInAgain'
+  | 'updateNeeded'
+  | 'offline'
+  | 'unknown';
+
+/** The first match counts. */
+const FAILURES: readonly [RegExp, ChangeFailure][] = [
+  [/^(app_update_required|upgrade_required)$/, 'updateNeeded'],
+  [/_(stale|tombstoned|missing|not_found|taken|catalog_changed)$|^board_scope_mismatch$/, 'changedMeanwhile'],
+  [/_(read_only|forbidden|denied|not_allowed)$|^42501$|permission denied|row-level security/i, 'notAllowed'],
+  [/storage_full|quota_exceeded|storage_limit/, 'storageFull'],
+  [/^board_move_body_not_saved$|_(save|write|sync)_pending$/, 'stillSaving'],
+  [/^(auth_required|not_authenticated|auth_session_expired|PGRST301)$|jwt expired/i, 'signInAgain'],
+  [
+    /^project_not_saved_online$|_(offline|unavailable|timeout|unconfirmed|transport_failed|request_failed)$|^project_remote_read_failed$|fetch failed|network|timed? ?out|econn|socket/i,
+    'offline',
+  ],
+];
+
+/** Codes come first: the message of a coded error may be an English sentence of the server. */
+export function changeFailureOf(error: unknown): ChangeFailure {
+  const reasons = [codeOf(error) ?? '', messageOf(error)];
+  for (const reason of reasons) {
+    const known = FAILURES.find(([pattern]) => pattern.test(reason));
+    if (known) return known[1];
+  }
+  return 'unknown';
+}
 
 export async function tellChangeFailure(title: string, error: unknown): Promise<void> {
+  const failure = changeFailureOf(error);
+  const code = codeOf(error) ?? messageOf(error).slice(0, 120);
   const replaceKey = 'project-change';
-  const code = codeOf(error) ?? '';
-  if (!CHANGED_MEANWHILE.test(code)) {
-    addToast({ type: 'error', title, message: i18n.t('common:boardList.offlineHint'), replaceKey });
+  if (failure !== 'changedMeanwhile') {
+    addToast({ type: 'error', title, message: i18n.t(`common:changeFailures.${failure}`, { code }), replaceKey });
     return;
   }
   void syncSupabaseProjects();
