@@ -8,6 +8,7 @@ import { followInvites } from './access/inviteNotices.ts';
 import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
 import { keptBodies } from './saving/keptBodies.ts';
 import { tellOfWorkLeftHere } from './savingNotices.ts';
+import { noteCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
 
@@ -57,6 +58,7 @@ export function beginProjects(): () => void {
     onMainEvent('board-share:invites-changed', (_event, { reason }) =>
       reason === 'changed' ? void invitations.read() : look(),
     ),
+    onMainEvent('board-collaboration:canvases', (_event, { boardId, canvases }) => noteCanvases(boardId, canvases)),
     onMainEvent('project:board-reference-sync-replayed', (_event, receipt) => {
       if (receipt.accountUserId === currentAccount().userId) projects.applyProjectReceipts([receipt]);
     }),
@@ -88,7 +90,7 @@ export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
   if (reason === 'account-deleted') await dropUnsavedBodies(userId);
-  else if (reason === 'signout') await lookForWorkLeftHere(userId);
+  else if (reason !== 'user-changed') await lookForWorkLeftHere(userId);
   // The server has the others.
   await keptBodies.forgetSaved();
 }

@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { createSignOut } from './signOut.ts';
+
+test.each<[string, { saves: boolean; agrees?: boolean; unconfirmed?: boolean }, string[]]>([
+  ['saved work', { saves: true }, ['auth:signout', 'refresh']],
+  ['unsaved work, and back', { saves: false, agrees: false }, []],
+  ['unsaved work, anyway', { saves: false, agrees: true, unconfirmed: true }, ['auth:force-signout']],
+])('signing out with %s', async (_case, { saves, agrees = false, unconfirmed = false }, steps) => {
+  const done: string[] = [];
+  const questions: string[] = [];
+  const user = { id: 'user-a' };
+  const signOut = createSignOut({
+    invoke: (async (channel: string, argument: unknown) => {
+      if (channel === 'board-collaboration:has-unconfirmed-changes') return { ok: true, unconfirmed };
+      done.push(channel);
+      if (channel === 'auth:force-signout') {
+        expect(argument).toEqual({ expectedUserId: 'user-a', expectedSessionIncarnation: 7 });
+      }
+      return { ok: true };
+    }) as never,
+    flush: async () => {
+      if (!saves) throw codedError('close_local_write_failed');
+    },
+    ask: async ({ message = '' }) => {
+      questions.push(message);
+      return agrees;
+    },
+    current: {
+      store: { getState: () => ({ status: 'signed-in', sessionIncarnation: 7, user }) } as never,
+      refresh: async () => void done.push('refresh'),
+    },
+  });
+  await signOut();
+  expect(done).toEqual(steps);
+  expect(questions).toHaveLength(saves ? 0 : 1);
+  if (unconfirmed) expect(questions[0]).toMatch(/팀 보드|Team board/);
+});
