@@ -84,6 +84,14 @@ describe('signing up', () => {
     expect(restored.session).not.toHaveProperty('refresh_token');
   });
 
+  it('says nothing of a mailed link when the window has signed in already', async () => {
+    const credentials = { email: newAddress('faster'), password: PASSWORD };
+    await program.ask('auth:signup', credentials);
+    const link = await followToProgram((await newestMail(cloud, credentials.email)).link);
+    expect(await program.ask('auth:signin', credentials)).toMatchObject({ ok: true });
+    expect(await program.openLink(link)).toBeUndefined();
+  });
+
   it('answers a known address like a new one, and tells only its owner', async () => {
     const known = await createAccount('known');
     const answer = await program.ask('auth:signup', { email: known.email, password: 'something else' });

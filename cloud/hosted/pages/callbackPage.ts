@@ -8,6 +8,14 @@ const TEXTS = {
     existingTitle: '이미 가입한 이메일입니다',
     existingText: '프로그램에서 새 비밀번호를 정하거나, 쓰던 비밀번호로 로그인하세요.',
     open: '프로그램 열기',
+    confirmed: {
+      title: '이메일 주소를 확인했어요',
+      text: '이제 이 페이지를 닫고 Tarvexbrd로 돌아가세요. 자동으로 로그인돼요.',
+    },
+    expired: {
+      title: '만료되었거나 이미 사용한 링크예요',
+      text: 'Tarvexbrd에서 로그인해 보세요. 안 되면 확인 메일을 다시 받을 수 있어요.',
+    },
   },
   en: {
     title: 'Back to Tarvexbrd',
@@ -15,14 +23,30 @@ const TEXTS = {
     existingTitle: 'This address already has an account',
     existingText: 'Set a new password in the program, or sign in with the one you have.',
     open: 'Open the program',
+    confirmed: {
+      title: 'Your email address is confirmed',
+      text: 'You can close this page and go back to Tarvexbrd. It signs you in automatically.',
+    },
+    expired: {
+      title: 'This link has expired or was already used',
+      text: 'Try to sign in to Tarvexbrd. If that does not work, you can send the email again from there.',
+    },
   },
 };
 
-/** Only the browser ever sees what stands behind the "#", so the page itself hands it on. */
+/**
+ * Only the browser ever sees what stands behind the "#", so the page itself hands it on. Not after a sign-up: the program
+ * notices the confirmation by itself, and the browser would only ask whether it may open the program.
+ */
 const HAND_ON = `
 const link = 'tarvexboard://auth/callback' + location.search + location.hash;
+const answer = new URLSearchParams(location.hash.slice(1));
 document.getElementById('open').href = link;
-if (location.search || location.hash) location.href = link;
+if (answer.get('type') === 'signup') {
+  const outcome = document.getElementById(answer.has('access_token') ? 'confirmed' : 'expired');
+  document.title = outcome.content.querySelector('h1').textContent;
+  document.querySelector('main').replaceChildren(outcome.content);
+} else if (location.search || location.hash) location.href = link;
 `;
 
 export function callbackPage(language: Language, existingSignup: boolean): HostedAnswer {
@@ -30,7 +54,12 @@ export function callbackPage(language: Language, existingSignup: boolean): Hoste
   return page(language, {
     title: existingSignup ? texts.existingTitle : texts.title,
     body: html`<p>${existingSignup ? texts.existingText : texts.text}</p>
-      <a class="button" id="open" href="tarvexboard://auth/callback">${texts.open}</a>`,
+      <a class="button" id="open" href="tarvexboard://auth/callback">${texts.open}</a>
+      ${(['confirmed', 'expired'] as const).map((id) => outcome(id, texts[id]))}`,
     script: HAND_ON,
   });
+}
+
+function outcome(id: string, { title, text }: { title: string; text: string }) {
+  return html`<template id="${id}"><h1>${title}</h1><p>${text}</p></template>`;
 }

@@ -206,6 +206,7 @@ export function createDeepLinkManager({
 function refusalForPage(error = 'OAuth failed'): { error: string; message?: string } | null {
   // The sign-in service has already told the page that the account is going.
   if (error === 'account_deletion_in_progress') return null;
+  if (error === 'already_signed_in') return null;
   if (error === 'account_banned' || WORDED_REFUSALS.includes(error)) return { error };
   return { error: 'oauth_failed', message: error };
 }

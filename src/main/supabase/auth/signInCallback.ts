@@ -46,6 +46,8 @@ export type CallbackAnswer = RecoveryOpened | (SigninAnswer & { reauth: boolean 
 
 /** Links that the back end mails; a social sign-in comes back without a type. */
 const MAILED_LINK_TYPES: readonly (string | null)[] = ['signup', 'magiclink', 'invite'];
+/** The window signed in by itself while the link was on its way from the browser. There is nothing to say about it. */
+const ALREADY_SIGNED_IN = 'already_signed_in';
 const NO_SESSION = 'Failed to restore session from OAuth tokens';
 
 export async function consumeOAuthTokensUnlocked(tokens: CallbackTokens): Promise<CallbackAnswer> {
@@ -61,7 +63,7 @@ export async function consumeOAuthTokensUnlocked(tokens: CallbackTokens): Promis
   }
   const expected = consumePendingReauthOAuth();
   if (expected) return completeReauthentication(tokens, expected);
-  if (isSignedIn) return refusal('account_switch_requires_signout');
+  if (isSignedIn) return refusal(isOfCurrentAccount(tokens) ? ALREADY_SIGNED_IN : 'account_switch_requires_signout');
   if (!MAILED_LINK_TYPES.includes(tokens.type) && !isSocialSignInAwaited()) return refusal('social_signin_not_started');
 
   const session = await restoreSessionToClient(tokens);
@@ -103,6 +105,11 @@ async function completeReauthentication(tokens: CallbackTokens, expected: Pendin
   if (expected.provider !== 'apple') rememberReauthWithoutAppleToken(expected.userId);
   else rememberAppleRevocationGrant(expected.userId, isFreshAppleSignIn(session.user) ? tokens : {});
   return { ...answer, reauth: true };
+}
+
+/** The token is not verified: all that depends on it is whether the refused link gets a message. */
+function isOfCurrentAccount({ access_token }: CallbackTokens): boolean {
+  return decodeAccessTokenPayload(access_token)?.sub === accountUserId();
 }
 
 function refusal(error: string): CallbackRefusal {

@@ -27,7 +27,7 @@ export function SignInForm({ auth, view }: AuthViewProps) {
       onSubmit={() => void (isNew ? auth.signUp : auth.signIn)(email, password)}
     >
       {view.isUnconfirmed && (
-        <Button fullWidth busy={view.busy} onClick={() => void auth.resendConfirmation(email)}>
+        <Button fullWidth busy={view.busy} onClick={() => void auth.resendConfirmation(email, password)}>
           {t('sendAgain')}
         </Button>
       )}

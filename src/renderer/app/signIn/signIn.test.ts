@@ -31,6 +31,33 @@ test('a new account waits for its mail, or goes straight in where none is asked 
   expect(onSignedIn).toHaveBeenCalledWith(SIGNED_IN);
 });
 
+test('signs in by itself once the mailed link was opened, and stops when the person leaves the view', async () => {
+  vi.useFakeTimers();
+  const unconfirmed = { ok: false, error: 'Email not confirmed' };
+  const waiting = { ok: true, session: null, needsEmailConfirmation: true };
+  const { auth, asked, onSignedIn } = setUp({
+    'auth:signup': [waiting, waiting, waiting],
+    'auth:signin': [unconfirmed, SIGNED_IN, unconfirmed, { ok: false, error: 'Invalid login credentials' }],
+  });
+  const tries = () => asked.filter(([channel]) => channel === 'auth:signin').length;
+
+  await auth.signUp('a@example.com', 'long enough');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(onSignedIn).toHaveBeenCalledExactlyOnceWith(SIGNED_IN);
+
+  await auth.signUp('b@example.com', 'long enough');
+  await vi.advanceTimersByTimeAsync(4_000);
+  auth.show('sign-in');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(tries()).toBe(3);
+
+  // An address that has an account already is answered like a new one. Guessing on would lock its owner out.
+  await auth.signUp('c@example.com', 'long enough');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(tries()).toBe(4);
+  vi.useRealTimers();
+});
+
 test('a second press while a sign-in runs sends nothing, and a broken call frees the form', async () => {
   const { auth, asked } = setUp({ 'auth:signin': [new Error('channel_unavailable')] });
   await Promise.all([auth.signIn('a@example.com', 'x'), auth.signIn('a@example.com', 'x')]);

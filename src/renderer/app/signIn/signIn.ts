@@ -1,7 +1,11 @@
-/** What the sign-in screens do, apart from how they look. Passwords pass through and are never kept. */
+/**
+ * What the sign-in screens do, apart from how they look. The store never holds a password; only the wait for a
+ * confirmation keeps one, for as long as it lasts.
+ */
 import { createStore } from 'zustand';
 import type { OAuthComplete, OAuthFailure, SigninAnswer, SocialProvider } from '../../../shared/channels/auth.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { createConfirmationWait } from './confirmationWait.ts';
 import type { AuthErrorFacts } from './describeAuthError.ts';
 
 export type SignInMode =
@@ -51,6 +55,11 @@ export function createSignIn({
 }) {
   const store = createStore<SignInState>(() => START);
   const set = (change: Partial<SignInState>) => store.setState(change);
+  const waitForConfirmation = createConfirmationWait({
+    invoke,
+    isWaiting: () => store.getState().mode === 'email-sent',
+    onSignedIn,
+  });
 
   /** One step at a time; its refusal shows until the next one. True: it was accepted. */
   async function step<Answer extends { ok: boolean }>(
@@ -83,7 +92,11 @@ export function createSignIn({
     return step(
       () => invoke('auth:signup', { email, password }),
       async (answer) => {
-        if (answer.needsEmailConfirmation) return set({ mode: 'email-sent' });
+        if (answer.needsEmailConfirmation) {
+          set({ mode: 'email-sent' });
+          void waitForConfirmation({ email, password });
+          return;
+        }
         // The account stands, but only a sign-in begins a session.
         const signedIn = await invoke('auth:signin', { email, password });
         if (signedIn.ok) onSignedIn(signedIn);
@@ -104,10 +117,14 @@ export function createSignIn({
         () => set({ browserTrip: provider }),
       );
     },
-    resendConfirmation: (email: string) =>
+    /** With the password, where it has just been typed, the program signs in once the address is confirmed. */
+    resendConfirmation: (email: string, password?: string) =>
       step(
         () => invoke('auth:resend-confirmation', { email }),
-        () => set({ mode: 'email-sent', email }),
+        () => {
+          set({ mode: 'email-sent', email });
+          if (password) void waitForConfirmation({ email, password });
+        },
       ),
     requestRecovery(email: string) {
       set({ email });
