@@ -105,6 +105,9 @@ test('a member works on the team’s projects, and keeps nothing of them once re
   await expect.poll(() => peopleBeside(mina, receipt.boardId), AT_ONCE).toEqual([]);
   expect(await teamProjects(jun)).toEqual([]);
   expect(await readBoard(jun, receipt.boardId)).toBeNull();
+  await jun.page.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
+  await jun.page.getByRole('tab', { name: '로비' }).waitFor({ state: 'detached' });
+  await textOnBoard(jun.page, 'floor').waitFor({ state: 'detached' });
   await writeOnBoard(mina.page, 'lamp', 700, 700);
   await expect
     .poll(() => readBoard(mina, receipt.boardId))

@@ -6,6 +6,8 @@ export interface TopBarTab {
   current: boolean;
   open: () => void;
   close?: () => void;
+  /** Only for tabs whose name the account may change. */
+  rename?: (name: string) => void;
 }
 
 interface TopBarTabs {

@@ -1,14 +1,17 @@
 /** Open boards as tabs of the top bar. Closing one saves its board first. */
 import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
+import type { BoardRecord } from '../../shared/board/records.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, type Place, placeOf } from '../platform/pages/navigation.ts';
 import { showTopBarTabs, type TopBarTab } from '../platform/topBarTabs.ts';
 import { addToast } from '../ui/index.ts';
+import { renameProject } from './commands/projectCommands.ts';
 import { openBoards, projectActions, projects } from './index.ts';
+import { kindOf } from './projectItems.ts';
 import { stampLastOpened } from './state/projectChanges.ts';
 import { findBoard, type ProjectsState } from './state/projectsState.ts';
-import { planTabClose, withTab } from './state/tabPlans.ts';
+import { lostTeamBoards, planTabClose, withTab } from './state/tabPlans.ts';
 import type { OpenTab } from './state/tabSession.ts';
 
 /** For a board that has left the screen: one that no list names has no tab that could close it. */
@@ -32,8 +35,8 @@ export function showBoardTab(boardId: string): void {
     },
     { scheduleSupabaseMirror: false },
   );
-  // The time of somebody else's row is not this account's to write.
-  if (resolveBoardAuthority(place).ownership === 'shared') return;
+  // The server refuses the time for rows of other people and of teams.
+  if (resolveBoardAuthority(place).ownership !== 'owned') return;
   projectActions
     .noteOpened(boardId)
     .catch((error) => console.warn('[projects] last opening not noted:', codeOf(error)));
@@ -66,6 +69,7 @@ export function followTabs(): () => void {
   refresh();
   const release = projects.store.subscribe((state, before) => {
     if (state.openTabs !== before.openTabs || state.projects !== before.projects) show(state);
+    if (state.projects !== before.projects) for (const board of lostTeamBoards(before, state)) void leaveLost(board);
   });
   addEventListener('hashchange', refresh);
   return () => {
@@ -73,6 +77,12 @@ export function followTabs(): () => void {
     removeEventListener('hashchange', refresh);
     showTopBarTabs([]);
   };
+}
+
+/** Somebody who was removed from a team must not go on looking at its boards. */
+async function leaveLost({ id, name }: BoardRecord): Promise<void> {
+  addToast({ type: 'warning', title: name, message: i18n.t('common:board.accessEnded'), duration: 0 });
+  await closeBoardTab(id);
 }
 
 function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBarTab[] {
@@ -85,6 +95,9 @@ function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBar
       current: isShown(boardId),
       open: () => openPage('board', { id: boardId }),
       close: () => void closeBoardTab(boardId),
+      ...(kindOf({ board: place.board, folder: place.project }) === 'own' && {
+        rename: (name) => void renameProject(boardId, name),
+      }),
     },
   ];
 }

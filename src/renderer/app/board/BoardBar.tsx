@@ -1,8 +1,10 @@
-import { Check, ChevronDown, CloudOff, Plus, TriangleAlert, UserRoundPlus } from 'lucide-react';
+import { Check, ChevronDown, CloudOff, PencilLine, Plus, TriangleAlert, UserRoundPlus } from 'lucide-react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { PeopleHere } from '../../board/people/PeopleHere.tsx';
 import { HelpTip } from '../../home/help/HelpTip.tsx';
+import { ProjectNameField } from '../../home/ProjectNameField.tsx';
 import { createBoard } from '../../home/project/boardCommands.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import { projects } from '../../project/index.ts';
@@ -24,21 +26,24 @@ export function BoardBar({ session, review }: { session: BoardSession; review: B
   const { t } = useTranslation(['common', 'project']);
   const { boardId, canvasId } = session;
   const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
-  const name = useStore(
-    projects.store,
-    (state) => findBoard(state.projects, boardId)?.board.name ?? session.projectName(),
-  );
+  const project = useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board);
+  const name = project?.name ?? session.projectName();
   const kind = useStore(projects.store, (state) => {
     const place = findBoard(state.projects, boardId);
     return place && kindOf({ board: place.board, folder: place.project });
   });
   const isInConflict = useStore(session.saving, isConflict);
   const current = canvases.find(({ id }) => id === canvasId);
+  const [isRenaming, setRenaming] = useState(false);
+  const menuButton = useRef<HTMLButtonElement>(null);
 
   return (
     <div className={styles.bar}>
       <div className={styles.place}>
-        {canvases.length > 1 && (
+        {isRenaming && project && (
+          <ProjectNameField board={project} returnTo={menuButton} onDone={() => setRenaming(false)} />
+        )}
+        {canvases.length > 1 && !isRenaming && (
           <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
             {name}
           </a>
@@ -53,12 +58,23 @@ export function BoardBar({ session, review }: { session: BoardSession; review: B
                 run: () => openPage('board', { id: boardId, canvas: canvas.id }),
               })),
             },
-            !session.viewOnly
-              ? { entries: [{ label: t('project:boards.create'), icon: Plus, run: () => void createBoard(boardId) }] }
-              : { entries: [] },
+            {
+              entries: [
+                !session.viewOnly && {
+                  label: t('project:boards.create'),
+                  icon: Plus,
+                  run: () => void createBoard(boardId),
+                },
+                kind === 'own' && {
+                  label: t('project:boards.renameProject'),
+                  icon: PencilLine,
+                  run: () => setRenaming(true),
+                },
+              ],
+            },
           ]}
         >
-          <button type="button" className={styles.board} aria-label={t('project:boards.choose')}>
+          <button ref={menuButton} type="button" className={styles.board} aria-label={t('project:boards.choose')}>
             <span>{canvases.length > 1 ? current?.name : name}</span>
             <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
           </button>

@@ -1,7 +1,8 @@
 import { X } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type TopBarTab, useTopBarTabs } from '../../platform/topBarTabs.ts';
+import { InlineName } from '../../ui/InlineName.tsx';
 import { IconButton, stepFocus } from '../../ui/index.ts';
 import styles from './TabStrip.module.css';
 
@@ -43,9 +44,12 @@ function useCurrentInSight(id: string | undefined): RefObject<HTMLDivElement | n
   return strip;
 }
 
-function Tab({ tab: { title, current, open, close }, isEntrance }: { tab: TopBarTab; isEntrance: boolean }) {
+function Tab({ tab: { title, current, open, close, rename }, isEntrance }: { tab: TopBarTab; isEntrance: boolean }) {
   const { t } = useTranslation();
-  const closeByKey = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isRenaming, setRenaming] = useState(false);
+  const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
+    if (key === 'F2' && rename) setRenaming(true);
     if (key !== 'Delete' || !close) return;
     const tab = currentTarget.parentElement;
     const neighbour = tab?.nextElementSibling ?? tab?.previousElementSibling;
@@ -58,7 +62,20 @@ function Tab({ tab: { title, current, open, close }, isEntrance }: { tab: TopBar
       data-current={current || undefined}
       onAuxClick={(event) => event.button === 1 && close?.()}
     >
+      {isRenaming && (
+        <InlineName
+          name={title}
+          label={t('boardList.newNameOf', { name: title })}
+          returnTo={button}
+          onDone={(name) => {
+            setRenaming(false);
+            if (name) rename?.(name);
+          }}
+        />
+      )}
       <button
+        ref={button}
+        hidden={isRenaming}
         type="button"
         role="tab"
         className={styles.title}
@@ -66,7 +83,8 @@ function Tab({ tab: { title, current, open, close }, isEntrance }: { tab: TopBar
         tabIndex={isEntrance ? 0 : -1}
         title={title}
         onClick={open}
-        onKeyDown={closeByKey}
+        onDoubleClick={() => rename && setRenaming(true)}
+        onKeyDown={onKeyDown}
       >
         {title}
       </button>

@@ -5,6 +5,7 @@ const project: typeof korean = {
     title: 'Boards',
     create: 'New board',
     newName: 'Board {{number}}',
+    renameProject: 'Rename project',
     choose: 'Boards of this project',
     full: 'A project can hold up to 20 boards.',
     menu: 'Options for the board {{name}}',

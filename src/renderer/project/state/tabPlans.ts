@@ -1,4 +1,5 @@
 /** What happens to the tabs when a board is closed, deleted, moved or created. Plans only: one commit applies them. */
+import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import { findBoard } from './projectsState.ts';
 import { normalizeOpenTabs, type OpenTab } from './tabSession.ts';
@@ -128,6 +129,18 @@ export function planCreatedBoardActivation({
 /** A new tab goes to the end; one that is open stays where it is. */
 export function withTab(openTabs: readonly OpenTab[], tab: OpenTab): readonly OpenTab[] {
   return openTabs.some(({ boardId }) => boardId === tab.boardId) ? openTabs : [...openTabs, tab];
+}
+
+/** Open boards of teams that a new list no longer names: they were deleted, or the account may not see them any more. */
+export function lostTeamBoards(
+  before: Pick<Front, 'openTabs'> & { projects: Projects },
+  now: Pick<Front, 'openTabs'> & { projects: Projects },
+): BoardRecord[] {
+  return now.openTabs.flatMap(({ boardId }) => {
+    const place = findBoard(before.projects, boardId);
+    const isLost = place && isTeamProjectAccess(place.project) && !findBoard(now.projects, boardId);
+    return isLost ? [place.board] : [];
+  });
 }
 
 /** Whoever takes the place of a tab that goes: the one behind it, or the one before when it was the last. */
