@@ -15,6 +15,7 @@ const TEXTS: Readonly<Record<string, AccountTextKey>> = {
   account_self_delete_request_invalid: 'errors.deletionFailed',
   account_self_delete_client_input_invalid: 'errors.deletionFailed',
   account_self_delete_request_failed: 'errors.deletionFailed',
+  account_self_delete_team_owner: 'errors.deletionTeamOwner',
   account_self_delete_request_uncertain: 'errors.deletionUncertain',
   account_self_delete_session_termination_failed: 'errors.deletionSignOut',
   signup_survey_save_failed: 'errors.notSaved',

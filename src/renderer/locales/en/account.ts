@@ -101,6 +101,7 @@ const account: typeof korean = {
     serverBusy: 'The server does not answer. Please try again in a moment.',
     notConfigured: 'This program is not connected to a server.',
     deletionOff: 'Accounts cannot be deleted right now. Please ask the support.',
+    deletionTeamOwner: 'You own a team. Delete the team or make another member its owner, then delete your account.',
     deletionFailed: 'The account could not be deleted. Please try again.',
     deletionUncertain: 'The server did not answer. Press again to carry on with the same request.',
     deletionSignOut: 'The deletion is accepted, but signing out did not work. Please sign out.',

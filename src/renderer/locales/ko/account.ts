@@ -99,6 +99,7 @@ const account = {
     serverBusy: '서버가 답하지 않아요. 잠시 뒤 다시 시도해 주세요.',
     notConfigured: '이 프로그램에는 서버가 연결되어 있지 않아요.',
     deletionOff: '지금은 계정을 삭제할 수 없어요. 문의를 남겨 주세요.',
+    deletionTeamOwner: '소유한 팀이 있어요. 팀을 삭제하거나 다른 멤버에게 넘긴 뒤 계정을 삭제해 주세요.',
     deletionFailed: '계정을 삭제하지 못했어요. 다시 시도해 주세요.',
     deletionUncertain: '서버의 답을 받지 못했어요. 다시 누르면 같은 요청으로 이어져요.',
     deletionSignOut: '계정 삭제는 접수됐지만 로그아웃하지 못했어요. 로그아웃해 주세요.',
