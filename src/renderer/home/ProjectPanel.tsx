@@ -30,7 +30,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   const newFolder = useRef<HTMLButtonElement>(null);
   const own = folders.filter((folder) => !isTeamProjectAccess(folder) && folder.id !== SHARED_PROJECT_ID);
   const shared = folders.find(({ id }) => id === SHARED_PROJECT_ID);
-  const teams = Map.groupBy(folders.filter(isTeamProjectAccess), teamNameOf);
+  const teams = Map.groupBy(folders.filter(isTeamProjectAccess), teamOf);
   const boards = folders.flatMap((folder) => folder.boards);
 
   async function remove(folder: ProjectRecord): Promise<void> {
@@ -129,7 +129,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
         <section key={team} className={styles.team}>
           <header className={styles.heading}>
             <Users size={14} strokeWidth={1.6} aria-hidden />
-            <h2>{team || t('boardList.ownerTeamNoName')}</h2>
+            <h2>{teamNameOf(teamFolders[0]) || t('boardList.ownerTeamNoName')}</h2>
           </header>
           <ul>{teamFolders.map((folder) => folderEntry(folder, false))}</ul>
         </section>
@@ -166,6 +166,11 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   );
 }
 
-function teamNameOf(folder: ProjectRecord): string {
-  return typeof folder.organizationName === 'string' ? folder.organizationName : '';
+/** Two teams may have the same name. Boards reached from outside their team have no organization here. */
+function teamOf({ organizationId, organizationName }: ProjectRecord): string {
+  return String(organizationId ?? organizationName ?? '');
+}
+
+function teamNameOf(folder: ProjectRecord | undefined): string {
+  return typeof folder?.organizationName === 'string' ? folder.organizationName : '';
 }
