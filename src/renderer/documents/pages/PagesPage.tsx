@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { useCanEditDocuments } from '../items/documentRights.ts';
 import { PageDetail } from './detail/PageDetail.tsx';
 import { PageSelectPrompt } from './detail/PageSelectPrompt.tsx';
 import { PageList } from './list/PageList.tsx';
@@ -19,7 +19,7 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
   const { t } = useTranslation(['pages', 'estimate']);
   const folders = useStore(projects.store, (state) => state.projects);
   const place = findBoard(folders, id);
-  const canEdit = useCanEditDocuments(id);
+  const canEdit = useCanEditProjectItems(id);
   useEffect(() => {
     pages.store.setState({ activeBoardId: id });
     void pages.lists.loadPages(id);

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { toggleStar } from '../../project/commands/projectCommands.ts';
 import { folderNameOf } from '../../project/folderNames.ts';
 import { projects } from '../../project/index.ts';
@@ -46,6 +47,7 @@ function Project({ item }: { item: ProjectItem }) {
   const { status, boards, pictures, reload } = useProjectBoards(board.id);
   const kind = kindOf(item);
   const isOwn = kind === 'own';
+  const canEditItems = canEditProjectItems({ board, project: folder });
 
   return (
     <div className={styles.page}>
@@ -79,7 +81,7 @@ function Project({ item }: { item: ProjectItem }) {
       <SectionHome
         title={t('project:boards.title')}
         action={
-          isOwn && (
+          canEditItems && (
             <>
               <span className={styles.help}>
                 <HelpTip surface="project" />
@@ -99,10 +101,10 @@ function Project({ item }: { item: ProjectItem }) {
           isEmpty={boards.length === 0}
           empty={<Message icon={Frame} title={t('project:board.gone')} />}
         >
-          <BoardTiles projectId={board.id} boards={boards} pictures={pictures} canEdit={isOwn} />
+          <BoardTiles projectId={board.id} boards={boards} pictures={pictures} canEdit={canEditItems} />
         </ListState>
       </SectionHome>
-      <PageSection boardId={board.id} canEdit={isOwn} />
+      <PageSection boardId={board.id} canEdit={canEditItems} />
       <PointMenu anchor={menu} groups={() => groupsFor(item).slice(1)} onClose={() => setMenu(null)} />
       {dialogs}
     </div>
