@@ -207,7 +207,9 @@ test('an image for an AI draft belongs to the team, and is released with the dra
   const { bytes, assetId } = await newImage();
   const draft = { ownerScope: 'organization', boardId, draftId: 'draft-1', feature: 'imgEdit' };
   const saved = await program.invoke('asset:save', {
-    ...{ expectedUserId: userId, base64Data: Buffer.from(bytes).toString('base64'), mimeType: 'image/png' },
+    expectedUserId: userId,
+    base64Data: Buffer.from(bytes).toString('base64'),
+    mimeType: 'image/png',
     draftReferenceMarker: draft,
   });
   expect(saved).toMatchObject({ assetId, assetObjectId: expect.any(String) });

@@ -66,21 +66,23 @@ interface Upload {
 
 const newUpload = (user: TestUser, text: string, boardId = BOARD): Upload => ({
   boardId,
-  ...{
-    user,
-    bytes: Buffer.from(text),
-    operationId: randomUUID(),
-    finalizeRequestId: randomUUID(),
-    nodeId: `node-${text}`,
-  },
+  user,
+  bytes: Buffer.from(text),
+  operationId: randomUUID(),
+  finalizeRequestId: randomUUID(),
+  nodeId: `node-${text}`,
   expectedAuthorityKind: user === guest ? 'external_editor' : 'team_member',
 });
 
 async function beginV2({ user, bytes, nodeId, ...operation }: Upload) {
   const { boardId } = operation;
   const { body } = await user.post('/api/team/assets/upload-session/v2/begin', {
-    ...{ protocolVersion: 2, ...operation, checksumSha256: idOf(bytes), sizeBytes: bytes.length },
-    ...{ mimeType: 'image/png', fileExt: 'png' },
+    protocolVersion: 2,
+    ...operation,
+    checksumSha256: idOf(bytes),
+    sizeBytes: bytes.length,
+    mimeType: 'image/png',
+    fileExt: 'png',
     reference: { refType: 'board_node', refId: `board:${boardId}:node:${nodeId}`, nodeId },
   });
   return validateHttpResponse('begin', body);
@@ -190,13 +192,21 @@ describe('the second protocol', () => {
 describe('the first protocol', () => {
   const begin = (user: TestUser, operationId: string, bytes: Buffer, reference: object) =>
     user.post('/api/team/assets/upload-session/begin', {
-      ...{ boardId: BOARD, operationId, checksumSha256: idOf(bytes), sizeBytes: bytes.length },
-      ...{ mimeType: 'application/pdf', fileExt: 'pdf', reference },
+      boardId: BOARD,
+      operationId,
+      checksumSha256: idOf(bytes),
+      sizeBytes: bytes.length,
+      mimeType: 'application/pdf',
+      fileExt: 'pdf',
+      reference,
     });
   const onNode = { refType: 'board_node', refId: `board:${BOARD}:node:pdf`, nodeId: 'pdf' };
   const ask = (route: string, uploadId: unknown, operationId: string) =>
     member.post(`/api/team/assets/upload-session/${route}`, {
-      ...{ boardId: BOARD, uploadId, operationId, finalizeRequestId: operationId },
+      boardId: BOARD,
+      uploadId,
+      operationId,
+      finalizeRequestId: operationId,
     });
 
   test('goes on with the same operation until a saved board shows the file', async () => {
@@ -231,7 +241,11 @@ describe('the first protocol', () => {
     const { assetObjectId, ...final } = (await ask('verify', again.uploadId, prepared)).body;
     expect(final).toMatchObject({ state: 'finalized' });
     const release = await member.post('/api/ai/gemini-image/prepared-references', {
-      ...{ action: 'release', feature: 'tile_manager', marker: 'tile', ownerScope: 'organization', boardId: BOARD },
+      action: 'release',
+      feature: 'tile_manager',
+      marker: 'tile',
+      ownerScope: 'organization',
+      boardId: BOARD,
       candidates: [{ assetId: idOf(bytes), assetObjectId }],
     });
     expect(release.body).toMatchObject({ ok: true, count: 1 });
@@ -262,7 +276,10 @@ test('files are read by those who may see them through the board', async () => {
   expect(shown.body).toMatchObject({ ...granted, assetOwnerUserId: null, assetOwnerOrganizationId: 'org_1' });
 
   const { body } = await guest.post('/api/team/assets/read-presign/v2', {
-    ...{ protocolVersion: 2, boardId: BOARD, assetId: idOf(upload.bytes), expectedAuthorityKind: 'external_editor' },
+    protocolVersion: 2,
+    boardId: BOARD,
+    assetId: idOf(upload.bytes),
+    expectedAuthorityKind: 'external_editor',
   });
   expect(validateHttpResponse('read', body)).toMatchObject({ success: true, sizeBytes: upload.bytes.length });
 });
@@ -277,10 +294,14 @@ test('a picture of a personal board that is pasted into a team becomes the teamâ
     [idOf(bytes), member.id, key, bytes.length],
   );
   const { body: lease } = await member.post('/api/account/write-lease/acquire', {
-    ...{ operation: 'asset_upload', writeId: randomUUID() },
+    operation: 'asset_upload',
+    writeId: randomUUID(),
   });
   const paste = await member.post('/api/assets/board-materialize', {
-    ...{ operationId: randomUUID(), sourceBoardId: 'board_mine', targetBoardId: BOARD, assetIds: [idOf(bytes)] },
+    operationId: randomUUID(),
+    sourceBoardId: 'board_mine',
+    targetBoardId: BOARD,
+    assetIds: [idOf(bytes)],
     releaseCapability: lease.releaseCapability,
   });
   expect(paste.body).toMatchObject({ success: true, assets: [{ assetId: idOf(bytes), createdRemoteAsset: true }] });

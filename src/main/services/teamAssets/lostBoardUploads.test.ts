@@ -22,18 +22,21 @@ it('ends the old uploads of a board that is closed to the account, and no others
   const store = createTeamAssetUploadV2OperationStore({ userDataDir });
   for (const [index, boardId] of ['open', 'lost'].entries()) {
     await store.start({
-      ...{
-        accountId: USER,
-        boardId,
-        nodeId: 'node',
-        operationId: uuid(10 + index),
-        expectedAuthorityKind: 'team_member',
-      },
-      ...{ bytes, mimeType: 'image/png', fileExt: 'png', geometry: { x: 0, y: 0, width: 50, height: 50 } },
+      accountId: USER,
+      boardId,
+      nodeId: 'node',
+      operationId: uuid(10 + index),
+      expectedAuthorityKind: 'team_member',
+      bytes,
+      mimeType: 'image/png',
+      fileExt: 'png',
+      geometry: { x: 0, y: 0, width: 50, height: 50 },
     });
   }
   const account: AccountGuard = {
-    ...{ scope: { userId: USER, generation: 1 }, isCurrent: () => true, assertCurrent: () => {} },
+    scope: { userId: USER, generation: 1 },
+    isCurrent: () => true,
+    assertCurrent: () => {},
     run: async (operation) => operation(),
   };
   const unused = () => Promise.reject(new Error('No step may follow.'));
