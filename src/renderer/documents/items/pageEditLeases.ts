@@ -54,6 +54,16 @@ export function createPageEditLeases(client: PageLeaseClient) {
   return {
     hold,
     letGo,
+    /**
+     * Releases a lease that this window took before its page was loaded anew. Returns false if there is none: then the
+     * account edits on another computer.
+     */
+    releaseLeftover: (pageId: string): Promise<boolean> =>
+      turns.run(pageId, async () => {
+        if (holds.has(pageId)) return false;
+        const answer = recordOf(await client.release(pageId).catch(() => null));
+        return answer.success === true;
+      }),
     async withPageEditLease<Result>(pageId: string, operation: () => Promise<Result>): Promise<Result> {
       await hold(pageId);
       try {

@@ -93,8 +93,10 @@ export function createDocumentLease<Content>({
       const status = await kind.readLease(doc.id);
       if (!status.success) return null;
       if (doc.holdsLease || doc.takingLease) return false;
-      showLock(doc, status);
-      return status.locked;
+      const isLeftover = status.locked && status.heldByCurrentUser && (await leases.releaseLeftover(doc.id));
+      const locked = status.locked && !isLeftover;
+      if (!doc.holdsLease && !doc.takingLease) showLock(doc, { ...status, locked });
+      return locked;
     },
   };
 }

@@ -39,8 +39,14 @@ function createServer() {
     const profile = { displayName: server.holder, email: null, avatarDataUrl: null };
     if (channel === 'pages:get') return { success: true, page: structuredClone(page) };
     if (channel === 'pages:list') return { success: true, pages: [structuredClone(page)] };
+    // The server does not know which window asks, so its own lease counts as a lock, too.
     if (channel === 'pages:edit-status')
-      return { success: true, locked, heldByCurrentUser: server.holder?.[0] === me[0], holderProfile: profile };
+      return {
+        success: true,
+        locked: server.holder !== null,
+        heldByCurrentUser: server.holder?.[0] === me[0],
+        holderProfile: profile,
+      };
     if (channel === 'pages:acquire-edit') {
       if (server.isForbidden) return { success: false, error: 'page_edit_forbidden' };
       if (!locked) server.holder = me;
@@ -109,6 +115,18 @@ test('sends edits to the server, also after a lost answer', async () => {
   detail.change(text('three'));
   await vi.advanceTimersByTimeAsync(10_000);
   expect([server.page.content, state().contentSaveStatus]).toEqual([text('three'), 'saved']);
+});
+
+test('can edit at once after the page of the window was loaded anew', async () => {
+  const server = createServer();
+  const before = server.openWindow('a1');
+  await before.detail.openPage('p');
+  before.detail.change(text('one'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  before.kill();
+  const after = server.openWindow('a1');
+  await after.detail.openPage('p');
+  expect([after.state().editLeaseStatus, server.holder]).toEqual(['idle', null]);
 });
 
 test('saves a long sentence a few times, not with every letter', async () => {
