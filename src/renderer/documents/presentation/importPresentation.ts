@@ -1,11 +1,11 @@
 /** Turns a PPTX file into the pages of a drawing document. Meant for a worker: a large deck takes seconds. */
 import { pause } from '../../../shared/async/pause.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { listOmissions, type Omission } from './editable/omissions.ts';
 import type { ImportedObject } from './editable/overlayObjects.ts';
-import { openPptxPackage } from './package/pptxPackage.ts';
+import { openPptxPackage, type PptxPackage } from './package/pptxPackage.ts';
 import { type EditableSlide, importSlide } from './pptxEditableImport.ts';
-import { createSlideReader } from './slides/readSlide.ts';
+import { createSlideReader, type SlideReader } from './slides/readSlide.ts';
 
 export interface ImportOptions {
   signal?: AbortSignal;
@@ -28,7 +28,7 @@ export async function importPresentation(
   { signal, onProgress }: ImportOptions = {},
 ): Promise<ImportedPresentation> {
   const archive = await openPptxPackage(bytes);
-  const { presentation, readSlide } = createSlideReader(archive);
+  const { presentation, readSlide } = openSlides(archive);
   const { slidePaths, size } = presentation;
   const imported: ImportedPresentation = { pages: [], pictures: new Map(), omissions: [] };
   let sliceStart = performance.now();
@@ -54,6 +54,15 @@ export async function importPresentation(
     if (picture) imported.pictures.set(mediaRef, picture);
   }
   return imported;
+}
+
+/** What the reader finds wrong with the presentation itself gets a code that a user can be told. */
+function openSlides(archive: PptxPackage): SlideReader {
+  try {
+    return createSlideReader(archive);
+  } catch (error) {
+    throw codedError('office_file_damaged', { message: messageOf(error), cause: error });
+  }
 }
 
 function pictureOf(object: ImportedObject): string[] {

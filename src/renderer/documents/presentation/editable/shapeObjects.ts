@@ -118,7 +118,8 @@ function near(value: number): number {
 }
 
 export function rounded(value: number): number {
-  return Math.round(value * 100) / 100;
+  // Minus zero would be read back as another number than was stored.
+  return Math.round(value * 100) / 100 + 0;
 }
 
 export function overlayStroke(line: LineStyle | undefined, scale: number): OverlayStroke {

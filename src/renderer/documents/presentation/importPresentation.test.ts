@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest';
+import { seededRandom } from '../../../../tests/support/seededRandom.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { importPresentation } from './importPresentation.ts';
+import { deckBytes, deckParts, paragraphXml, shapeXml, zipParts } from './testDecks.ts';
+import { exerciseDeck, mutateDeck } from './testMutations.ts';
+import { PNG, richDeckParts } from './testRichDeck.ts';
+
+test('a presentation becomes pages with their pictures and a list of what they lack', async () => {
+  const onProgress = vi.fn();
+  const parts = richDeckParts();
+  const film = '<p:timing/>';
+  const slide = String(parts['ppt/slides/slide2.xml']).replace('</p:sld>', `${film}</p:sld>`);
+  const imported = await importPresentation(zipParts({ ...parts, 'ppt/slides/slide2.xml': slide }), { onProgress });
+  expect(imported.pages.map(({ width, height, backgroundColor }) => [width, height, backgroundColor])).toEqual([
+    [1920, 1440, '#E7E6E6'],
+    [1920, 1440, '#FFFFFF'],
+  ]);
+  expect([...imported.pictures]).toEqual([['ppt/media/image1.png', PNG]]);
+  expect(imported.omissions).toEqual([
+    { slide: 1, kind: 'gradient', name: 'Star' },
+    { slide: 2, kind: 'animation', name: undefined },
+  ]);
+  expect(onProgress.mock.calls).toEqual([
+    [1, 2],
+    [2, 2],
+  ]);
+});
+
+test('a damaged slide is left out, the others arrive', async () => {
+  const elements = shapeXml({ place: [0, 0, 9, 9], text: paragraphXml('a') });
+  const parts = {
+    ...deckParts({ slides: [{ elements }, {}, { elements }] }),
+    'ppt/slides/slide2.xml': '<p:sld><p:cSld>',
+  };
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const { pages, omissions } = await importPresentation(zipParts(parts));
+  expect([pages.length, omissions]).toEqual([2, [{ slide: 2, kind: 'slide' }]]);
+  expect(warn).toHaveBeenCalledOnce();
+});
+
+test('an import can be stopped', async () => {
+  const stop = new AbortController();
+  const onProgress = () => stop.abort();
+  await expect(
+    importPresentation(deckBytes({ slides: [{}, {}] }), { onProgress, signal: stop.signal }),
+  ).rejects.toThrow('abort');
+});
+
+test.each([
+  ['no ZIP file', new Uint8Array(100), 'office_file_damaged'],
+  ['a ZIP file without a presentation', zipParts({ 'a.xml': '<a/>' }), 'office_file_damaged'],
+])('refuses %s', async (_name, bytes, code) => {
+  const error = await importPresentation(bytes).catch((reason: unknown) => reason);
+  expect(error).toBeInstanceOf(Error);
+  expect(codeOf(error)).toBe(code);
+});
+
+test('damaged presentations end in a message or in what could be read', async () => {
+  const parts = richDeckParts();
+  const outcomes = new Set<string>();
+  for (let number = 0; number < 150; number++) {
+    outcomes.add(await exerciseDeck(mutateDeck(parts, seededRandom(`test.${number}`))));
+  }
+  expect(outcomes).toEqual(new Set(['refused', 'partial', 'whole']));
+});

@@ -1,0 +1,163 @@
+import { describe, expect, test } from 'vitest';
+import { normalizeOverlayJson } from '../../../shared/drawing/drawingDocumentRepository.ts';
+import { singleFillColor } from './editable/fillColors.ts';
+import type { ImportedObject, OverlayTextStyle } from './editable/overlayObjects.ts';
+import { elementPlacement } from './editable/placement.ts';
+import { parsePathCommands } from './editable/shapeObjects.ts';
+import { textStyleRanges } from './editable/textObjects.ts';
+import type { Fill } from './model/appearance.ts';
+import { importSlide, placePicture } from './pptxEditableImport.ts';
+import { readSlide } from './slides/readSlide.ts';
+import { paragraphXml, readTestSlide, shapeXml, testPackage } from './testDecks.ts';
+import { frameXml, richDeckParts, tableXml } from './testRichDeck.ts';
+
+const SIZE = { cx: 9_144_000, cy: 6_858_000 };
+/** The slide is ten inches wide, its page 1920 pixels. */
+const PIXELS = 192;
+const EMU = 914_400;
+
+const objectsOf = (elements: string) => importSlide(readTestSlide({ slides: [{ elements }] }), SIZE).objects;
+
+function only<Type extends ImportedObject['type']>(objects: readonly ImportedObject[], ...types: Type[]) {
+  return objects.filter((object): object is Extract<ImportedObject, { type: Type }> =>
+    types.some((type) => type === object.type),
+  );
+}
+
+describe('a page has one color for each fill', () => {
+  const stops = ['#111111', '#222222', '#333333', '#444444'].map((color, index) => ({ pos: index / 3, color }));
+  test.each<[Fill | undefined, string | undefined, boolean]>([
+    [{ type: 'gradient', stops }, '#333333', false],
+    [{ type: 'gradient', stops: [] }, undefined, true],
+    [{ type: 'pattern', fg: '#111111', bg: '', preset: 'x' }, '#111111', false],
+    [{ type: 'image', mediaRef: 'a', mode: 'stretch' }, undefined, true],
+    [{ type: 'none' }, undefined, false],
+    [undefined, undefined, false],
+  ])('%j', (fill, color, dropped) => {
+    expect(singleFillColor(fill)).toMatchObject({ dropped });
+    expect(singleFillColor(fill).color).toBe(color);
+  });
+});
+
+test.each([
+  [21_600_000, 0],
+  [-5_400_000, -90],
+])('a turn of %d is one of %d degrees', (rot, angle) => {
+  const transform = { offset: { x: 0, y: 0, cx: 0, cy: 0 }, rot, flipH: false, flipV: false };
+  expect(elementPlacement({ transform }, { left: 3, top: 4, scale: 1 })).toMatchObject({
+    x: 3,
+    y: 4,
+    w: 1,
+    h: 1,
+    angle,
+  });
+});
+
+test.each([
+  ['M 0 0 L 10 10 Z', ['M', 'L', 'Z']],
+  ['L 10 10', []],
+  ['M 0 0 X 1 1', []],
+  ['M 0 zero', []],
+  ['M 0 0 L 1', []],
+])('the path "%s" has the commands %j', (path, commands) => {
+  expect(parsePathCommands(path).map(({ op }) => op)).toEqual(commands);
+});
+
+test('line breaks neither count in the ranges of a text nor end one', () => {
+  const [plain, bold] = [{ fontWeight: 'normal' }, { fontWeight: 'bold' }] as const;
+  const styles = new Map<number, Partial<OverlayTextStyle>>([
+    [0, plain],
+    [1, bold],
+  ]);
+  expect(textStyleRanges('ab\ncd', [0, 1, 0, 1, 0], styles, plain as never)).toEqual([
+    { start: 1, end: 3, style: bold },
+  ]);
+});
+
+test('a shape becomes a path, and its text an object that can be edited', () => {
+  const [path, text] = objectsOf(
+    shapeXml({
+      place: [EMU, EMU, 2 * EMU, EMU],
+      look: '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="336699"/></a:solidFill><a:ln w="12700"><a:solidFill><a:srgbClr val="000000"/></a:solidFill><a:prstDash val="dash"/></a:ln>',
+      text: paragraphXml('Sofa', { run: 'sz="1800" b="1"', paragraph: '<a:pPr algn="ctr"/>' }),
+    }),
+  );
+  expect(path).toMatchObject({
+    ...{ type: 'path', left: 2 * PIXELS, top: 1.5 * PIXELS, fill: '#336699', stroke: '#000000' },
+    strokeDashArray: expect.any(Array),
+  });
+  expect(text).toMatchObject({
+    ...{ type: 'textbox', text: 'Sofa', textAlign: 'center', fontWeight: 'bold', fontSize: (18 / 72) * PIXELS },
+    styles: [],
+  });
+});
+
+test('runs keep their looks, bullets become text and arrows a path of their own', () => {
+  const bullets = ['Oak', 'Pine'].map((text) =>
+    paragraphXml(text, { paragraph: '<a:pPr><a:buAutoNum type="arabicPeriod"/></a:pPr>' }),
+  );
+  const red = '<a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>';
+  const objects = objectsOf(
+    shapeXml({ place: [0, 0, EMU * 4, EMU], text: bullets.join('') + paragraphXml('red', { run: red }) }) +
+      shapeXml({
+        place: [0, 0, EMU, 0],
+        look: `<a:prstGeom prst="line"/><a:ln w="25400">${red}<a:tailEnd type="triangle"/></a:ln>`,
+      }),
+  );
+  const [text] = only(objects, 'textbox', 'i-text');
+  expect(text?.text.replace(/ +/g, ' ')).toBe('1. Oak\n2. Pine\nred');
+  const length = text?.text.replaceAll('\n', '').length ?? 0;
+  expect(text?.styles).toEqual([{ start: length - 3, end: length, style: { fill: '#FF0000' } }]);
+  expect(only(objects, 'path').map(({ fill, stroke }) => [fill, stroke])).toEqual([
+    ['transparent', '#FF0000'],
+    ['#FF0000', null],
+  ]);
+});
+
+test('members of a turned group stand where the group puts them', () => {
+  const member = shapeXml({
+    place: [0, 0, EMU, EMU],
+    look: '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>',
+  });
+  const group = `<p:grpSp><p:grpSpPr><a:xfrm rot="5400000"><a:off x="${EMU}" y="${EMU}"/><a:ext cx="${2 * EMU}" cy="${2 * EMU}"/><a:chOff x="0" y="0"/><a:chExt cx="${4 * EMU}" cy="${4 * EMU}"/></a:xfrm></p:grpSpPr>${member}</p:grpSp>`;
+  // The upper left quarter of a quarter turn lies on the right.
+  expect(objectsOf(group)).toMatchObject([{ left: 2.75 * PIXELS, top: 1.25 * PIXELS, angle: 90 }]);
+});
+
+test('a picture is stored with its crop once its file is known', () => {
+  const slide = readSlide(testPackage(richDeckParts()), 'ppt/slides/slide1.xml');
+  const [picture] = only(slide ? importSlide(slide, SIZE).objects : [], 'imported-picture');
+  if (!picture) throw new Error('There is no picture');
+  const placed = placePicture(picture, { id: 'media_1', width: 1000, height: 500 });
+  expect(placed).toMatchObject({
+    type: 'sorn-drawing-image',
+    sornDrawingMediaId: 'media_1',
+    cropX: 100,
+    width: 700,
+    height: 500,
+  });
+  expect([placed.width * placed.scaleX, placed.height * placed.scaleY]).toEqual([picture.width, picture.height]);
+});
+
+test('a table keeps its cells, and a page stores whatever a slide becomes', () => {
+  const [table] = only(
+    objectsOf(
+      frameXml(
+        'table',
+        tableXml([
+          ['a', 'b'],
+          ['c', 'd'],
+        ]),
+      ),
+    ),
+    'table',
+  );
+  expect(table).toMatchObject({ width: 4 * PIXELS, left: PIXELS });
+  expect(JSON.stringify(table?.sornTable)).toContain('"d"');
+  const archive = testPackage(richDeckParts());
+  for (const number of [1, 2]) {
+    const slide = readSlide(archive, `ppt/slides/slide${number}.xml`);
+    const objects = slide ? importSlide(slide, SIZE).objects : [];
+    expect(normalizeOverlayJson({ schemaVersion: 1, objects }).objects).toEqual(JSON.parse(JSON.stringify(objects)));
+  }
+});
