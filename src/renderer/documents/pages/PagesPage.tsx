@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { useCanEditProjectItems, useCanEditProjectItems } from '../../project/access/editRights.ts';
+import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { PageDetail } from './detail/PageDetail.tsx';
