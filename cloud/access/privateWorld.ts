@@ -23,6 +23,8 @@ type Exceptions = Readonly<Record<string, unknown>>;
 const exceptionsFor = (removed: Person, team: boolean): Exceptions => ({
   sharing_mode: 'shared',
   references_synced_revision: null,
+  // Otherwise the owner would be gone after a minute.
+  'api.account_deletions.requested_at': '2100-01-01',
   'api.vr_sources.project_id': 'vr_project_private',
   ...(team ? { 'boards.user_id': null, 'pages.user_id': null } : { 'projects_v2.org_id': null }),
   'board_memberships.member_user_id': removed.id,
