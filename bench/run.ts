@@ -5,6 +5,7 @@ import { measureBridge } from './bridge.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
+import { measurePresentations } from './presentations.ts';
 import { measureProjects } from './projects.ts';
 import { measureStart } from './start.ts';
 import { type Measured, printTable } from './table.ts';
@@ -18,6 +19,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   tours: ['Tours, beside the bare image library', measureTours],
   projects: ['Projects and boards, beside the bare database query', measureProjects],
   drawings: ['A slide document of 200 pages, beside one of 5', measureDrawings],
+  presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],
 };

@@ -1,5 +1,5 @@
 /** A small presentation for tests with one element of every kind. */
-import { type DeckParts, deckParts, paragraphXml, relationships, shapeXml } from './testDecks.ts';
+import { type DeckParts, type DeckSlide, deckParts, paragraphXml, relationships, shapeXml } from './testDecks.ts';
 
 const CHART = 'xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart"';
 const DIAGRAM = 'xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram"';
@@ -84,60 +84,60 @@ const ALTERNATIVES = `<mc:AlternateContent ${COMPATIBILITY}><mc:Choice xmlns:x="
 const AXES =
   '<c:catAx><c:axId val="1"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:axPos val="b"/><c:crossAx val="2"/></c:catAx><c:valAx><c:axId val="2"/><c:scaling><c:max val="10"/><c:min val="0"/></c:scaling><c:axPos val="l"/><c:majorGridlines/><c:numFmt formatCode="#,##0" sourceLinked="0"/><c:crossAx val="1"/></c:valAx>';
 
-/** Two slides: one of text and shapes, one of frames. */
-export function richDeckParts(): DeckParts {
-  const categories = `<c:cat>${cacheXml('str', ['Oak', 'Pine', 'Ash'])}</c:cat>`;
-  const chart = chartXml(
-    `<c:barChart><c:barDir val="col"/><c:grouping val="clustered"/>${seriesXml(0, 'Price', [3, 5, 8], categories)}${seriesXml(1, 'Cost', [1, 2, 4])}<c:dLbls><c:showVal val="1"/></c:dLbls><c:gapWidth val="150"/><c:axId val="1"/><c:axId val="2"/></c:barChart>${AXES}`,
-    { after: '<c:legend><c:legendPos val="r"/></c:legend>' },
-  );
+const ROWS = [
+  ['Item', 'Price'],
+  ['Sofa', '1,200'],
+];
+const TABLE_PROPERTIES =
+  '<a:tblPr firstRow="1" bandRow="1"><a:tableStyleId>{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}</a:tableStyleId></a:tblPr>';
+const BACKGROUND = '<p:bg><p:bgPr><a:solidFill><a:schemeClr val="bg2"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>';
+const TEXT_STYLES =
+  '<p:txStyles><p:titleStyle><a:lvl1pPr algn="ctr"><a:defRPr sz="4400"/></a:lvl1pPr></p:titleStyle><p:bodyStyle><a:lvl1pPr marL="342900" indent="-342900"><a:buChar char="–"/><a:defRPr sz="2800"/></a:lvl1pPr></p:bodyStyle></p:txStyles>';
+const CATEGORIES = `<c:cat>${cacheXml('str', ['Oak', 'Pine', 'Ash'])}</c:cat>`;
+const BARS = `<c:barChart><c:barDir val="col"/><c:grouping val="clustered"/>${seriesXml(0, 'Price', [3, 5, 8], CATEGORIES)}${seriesXml(1, 'Cost', [1, 2, 4])}<c:dLbls><c:showVal val="1"/></c:dLbls><c:gapWidth val="150"/><c:axId val="1"/><c:axId val="2"/></c:barChart>`;
+
+/** Pairs of slides: one of text and shapes, one of frames with a chart and a diagram of their own. */
+export function richDeckParts(pairs = 1): DeckParts {
+  const numbers = Array.from({ length: pairs }, (_, index) => index + 1);
   return deckParts({
-    slides: [
+    slides: numbers.flatMap((number): DeckSlide[] => [
       {
-        before: '<p:bg><p:bgPr><a:solidFill><a:schemeClr val="bg2"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>',
+        before: BACKGROUND,
         elements: [TITLE, BODY, STAR, PATH, GROUP, PICTURE, CONNECTOR, ALTERNATIVES].join('\n'),
         rels: { rId2: ['image', '../media/image1.png'] },
       },
       {
         elements: [
-          frameXml(
-            'table',
-            tableXml(
-              [
-                ['Item', 'Price'],
-                ['Sofa', '1,200'],
-              ],
-              '<a:tblPr firstRow="1" bandRow="1"><a:tableStyleId>{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}</a:tableStyleId></a:tblPr>',
-            ),
-          ),
+          frameXml('table', tableXml(ROWS, TABLE_PROPERTIES)),
           frameXml('chart', `<c:chart ${CHART} r:id="rId3"/>`, { id: 21 }),
           frameXml('diagram', `<dgm:relIds ${DIAGRAM} r:dm="rId4" r:lo="rId5" r:qs="rId5" r:cs="rId5"/>`, { id: 22 }),
         ].join(''),
         rels: {
-          rId3: ['chart', '../charts/chart1.xml'],
-          rId4: ['diagramData', '../diagrams/data1.xml'],
+          rId3: ['chart', `../charts/chart${number}.xml`],
+          rId4: ['diagramData', `../diagrams/data${number}.xml`],
           rId5: ['diagramLayout', '../diagrams/layout1.xml'],
         },
       },
-    ],
+    ]),
     layout: {
-      elements: shapeXml({
-        ...{ id: 2, name: 'Title', placeholder: '<p:ph type="title"/>' },
-        place: [1, 2, 3, 4],
-        text: '',
-      }),
+      elements: shapeXml({ placeholder: '<p:ph type="title"/>', place: [1, 2, 3, 4], text: '' }),
     },
     master: {
       elements: shapeXml({ id: 5, name: 'Band', place: [0, 0, 9144000, 100000], look: '<a:prstGeom prst="rect"/>' }),
-      textStyles:
-        '<p:txStyles><p:titleStyle><a:lvl1pPr algn="ctr"><a:defRPr sz="4400"/></a:lvl1pPr></p:titleStyle><p:bodyStyle><a:lvl1pPr marL="342900" indent="-342900"><a:buChar char="–"/><a:defRPr sz="2800"/></a:lvl1pPr></p:bodyStyle></p:txStyles>',
+      textStyles: TEXT_STYLES,
     },
-    parts: {
-      'ppt/media/image1.png': PNG,
-      'ppt/charts/chart1.xml': chart,
-      'ppt/charts/_rels/chart1.xml.rels': relationships({}),
-      'ppt/diagrams/data1.xml': diagramXml([['Plan'], ['Design', 0], ['Build', 0], ['Hand over']]),
-      'ppt/diagrams/layout1.xml': `<dgm:layoutDef ${DIAGRAM} uniqueId="urn:microsoft.com/office/officeart/2005/8/layout/hierarchy1"/>`,
-    },
+    parts: Object.assign(
+      {
+        'ppt/media/image1.png': PNG,
+        'ppt/diagrams/layout1.xml': `<dgm:layoutDef ${DIAGRAM} uniqueId="urn:microsoft.com/office/officeart/2005/8/layout/hierarchy1"/>`,
+      },
+      ...numbers.map((number) => ({
+        [`ppt/charts/chart${number}.xml`]: chartXml(BARS + AXES, {
+          after: '<c:legend><c:legendPos val="r"/></c:legend>',
+        }),
+        [`ppt/charts/_rels/chart${number}.xml.rels`]: relationships({}),
+        [`ppt/diagrams/data${number}.xml`]: diagramXml([['Plan'], ['Design', 0], ['Build', 0], ['Hand over']]),
+      })),
+    ),
   });
 }
