@@ -63,7 +63,12 @@ export const followTables = createExtension(({ editor }) => {
         const handles = editor.getExtension(TableHandlesExtension)?.store.state;
         dropped = handles?.draggingState ? dragOf(handles, handles.draggingState.draggedCellOrientation) : null;
         const table = dropped && handles?.block.id;
-        if (table) setTimeout(() => moveEqualCells(table));
+        if (!table) return;
+        setTimeout(() => {
+          moveEqualCells(table);
+          // The drag began on a handle beside the editor. The next key is meant for the table, for example undo.
+          editor.focus();
+        });
       };
       root.addEventListener('drop', onDrop, { capture: true, signal });
     },

@@ -64,6 +64,8 @@ describe.each(['equal', 'different'])('formats and row heights of cells with %s 
       extensions: [followTables()],
     });
     editor.mount(document.body.appendChild(document.createElement('div')));
+    // A focused editor scrolls to the cursor, for which there is no layout here.
+    editor.focus = () => {};
     return editor as unknown as PageEditorCore;
   }
 
