@@ -3,9 +3,8 @@ import { pause } from '../../../shared/async/pause.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { listOmissions, type Omission } from './editable/omissions.ts';
 import type { ImportedObject } from './editable/overlayObjects.ts';
-import { openPptxPackage, type PptxPackage } from './package/pptxPackage.ts';
+import { createSlideReader, openPptxPackage, type PptxPackage, type SlideReader } from './nalvePptxReader.ts';
 import { type EditableSlide, importSlide } from './pptxEditableImport.ts';
-import { createSlideReader, type SlideReader } from './slides/readSlide.ts';
 
 export interface ImportOptions {
   signal?: AbortSignal;

@@ -1,19 +1,15 @@
 /** Writes an edited presentation back into the file that it was read from. */
 export { readEmbeddedFontList, unwrapEmbeddedFont } from './fonts/embeddedFonts.ts';
 export { collectFontCharacters } from './fonts/fontCharacters.ts';
-export { patchAlternateContent } from './write/elementXml.ts';
 export {
   type FillSpec,
-  fillXml,
-  type LineSpec,
   lineSpecFromModel,
   patchShapeFill,
-  replaceFillElement,
 } from './write/fillXml.ts';
 export { customGeometryXml } from './write/geometryXml.ts';
 export { listMastersAndLayouts } from './write/masters.ts';
 export { appendRawElements, insertBlankSlideAfter, nextSlideId } from './write/newContent.ts';
-export { buildOutputArchive, writePresentation } from './write/output.ts';
+export { writePresentation } from './write/output.ts';
 export { patchParagraphs } from './write/paragraphXml.ts';
 export { buildRelationshipGraph, removeRelationships } from './write/relationshipGraph.ts';
 export { hyperlinkClickXml, setRunTypeface } from './write/runXml.ts';

@@ -1,12 +1,15 @@
 import { describe, expect, test } from 'vitest';
 import { normalizeOverlayJson } from '../../../shared/drawing/drawingDocumentRepository.ts';
-import { singleFillColor } from './editable/fillColors.ts';
 import type { ImportedObject, OverlayTextStyle } from './editable/overlayObjects.ts';
-import { elementPlacement } from './editable/placement.ts';
-import { parsePathCommands } from './editable/shapeObjects.ts';
-import { textStyleRanges } from './editable/textObjects.ts';
 import type { Fill } from './model/appearance.ts';
-import { importSlide, placePicture } from './pptxEditableImport.ts';
+import {
+  elementPlacement,
+  importSlide,
+  parsePathCommands,
+  placePicture,
+  singleFillColor,
+  textStyleRanges,
+} from './pptxEditableImport.ts';
 import { readSlide } from './slides/readSlide.ts';
 import { paragraphXml, readTestSlide, shapeXml, testPackage } from './testDecks.ts';
 import { frameXml, richDeckParts, tableXml } from './testRichDeck.ts';

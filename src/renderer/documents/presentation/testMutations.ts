@@ -1,12 +1,10 @@
 /** For tests: damages presentations at random, and takes them through everything that the program does with a file. */
 
 import { listOmissions } from './editable/omissions.ts';
-import type { PptxSlideModel, SlideElement } from './model/elements.ts';
-import { openPptxPackage } from './package/pptxPackage.ts';
+import { createSlideReader, openPptxPackage, type PptxSlideModel, type SlideElement } from './nalvePptxReader.ts';
+import { writePresentation } from './nalvePptxWriter.ts';
 import { importSlide } from './pptxEditableImport.ts';
-import { createSlideReader } from './slides/readSlide.ts';
 import { type DeckParts, zipParts } from './testDecks.ts';
-import { writePresentation } from './write/output.ts';
 
 type Random = () => number;
 

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
+import { collectFontCharacters, readEmbeddedFontList, unwrapEmbeddedFont } from '../nalvePptxWriter.ts';
 import { paragraphXml, readTestSlide, shapeXml } from '../testDecks.ts';
 import { createByteReader, createByteWriter } from './byteStreams.ts';
-import { readEmbeddedFontList, unwrapEmbeddedFont } from './embeddedFonts.ts';
-import { collectFontCharacters } from './fontCharacters.ts';
 import { createLzBitReader } from './lzBits.ts';
 import { createRunLengthDecoder } from './lzcomp.ts';
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { SlideElement } from '../model/elements.ts';
+import { readSlide } from '../nalvePptxReader.ts';
 import { type DeckOptions, deckParts, paragraphXml, readTestSlide, shapeXml, testPackage } from '../testDecks.ts';
 import { PNG, richDeckParts } from '../testRichDeck.ts';
-import { readSlide } from './readSlide.ts';
 
 const read = (elements: string, options: DeckOptions = {}, slide = {}) =>
   readTestSlide({ ...options, slides: [{ elements, ...slide }] });

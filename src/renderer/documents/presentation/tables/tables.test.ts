@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import type { TableCell, TableElement } from '../model/table.ts';
+import { writeTableStylePartXml } from '../nalvePptxWriter.ts';
 import { type DeckOptions, paragraphXml, readTestSlide } from '../testDecks.ts';
 import { frameXml, tableXml } from '../testRichDeck.ts';
-import { writeTableStylePartXml } from '../write/tableStyleXml.ts';
 import { builtInTableStyleCatalogue } from './builtInStyles.ts';
 
 const MEDIUM = '{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}';

@@ -2,21 +2,33 @@ import { describe, expect, test } from 'vitest';
 import { childOf, descendantsOf, parseXml } from '../../../../shared/office/xmlElements.ts';
 import { readZipArchive } from '../../../../shared/office/zipArchive.ts';
 import type { ShapeElement } from '../model/elements.ts';
+import {
+  appendRawElements,
+  buildRelationshipGraph,
+  customGeometryXml,
+  type FillSpec,
+  hyperlinkClickXml,
+  insertBlankSlideAfter,
+  insertTextBody,
+  lineSpecFromModel,
+  listChildElements,
+  listMastersAndLayouts,
+  newBodyPropertiesXml,
+  nextSlideId,
+  type PptxEditContext,
+  patchParagraphs,
+  patchShapeFill,
+  removeRelationships,
+  replaceTextBodyParagraphs,
+  setExtensionList,
+  setRunTypeface,
+  setTypefaceAttribute,
+  writePresentation,
+} from '../nalvePptxWriter.ts';
 import { type PptxPackage, readText } from '../package/pptxPackage.ts';
 import { createSlideReader } from '../slides/readSlide.ts';
 import { type DeckParts, deckParts, paragraphXml, relationships, shapeXml, testPackage } from '../testDecks.ts';
 import { richDeckParts } from '../testRichDeck.ts';
-import { type FillSpec, lineSpecFromModel, patchShapeFill } from './fillXml.ts';
-import { customGeometryXml } from './geometryXml.ts';
-import { listMastersAndLayouts } from './masters.ts';
-import { appendRawElements, insertBlankSlideAfter, nextSlideId } from './newContent.ts';
-import { writePresentation } from './output.ts';
-import { patchParagraphs } from './paragraphXml.ts';
-import { buildRelationshipGraph, removeRelationships } from './relationshipGraph.ts';
-import { hyperlinkClickXml, setRunTypeface } from './runXml.ts';
-import type { PptxEditContext } from './slideXml.ts';
-import { insertTextBody, newBodyPropertiesXml, replaceTextBodyParagraphs } from './textBodyXml.ts';
-import { setExtensionList, setTypefaceAttribute } from './xmlEdits.ts';
 
 const SLIDE = 'ppt/slides/slide1.xml';
 const LIMITS = { maxParts: 1000, maxPartBytes: 1e8, maxTotalBytes: 1e8 };
@@ -269,6 +281,10 @@ describe('pieces of XML', () => {
   });
 
   test('fonts, links, lines, outlines and extensions', () => {
+    const text = '<x><a><b/></a> <c/></x>';
+    expect(listChildElements(text, 3, text.length - 4).map(({ start, end }) => text.slice(start, end))).toEqual([
+      ...['<a><b/></a>', '<c/>'],
+    ]);
     const run = (properties: string) => `<a:r>${properties}<a:t>a</a:t></a:r>`;
     const fonts = '<a:latin typeface="N&amp;N"/><a:ea typeface="N&amp;N"/>';
     expect(setRunTypeface(run('<a:rPr><a:latin typeface="x"/><a:cs/></a:rPr>'), 'N&N')).toBe(
