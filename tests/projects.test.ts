@@ -30,7 +30,7 @@ it(
     await putSticker(page, 'Oak floor', 700);
     await page.getByText('Saving').waitFor();
     await page.getByText('Saved').waitFor();
-    await page.getByRole('button', { name: 'Go home' }).click();
+    await page.getByRole('button', { name: 'Home' }).click();
 
     await page.getByRole('link', { name: 'New project', exact: true }).focus();
     await page.keyboard.press('F2');
@@ -40,7 +40,7 @@ it(
     await kitchen.hover();
     await kitchen.getByRole('button', { name: 'Star' }).click();
     await kitchen.click({ button: 'right' });
-    await page.getByRole('menuitem', { name: 'Make a copy' }).click();
+    await page.getByRole('menuitem', { name: 'Duplicate' }).click();
     await projectOf(page, 'Kitchen copy').waitFor();
 
     await kitchen.getByRole('link').focus();
@@ -48,7 +48,7 @@ it(
     await kitchen.waitFor({ state: 'detached' });
     await page.getByRole('link', { name: 'Trash' }).click();
     await page.getByRole('button', { name: 'Restore' }).click();
-    await page.getByText('The trash is empty').waitFor();
+    await page.getByText('Trash is empty').waitFor();
 
     await first.kill();
     const [again] = await openProgram({ profile: first.profile, cloud });
@@ -78,7 +78,7 @@ it(
 
     const [again] = await openProgram({ profile: first.profile, cloud });
     page = await again.page('main');
-    await page.getByRole('button', { name: 'Go home' }).click();
+    await page.getByRole('button', { name: 'Home' }).click();
     await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
     await page.reload();
     await projectOf(page, 'New project').getByRole('link').click();
@@ -121,7 +121,7 @@ it(
     await expectAtServer({ 'New project': ['Ash'] });
 
     await putSticker(here, 'Pine', 800);
-    await choose(here, 'Use the other one');
+    await choose(here, 'Use the other version');
     await here.getByText('Ash').waitFor();
     expect(await here.getByText('Pine').count()).toBe(0);
 
@@ -166,18 +166,18 @@ it(
 
     await program.invoke('pages:create', { boardId, title: 'Notes' });
     await program.invoke('history:save', { entry: { type: 'UPSCALE', status: 'failed', boardId } });
-    await page.getByRole('button', { name: 'Go home' }).click();
-    await projectOf(page, 'New project').getByRole('img', { name: 'Documents: 1' }).waitFor();
+    await page.getByRole('button', { name: 'Home' }).click();
+    await projectOf(page, 'New project').getByRole('img', { name: '1 document' }).waitFor();
     await projectOf(page, 'New project').getByRole('link').click();
     await rename('Options for New project', 'Kitchen');
     await page.getByRole('heading', { name: 'Kitchen' }).waitFor();
-    await rename('Menu of Notes', 'Measures');
-    await choose('Menu of Measures', 'Duplicate');
+    await rename('Options for Notes', 'Measures');
+    await choose('Options for Measures', 'Duplicate');
     await page.getByRole('link', { name: 'Measures copy' }).waitFor();
 
-    await page.getByRole('button', { name: 'Go home' }).click();
-    await projectOf(page, 'Kitchen').getByRole('img', { name: 'Documents: 2' }).waitFor();
-    await page.getByRole('link', { name: 'Recent work' }).click();
+    await page.getByRole('button', { name: 'Home' }).click();
+    await projectOf(page, 'Kitchen').getByRole('img', { name: '2 documents' }).waitFor();
+    await page.getByRole('link', { name: 'Recent' }).click();
     const failed = page.getByRole('button', { name: 'Kitchen · Upscale' });
     expect([await failed.textContent(), await failed.isDisabled()]).toEqual(['Failed', true]);
     await page.getByRole('link', { name: 'Measures copy' }).waitFor();
@@ -211,6 +211,6 @@ async function expectKitchen(page: Page): Promise<void> {
     await projectOf(page, name).getByRole('link').click();
     await page.getByRole('link', { name: 'Board 1' }).click();
     await page.getByText('Oak floor').waitFor();
-    await page.getByRole('button', { name: 'Go home' }).click();
+    await page.getByRole('button', { name: 'Home' }).click();
   }
 }

@@ -17,8 +17,10 @@ const korean = Object.keys(files).filter((path) => path.startsWith('./ko/'));
 test.each(korean)('%s and its English twin say something everywhere, with the same values', (path) => {
   const english = new Map(flat(files[path.replace('./ko/', './en/')]!.default));
   for (const [key, text] of flat(files[path]!.default)) {
-    const twin = english.get(key) ?? '';
-    expect([key, text.trim() !== '', twin.trim() !== '']).toEqual([key, true, true]);
-    expect([key, slots(twin)]).toEqual([key, slots(text)]);
+    const singular = key.endsWith('_other') ? [english.get(key.replace(/_other$/, '_one'))] : [];
+    for (const twin of [english.get(key), ...singular]) {
+      expect([key, text.trim() !== '', (twin ?? '').trim() !== '']).toEqual([key, true, true]);
+      expect([key, slots(twin ?? '')]).toEqual([key, slots(text)]);
+    }
   }
 });
