@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { type Program, signUp, startProgram } from './support/program.ts';
 import { button } from './support/screens.ts';
-import { followToProgram, newestMail } from './support/signInProcess.ts';
+import { newestMail } from './support/signInProcess.ts';
 
 const EMAIL = 'haneul@example.com';
 const PASSWORD = 'correct horse 1';
@@ -10,12 +10,6 @@ const NEW_PASSWORD = 'battery staple 2';
 
 let program: Program;
 afterEach(() => program?.kill());
-
-/** As the system does: the link starts the program once more, which hands it to the running one and ends. */
-async function openLink(link: string): Promise<void> {
-  const { profile, cloud } = program;
-  await expect(startProgram({ profile, cloud, args: [link] })).rejects.toThrow('ended with code 0');
-}
 
 test('an account from its first mail to its end', async () => {
   program = await startProgram();
@@ -32,7 +26,8 @@ test('an account from its first mail to its end', async () => {
     timeout: 240_000,
   });
   expect(await (await fetch(outbox)).text()).toContain(EMAIL);
-  await openLink(await followToProgram((await newestMail(program.cloud, EMAIL)).link));
+  // The browser stays with the page that says so, and the program goes on by itself.
+  await fetch((await newestMail(program.cloud, EMAIL)).link);
   await says('어떤 일을 하시나요?');
   await button(page, '학생').click();
   await button(page, '다음').click();
@@ -47,15 +42,15 @@ test('an account from its first mail to its end', async () => {
   await page.getByLabel('이름').fill('김하늘');
   await button(page, '저장').click();
   await button(page, '계정: 김하늘').waitFor();
-  await button(page, '비밀번호 바꾸기').click();
-  await page.getByLabel('지금 비밀번호', { exact: true }).fill('wrong');
+  await button(page, '비밀번호 변경').click();
+  await page.getByLabel('현재 비밀번호', { exact: true }).fill('wrong');
   await page.getByLabel('새 비밀번호', { exact: true }).fill(NEW_PASSWORD);
-  await button(page, '바꾸기').click();
-  await says('지금 비밀번호가 맞지 않아요.');
+  await button(page, '변경').click();
+  await says('현재 비밀번호가 맞지 않아요.');
   expect(await page.getByLabel('새 비밀번호', { exact: true }).inputValue()).toBe(NEW_PASSWORD);
-  await page.getByLabel('지금 비밀번호', { exact: true }).fill(PASSWORD);
-  await button(page, '바꾸기').click();
-  await says('비밀번호를 바꿨어요.');
+  await page.getByLabel('현재 비밀번호', { exact: true }).fill(PASSWORD);
+  await button(page, '변경').click();
+  await says('비밀번호를 변경했어요.');
 
   // The server ends the sign-in while something is being written.
   await page.getByLabel('이름').fill('아직 저장하지 않은 이름');

@@ -12,17 +12,17 @@ beforeAll(async () => {
 
 test.each<[string | AuthErrorFacts, string]>([
   ['Already said', 'Already said'],
-  [{ error: 'Invalid login credentials' }, 'The email or password does not match.'],
-  [{ code: 'password_too_short' }, 'The password needs at least 8 characters.'],
+  [{ error: 'Invalid login credentials' }, 'Incorrect email or password.'],
+  [{ code: 'password_too_short' }, 'Use at least 8 characters.'],
   [
     { error: 'oauth_failed', message: 'account_switch_requires_signout' },
-    'You are signed in with another account. Sign out and try again.',
+    'You’re signed in to another account. Sign out and try again.',
   ],
   [
     { error: 'oauth_provider_error', message: 'server_error' },
-    'Signing in with Google did not finish. Please try again. (server_error)',
+    'Couldn’t sign in with Google. Please try again. (server_error)',
   ],
-  [{ error: 'toString' }, 'That did not work. Please try again in a moment. (toString)'],
+  [{ error: 'toString' }, 'Something went wrong. Please try again in a moment. (toString)'],
 ])('%j is told as "%s"', (refusal, text) => {
   expect(describeAuthError(refusal, { provider: 'google' })).toBe(text);
 });

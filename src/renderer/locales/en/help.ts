@@ -1,19 +1,20 @@
+import type { English } from '../english.ts';
 import type korean from '../ko/help.ts';
 
-const help: typeof korean = {
+const help: English<typeof korean> = {
   settings: {
-    rowTitle: 'Help guide',
-    restart: 'Start again',
+    rowTitle: 'Tips',
+    restart: 'Show again',
   },
   tips: {
-    'first-project': 'A new project opens its board right away, ready for your photos and materials.',
-    'board-tools': 'Write, draw and pin pictures with the tools on the left.',
-    'board-saving': 'Boards save themselves. Here you see how it stands.',
-    folders: 'Make folders to sort your projects by site or client.',
-    'more-boards': 'A project can hold several boards.',
+    'first-project': 'Each new project opens with a board for your photos and materials.',
+    'board-tools': 'Use the tools on the left to write, draw and add images.',
+    'board-saving': 'Boards are saved automatically. Check the status here.',
+    folders: 'Use folders to organize projects by site or client.',
+    'more-boards': 'A project can have more than one board.',
   },
   understood: 'Got it',
-  noMore: 'No more tips',
+  noMore: 'Turn off tips',
 };
 
 export default help;

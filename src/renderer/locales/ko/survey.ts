@@ -1,5 +1,5 @@
 const survey = {
-  progress: '{{steps}}개 중 {{step}}번째 질문',
+  progress: '{{step}}/{{steps}}',
   skip: '건너뛰기',
   back: '이전',
   next: '다음',
@@ -14,7 +14,7 @@ const survey = {
       product_planning: '제품 기획',
       student: '학생',
       home: '우리 집 꾸미기',
-      other: '그 밖에',
+      other: '기타',
     },
   },
   teamSize: {
@@ -28,13 +28,13 @@ const survey = {
   },
   goals: {
     question: '무엇을 하고 싶으세요?',
-    hint: '{{count}}개까지 고를 수 있어요.',
+    hint: '최대 {{count}}개',
     options: {
       image_generation: '이미지 만들기',
-      collab_board: '보드에서 함께 일하기',
+      collab_board: '보드에서 협업하기',
       vr_publishing: 'VR 투어 만들기',
       project_management: '프로젝트 관리',
-      material_simulation: '자재 입혀 보기',
+      material_simulation: '자재 시뮬레이션',
       ai_video: 'AI 영상 만들기',
     },
   },
@@ -48,7 +48,7 @@ const survey = {
       youtube: 'YouTube',
       ads: '광고',
       school_event: '학교나 행사',
-      other: '그 밖에',
+      other: '기타',
     },
   },
 };
