@@ -58,7 +58,7 @@ test('a dropped plan outlives a lost answer and a crash, and stands on its board
   await cloud.fault({ path: '/api/board-documents/upload/finalize', effect: 'drop-answer', times: 1 });
   await cloud.fault({ path: '/api/board-documents/upload/cancel', effect: 'refuse', times: 100 });
   await dropFiles(page, [plan], { x: 600, y: 450 });
-  await page.getByText('Goes on once connected').waitFor();
+  await page.getByText('Waiting for a connection').waitFor();
   await laptop.kill();
   await cloud.clearFaults();
 
@@ -82,7 +82,7 @@ test('a dropped plan outlives a lost answer and a crash, and stands on its board
   await elsewhere.getByText('1 / 2').waitFor();
   await elsewhere.keyboard.press('ArrowRight');
   await elsewhere.getByText('2 / 2').waitFor();
-  await elsewhere.getByRole('button', { name: 'Put this page on the board' }).click();
+  await elsewhere.getByRole('button', { name: 'Add this page to the board' }).click();
   const picture = { type: 'referenceNode', data: { fileName: 'Plan 한남동 2.png' } };
   await vi.waitFor(
     async () => expect(await savedNodes()).toContainEqual(expect.objectContaining({ type: picture.type })),
