@@ -1,7 +1,8 @@
+import type { English } from '../english.ts';
 import type korean from '../ko/img2style.ts';
 
-const img2style: typeof korean = {
-  selectPicture: 'Select one picture on the board',
+const img2style: English<typeof korean> = {
+  selectPicture: 'Select an image on the board',
   domains: { interior: 'Interior', architecture: 'Architecture' },
   categories: {
     Mood: 'Mood',
@@ -10,7 +11,7 @@ const img2style: typeof korean = {
     Camera: 'Camera',
     Presentation: 'Presentation',
   },
-  wishes: 'Anything else? (optional)',
+  wishes: 'Additional details (optional)',
   run: 'Apply',
 };
 
