@@ -188,3 +188,72 @@ test('writing in a cell goes on in it when others write there and add a row abov
   const { table } = (await node('n0')).data as { table: { cells: { text: string }[] } };
   expect(table.cells.map(({ text }) => text)).toEqual(['bed', 'big sofa reddish!', 'light', 'rug']);
 });
+
+test('a frame is exported as the board shows it, from far away as from near', async () => {
+  board = await lab.open();
+  const { page } = board;
+  await page.evaluate(() => {
+    const { nodes, edges } = globalThis.boardLab.content();
+    const inFrame = nodes.filter(({ parentId }) => !parentId).map(({ id }) => ({ id, set: { parentId: 'page' } }));
+    globalThis.boardLab.edit([
+      {
+        type: 'nodes.add',
+        nodes: [
+          {
+            id: 'page',
+            type: 'frameNode',
+            position: { x: -40, y: -200 },
+            style: { width: 1840, height: 940 },
+            data: { label: '제안서' },
+          },
+        ],
+      },
+      {
+        type: 'nodes.patch',
+        patches: inFrame.map(({ id, set }) => {
+          const { x, y } = nodes.find((node) => node.id === id)?.position ?? { x: 0, y: 0 };
+          return { id, set: { ...set, position: { x: x + 40, y: y + 200 } } };
+        }),
+      },
+      { type: 'edges.add', edges: edges.map((edge) => ({ ...edge, id: 'second', source: 'living', target: 'note' })) },
+    ]);
+    // Only the main process prints.
+    const printed: string[] = [];
+    const invoke = async (channel: string, { html = '' } = {}) => {
+      if (channel !== 'export:page-print-to-pdf') return { success: true };
+      printed.push(html);
+      return { success: true, base64: '' };
+    };
+    Object.assign(globalThis, { printed, tarvexbrdBridge: { flags: {}, invoke } });
+  });
+
+  for (const zoom of [0.8, 0.04]) {
+    await page.evaluate((next) => {
+      globalThis.boardLab.viewport.zoomTo(next);
+      globalThis.boardLab.select({ nodes: ['page'] });
+    }, zoom);
+    await page.getByRole('button', { name: '내보내기…' }).click();
+    await page.getByRole('button', { name: '내보내기', exact: true }).click();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  }
+  const printed = await page.evaluate(() => (globalThis as unknown as { printed: string[] }).printed);
+  expect(printed).toHaveLength(2);
+  for (const html of printed) {
+    await page.setContent(html);
+    const shown = await page.evaluate(async () => {
+      await document.fonts.ready;
+      const widthOf = (path: Element) => getComputedStyle(path).strokeWidth;
+      const cell = [...document.querySelectorAll('div')].findLast(({ textContent }) => textContent === '6 m²');
+      const page = document.querySelector('section');
+      return {
+        edges: [...document.querySelectorAll('#edge, #second')].map(widthOf),
+        pictures: [...document.images].filter(({ naturalWidth }) => naturalWidth > 400).length,
+        tableLine: cell && getComputedStyle(cell).borderBottomWidth,
+        hasTypeface: document.fonts.check('12px "Pretendard Variable"', '한'),
+        size: [page?.clientWidth, page?.clientHeight],
+      };
+    });
+    const edges = ['2px', '2px'];
+    expect(shown).toEqual({ edges, pictures: 4, tableLine: '1px', hasTypeface: true, size: [1840, 940] });
+  }
+});

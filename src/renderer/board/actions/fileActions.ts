@@ -1,11 +1,10 @@
 /** What documents, links and frames offer beyond what every node does. */
 import { Download, FileOutput, RefreshCw } from 'lucide-react';
-import { readingRows } from '../../../shared/board/geometry/readingOrder.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { downloadDocument } from '../files/documentActions.ts';
 import { documentOf } from '../files/documentNode.ts';
-import { frameExport } from '../frames/frameExportDesk.ts';
+import { openFrameExport } from '../frames/frameExportDesk.ts';
 import { fillLinkCard } from '../links/linkCards.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
 
@@ -38,8 +37,14 @@ export const FILE_ACTIONS: readonly BoardAction[] = [
     icon: FileOutput,
     label: 'canvas:frameExport.action',
     visible: ({ items }) => items.length > 0 && items.every(({ node }) => node.type === 'frameNode'),
-    run: ({ canvas, items }) => {
-      frameExport.setState({ open: { canvas, frames: readingRows(items).flat() } });
-    },
+    run: ({ canvas, items }) => openFrameExport(canvas, [...items]),
+  },
+  {
+    id: 'exportAllFrames',
+    group: 'board',
+    icon: FileOutput,
+    label: 'canvas:frameExport.all',
+    enabled: ({ canvas }) => canvas.state.getState().scene.frames.length > 0,
+    run: ({ canvas }) => openFrameExport(canvas),
   },
 ];

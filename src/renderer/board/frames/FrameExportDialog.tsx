@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Dialog, Progress, SegmentedControl, Switch } from '../../ui/index.ts';
 import { tellBoard } from '../canvas/notices.ts';
@@ -6,6 +6,7 @@ import type { ExportFormat, ExportOptions } from './exportPage.ts';
 import styles from './FrameExport.module.css';
 import { type ExportProgress, exportFailureReason, exportFrames } from './frameExport.ts';
 import { type FrameExport, frameExport } from './frameExportDesk.ts';
+import { useFrameStage } from './useFrameStage.tsx';
 
 const FAILURES = {
   empty: 'frameExport.failedEmpty',
@@ -13,13 +14,22 @@ const FAILURES = {
   capture: 'frameExport.failedCapture',
 } as const;
 
+const PHASES = {
+  images: 'frameExport.progressImages',
+  capturing: 'frameExport.progressCapturing',
+  saving: 'frameExport.progressSaving',
+} as const;
+
 const close = () => frameExport.setState({ open: null });
 
-export function FrameExportDialog(frames: FrameExport) {
+export function FrameExportDialog({ canvas, frames }: FrameExport) {
   const { t } = useTranslation(['canvas', 'common']);
   const [options, setOptions] = useState<ExportOptions>({ format: 'pdf', background: 'white', footer: true });
   const [progress, setProgress] = useState<ExportProgress | null>(null);
   const [failure, setFailure] = useState<keyof typeof FAILURES | null>(null);
+  const running = useRef(new AbortController());
+  const { stage, show } = useFrameStage(canvas);
+  useEffect(() => () => running.current.abort(), []);
   const backgrounds =
     options.format === 'png' ? (['white', 'frame', 'transparent'] as const) : (['white', 'frame'] as const);
 
@@ -32,13 +42,17 @@ export function FrameExportDialog(frames: FrameExport) {
     }));
 
   async function run(): Promise<void> {
+    const { signal } = running.current;
     setFailure(null);
     try {
-      if (await exportFrames(frames, options, setProgress)) {
+      const missing = await exportFrames({ frames, options, show, tell: setProgress, signal });
+      if (missing !== null) {
         close();
-        tellBoard('canvas:frameExport.done', { type: 'success' });
+        if (missing) tellBoard('canvas:frameExport.doneWithout', { type: 'warning' }, { count: missing });
+        else tellBoard('canvas:frameExport.done', { type: 'success' });
       }
     } catch (error) {
+      if (signal.aborted) return;
       setFailure(exportFailureReason(error));
     }
     setProgress(null);
@@ -48,14 +62,18 @@ export function FrameExportDialog(frames: FrameExport) {
     <Dialog
       open
       insistent={progress !== null}
-      onClose={() => progress || close()}
-      title={t('frameExport.title', { count: frames.frames.length })}
+      onClose={close}
+      title={t('frameExport.title', { count: frames.length })}
       actions={
         <>
-          <Button onClick={close} disabled={progress !== null}>
-            {t('common:actions.cancel')}
-          </Button>
-          <Button variant="primary" data-autofocus busy={progress !== null} onClick={() => void run()}>
+          <Button onClick={close}>{t('common:actions.cancel')}</Button>
+          <Button
+            variant="primary"
+            data-autofocus
+            disabled={!frames.length}
+            busy={progress !== null}
+            onClick={() => void run()}
+          >
             {t('frameExport.export')}
           </Button>
         </>
@@ -88,25 +106,17 @@ export function FrameExportDialog(frames: FrameExport) {
             />
           </Setting>
         )}
-        {progress && <Progress label={progressText(progress)} percent={percentOf(progress)} />}
+        {progress && <Progress label={t(PHASES[progress.phase], { ...progress })} percent={progress.percent} />}
         {failure && (
           <p role="alert" className={styles.failure}>
             {t(FAILURES[failure])}
           </p>
         )}
+        {!frames.length && <p>{t(FAILURES.empty)}</p>}
       </div>
+      {stage}
     </Dialog>
   );
-
-  function progressText(state: ExportProgress): string {
-    if (state.phase === 'images') return t('frameExport.progressImages');
-    if (state.phase === 'saving') return t('frameExport.progressSaving');
-    return t('frameExport.progressCapturing', { page: state.page, total: state.total });
-  }
-}
-
-function percentOf(progress: ExportProgress): number | null {
-  return progress.phase === 'capturing' ? (100 * progress.page) / (progress.total + 1) : null;
 }
 
 function Setting({ label, children }: { label: string; children: ReactNode }) {

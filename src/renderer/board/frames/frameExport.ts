@@ -1,120 +1,126 @@
 /** Frames as the pages of a document, or as one picture each. */
 import { zipSync } from 'fflate';
 import { pause } from '../../../shared/async/pause.ts';
+import { createPermits } from '../../../shared/async/permits.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { frameColourOf } from '../nodes/frame/frameColours.ts';
 import { captureViewportImage } from './captureViewport.ts';
 import { composeExportPage, type ExportFormat, type ExportOptions, pageLayoutOf } from './exportPage.ts';
-import type { FrameExport } from './frameExportDesk.ts';
+import { pageStyles } from './pageStyles.ts';
+import { picturesIn, printedPicture } from './printPictures.ts';
 
-export type ExportProgress =
-  { phase: 'images' } | { phase: 'saving' } | { phase: 'capturing'; page: number; total: number };
+export interface ExportProgress {
+  phase: 'images' | 'capturing' | 'saving';
+  page: number;
+  total: number;
+  percent: number;
+}
+
+export interface FrameExportRun {
+  frames: readonly SceneItem[];
+  options: ExportOptions;
+  /** Draws a frame's content whole, with pictures for this many pixels a board unit. */
+  show: (frame: SceneItem, density: number) => HTMLElement;
+  tell: (progress: ExportProgress) => void;
+  signal: AbortSignal;
+}
 
 interface ExportedPage {
   name: string;
-  /** Of the frame, in board units. */
   width: number;
   height: number;
-  picture: Blob;
+  /** With everything that it needs inside. */
+  element: HTMLElement;
+  density: number;
 }
 
-/** Enough for print; the longest side is what a window can draw safely. */
-const SHARPNESS = 3;
+/** Twice the resolution of a screen is enough for print. */
+const DENSITY = 2;
+/** What a window can draw safely. */
 const LONGEST_SIDE = 6_000;
 const PICTURES_PATIENCE_MS = 30_000;
-const LOOK_AGAIN_MS = 150;
+const LOOK_AGAIN_MS = 100;
+const PICTURES_AT_ONCE = 8;
+/** Marks that tell of uploads, and what is only on its way to the board. */
+const PASSING = '[role="status"], [data-own-pointer]';
+/** The rest of the progress is for writing the file. */
+const PAGES_PERCENT = 90;
 
-/** False when nobody chose a place for it. */
-export async function exportFrames(
-  { canvas, frames }: FrameExport,
-  options: ExportOptions,
-  tell: (progress: ExportProgress) => void,
-): Promise<boolean> {
+/** Answers how many pictures could not be had, or null when nobody chose a place for the file. */
+export async function exportFrames(run: FrameExportRun): Promise<number | null> {
+  const { frames, options, tell, signal } = run;
   const pages: ExportedPage[] = [];
-  const before = canvas.state.getState();
-  try {
-    for (const [index, frame] of frames.entries()) {
-      tell({ phase: 'images' });
-      const scale = Math.min(SHARPNESS, LONGEST_SIDE / Math.max(frame.width, frame.height));
-      await showWhole(canvas, { frame, scale, before: before.mounted });
-      tell({ phase: 'capturing', page: index + 1, total: frames.length });
-      pages.push(await exportPage(canvas, { frame, scale, options, place: `${index + 1} / ${frames.length}` }));
-    }
-  } finally {
-    canvas.state.setState({ restZoom: before.restZoom, mounted: before.mounted });
+  let missing = 0;
+  for (const [index, frame] of frames.entries()) {
+    const exported = await exportPage(run, frame, index);
+    pages.push(exported.page);
+    missing += exported.missing;
   }
-  tell({ phase: 'saving' });
-  const answer = await invokeMain('export:save-download-interactive', await fileOf(pages, options.format));
-  if (answer.success) return true;
-  if ('canceled' in answer) return false;
+  tell({ phase: 'saving', page: frames.length, total: frames.length, percent: PAGES_PERCENT });
+  const file = await fileOf(pages, options.format);
+  signal.throwIfAborted();
+  const answer = await invokeMain('export:save-download-interactive', file);
+  if (answer.success) return missing;
+  if ('canceled' in answer) return null;
   throw codedError('frame_export_save_failed', { cause: answer.error });
 }
 
-/** Draws everything on the frame as elements, with pictures as sharp as the page will be. */
-async function showWhole(
-  canvas: BoardCanvasCore,
-  { frame, scale, before }: { frame: SceneItem; scale: number; before: ReadonlySet<string> },
-): Promise<void> {
+async function exportPage({ frames, options, show, tell, signal }: FrameExportRun, frame: SceneItem, index: number) {
+  const total = frames.length;
+  const tellShare = (phase: ExportProgress['phase'], share: number) =>
+    tell({ phase, page: index + 1, total, percent: (PAGES_PERCENT * (index + share)) / total });
+  const density = Math.min(DENSITY, LONGEST_SIDE / Math.max(frame.width, frame.height));
+  const shown = show(frame, density);
+  await picturesLoaded(shown, signal, (share) => tellShare('images', share / 2));
+
+  const copy = shown.cloneNode(true) as HTMLElement;
+  const pictures = picturesIn(shown);
+  const permits = createPermits(PICTURES_AT_ONCE);
+  let printed = 0;
+  await Promise.all(
+    picturesIn(copy).map((picture, position) =>
+      permits.run(async () => {
+        signal.throwIfAborted();
+        const source = pictures[position];
+        if (source) picture.replaceWith(await printedPicture(source, density));
+        printed += 1;
+        tellShare('capturing', (1 + printed / pictures.length) / 2);
+      }),
+    ),
+  );
+  for (const element of copy.querySelectorAll(PASSING)) element.remove();
+
+  const label = textOf(frame.node.data.label).trim();
+  const hasFooter = options.footer && options.format === 'pdf';
+  const footerText = hasFooter ? [label, `${index + 1} / ${total}`].filter(Boolean).join('  ·  ') : '';
+  const element = composeExportPage(pageLayoutOf(frame, hasFooter), copy, {
+    options,
+    frameColor: frameColourOf(frame.node.data),
+    footerText,
+  });
+  const { width, height } = frame;
+  return {
+    page: { name: label || 'frame', width, height, element, density },
+    missing: shown.querySelectorAll('[data-missing-picture]').length,
+  };
+}
+
+/** Until every picture is as sharp as it will be, and every card has its text. */
+async function picturesLoaded(shown: HTMLElement, signal: AbortSignal, tell: (share: number) => void): Promise<void> {
   const deadline = Date.now() + PICTURES_PATIENCE_MS;
-  const ids = new Set(itemsOn(canvas, frame).map(({ id }) => id));
-  const restZoom = scale / devicePixelRatio;
   do {
-    // Whatever changes on the board meanwhile makes the canvas choose anew.
-    const { mounted, restZoom: zoom } = canvas.state.getState();
-    if (zoom !== restZoom || !ids.isSubsetOf(mounted)) canvas.state.setState({ restZoom, mounted: before.union(ids) });
     await pause(LOOK_AGAIN_MS);
-    if (!hasPendingPictures(ids)) return;
+    signal.throwIfAborted();
+    const places = [...shown.querySelectorAll<HTMLElement>('[data-wanted-picture]')];
+    const pending = places.filter(({ dataset }) => dataset.shownPicture !== dataset.wantedPicture).length;
+    if (!pending && !shown.querySelector('[aria-busy="true"]')) return;
+    tell(places.length ? 1 - pending / places.length : 0);
   } while (Date.now() < deadline);
   throw codedError('frame_export_pictures_timeout');
-}
-
-function itemsOn(canvas: BoardCanvasCore, frame: SceneItem): SceneItem[] {
-  const { items } = canvas.state.getState().scene;
-  return items.filter(
-    ({ id, x, y, width, height }) =>
-      id !== frame.id &&
-      x < frame.x + frame.width &&
-      y < frame.y + frame.height &&
-      x + width > frame.x &&
-      y + height > frame.y,
-  );
-}
-
-function hasPendingPictures(ids: ReadonlySet<string>): boolean {
-  const elements = new Map(
-    [...document.querySelectorAll<HTMLElement>('.react-flow__node')].map((element) => [element.dataset.id, element]),
-  );
-  return [...ids].some((id) => {
-    const places = elements.get(id)?.querySelectorAll<HTMLElement>('[data-wanted-picture]');
-    if (!places) return true;
-    return [...places].some(({ dataset }) => dataset.shownPicture !== dataset.wantedPicture);
-  });
-}
-
-interface PageOptions {
-  frame: SceneItem;
-  scale: number;
-  options: ExportOptions;
-  /** "2 / 5" */
-  place: string;
-}
-
-async function exportPage(canvas: BoardCanvasCore, { frame, scale, options, place }: PageOptions) {
-  const label = textOf(frame.node.data.label).trim();
-  const footerText = options.footer && options.format === 'pdf' ? [label, place].filter(Boolean).join('  ·  ') : '';
-  const size = { width: Math.round(frame.width * scale), height: Math.round(frame.height * scale) };
-  const layout = pageLayoutOf(size, footerText !== '');
-  const ids = new Set(itemsOn(canvas, frame).map(({ id }) => id));
-  const { captureWidthPx: width, captureHeightPx: height } = layout;
-  const capture = await captureViewportImage(frame, { width, height, filter: (id) => ids.has(id) });
-  const frameColor = frameColourOf(frame.node.data);
-  const picture = await composeExportPage(layout, capture, { options, frameColor, footerText });
-  return { name: label || 'frame', width: frame.width, height: frame.height, picture };
 }
 
 async function fileOf(pages: readonly ExportedPage[], format: ExportFormat): Promise<DownloadRequest> {
@@ -126,35 +132,30 @@ async function fileOf(pages: readonly ExportedPage[], format: ExportFormat): Pro
     if (!answer.success) throw codedError('frame_export_save_failed', { cause: answer.error });
     return { source: { base64: answer.base64 }, defaultName: `${title}.pdf`, mimeType: 'application/pdf' };
   }
-  if (pages.length === 1) {
-    const buffer = await first.picture.arrayBuffer();
-    return { source: { buffer }, defaultName: `${title}.png`, mimeType: 'image/png' };
+  const named: [string, Uint8Array][] = [];
+  for (const [index, { name, width, height, element, density }] of pages.entries()) {
+    const picture = await captureViewportImage(element, { width, height, scale: density });
+    const fileName = `${String(index + 1).padStart(2, '0')} ${fileNameOf(name)}.png`;
+    named.push([fileName, new Uint8Array(await picture.arrayBuffer())]);
   }
-  const named = await Promise.all(
-    pages.map(async ({ name, picture }, index) => {
-      const fileName = `${String(index + 1).padStart(2, '0')} ${fileNameOf(name)}.png`;
-      return [fileName, new Uint8Array(await picture.arrayBuffer())] as const;
-    }),
-  );
+  const [only] = named;
+  if (only && named.length === 1) {
+    return { source: { buffer: only[1] }, defaultName: `${title}.png`, mimeType: 'image/png' };
+  }
   // Pictures are compressed already.
   const buffer = zipSync(Object.fromEntries(named), { level: 0 });
   return { source: { buffer }, defaultName: `${title}.zip`, mimeType: 'application/zip' };
 }
 
-/** Each page has the size of its frame. */
+/** Each page has the size of its frame. Text stays text, so it is sharp at any size and can be searched. */
 async function documentOf(pages: readonly ExportedPage[]): Promise<string> {
-  const rules = pages.map(
-    ({ width, height }, index) =>
-      `@page p${index}{size:${width}px ${height}px;margin:0}#p${index}{page:p${index};width:${width}px;height:${height}px}`,
-  );
-  const images = await Promise.all(
-    pages.map(async ({ picture }, index) => {
-      const bytes = new Uint8Array(await picture.arrayBuffer());
-      return `<img id="p${index}" src="data:image/png;base64,${bytes.toBase64()}">`;
-    }),
-  );
-  const style = `body{margin:0}img{display:block;break-after:page}img:last-child{break-after:auto}${rules.join('')}`;
-  return `<!doctype html><html><head><style>${style}</style></head><body>${images.join('')}</body></html>`;
+  const sizes = pages.map(({ width, height }, index) => `@page p${index}{size:${width}px ${height}px;margin:0}`);
+  const styles = `html,body{height:auto;background:none}section{break-after:page}section:last-child{break-after:auto}`;
+  const sections = pages.map(({ element }, index) => {
+    element.style.page = `p${index}`;
+    return element.outerHTML;
+  });
+  return `<!doctype html><html data-theme="light"><head><meta charset="utf-8"><style>${await pageStyles()}</style><style>${styles}${sizes.join('')}</style></head><body>${sections.join('')}</body></html>`;
 }
 
 function fileNameOf(name: string): string {

@@ -6,7 +6,9 @@ import type { FlowNode } from '../canvas/flowNodes.ts';
 import styles from './BoardNodeView.module.css';
 import { cardView } from './card/CardNode.tsx';
 
-export const BoardNodeView = memo(function BoardNodeView({ data: node, width = 0, height = 0 }: NodeProps<FlowNode>) {
+type BoardNodeViewProps = Pick<NodeProps<FlowNode>, 'data' | 'width' | 'height'>;
+
+export const BoardNodeView = memo(function BoardNodeView({ data: node, width = 0, height = 0 }: BoardNodeViewProps) {
   const { View } = useCanvas().features.viewOf(node);
   const { opacity } = node.data;
   const shown = { node, size: { width, height } };
@@ -23,7 +25,7 @@ export const BoardNodeView = memo(function BoardNodeView({ data: node, width = 0
 }, isSameContent);
 
 /** A node that only moved is not drawn again. */
-function isSameContent(before: NodeProps<FlowNode>, next: NodeProps<FlowNode>): boolean {
+function isSameContent(before: BoardNodeViewProps, next: BoardNodeViewProps): boolean {
   return (
     before.data.data === next.data.data &&
     before.data.type === next.data.type &&

@@ -27,7 +27,6 @@ export function RailGroup({ id, group, tools, chosen, compact, onPick }: RailGro
           icon={group.icon}
           compact={compact}
           aria-pressed={chosen?.group === id}
-          data-opens-menu
         />
       </Menu.Target>
       <Menu.Dropdown miw={200} data-own-pointer>

@@ -120,7 +120,7 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
 function Missing() {
   const { t } = useTranslation('canvas');
   return (
-    <div className={styles.missing}>
+    <div className={styles.missing} data-missing-picture>
       <ImageOff size={20} strokeWidth={1.6} aria-hidden />
       <span>{t('picture.missing')}</span>
     </div>

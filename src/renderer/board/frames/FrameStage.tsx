@@ -1,0 +1,72 @@
+/**
+ * What stands on a frame, drawn whole outside the window for an export. The board itself may be seen from far away, where
+ * most of it is only painted.
+ */
+import { Fragment, type Ref, useMemo } from 'react';
+import { createPortal } from 'react-dom';
+import type { BoardEdge } from '../../../shared/board/model.ts';
+import { CanvasContext, useHand } from '../canvas/CanvasContext.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import type { Scene, SceneItem } from '../canvas/scene.ts';
+import { edgeEnds, frameUnder } from '../edges/boardEdges.ts';
+import { DashedEdge } from '../edges/DashedEdge.tsx';
+import { BoardNodeView } from '../nodes/BoardNodeView.tsx';
+import { StrokeLayer } from '../strokes/StrokeLayer.tsx';
+import styles from './FrameStage.module.css';
+import { itemsOn } from './itemsOn.ts';
+
+interface FrameStageProps {
+  /** One of its own: selections and open texts of the board don't belong on paper. */
+  canvas: BoardCanvasCore;
+  frame: SceneItem;
+  /** The content, in board units. */
+  ref: Ref<HTMLDivElement>;
+}
+
+export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
+  const hand = useHand();
+  const context = useMemo(() => ({ canvas, hand }), [canvas, hand]);
+  const { scene } = canvas.state.getState();
+  const items = itemsOn(scene, frame);
+  const edgesOver = Map.groupBy(canvas.content().edges, (edge) => {
+    const under = frameUnder(edge, scene);
+    return under && items.includes(under) ? under : null;
+  });
+  return createPortal(
+    <CanvasContext value={context}>
+      <div className={styles.stage} inert aria-hidden>
+        <div ref={ref} className={styles.content} style={{ translate: `${-frame.x}px ${-frame.y}px` }}>
+          <Edges edges={edgesOver.get(null)} scene={scene} />
+          {items.map((item) => (
+            <Fragment key={item.id}>
+              <div
+                className={styles.item}
+                style={{ translate: `${item.x}px ${item.y}px`, width: item.width, height: item.height }}
+              >
+                <BoardNodeView data={item.node} width={item.width} height={item.height} />
+              </div>
+              <Edges edges={edgesOver.get(item)} scene={scene} />
+            </Fragment>
+          ))}
+          <StrokeLayer />
+        </div>
+      </div>
+    </CanvasContext>,
+    document.body,
+  );
+}
+
+function Edges({ edges, scene: { byId } }: { edges: readonly BoardEdge[] | undefined; scene: Scene }) {
+  if (!edges) return null;
+  return (
+    <svg className={styles.edges} aria-hidden>
+      {edges.map(({ id, source, target, style }) => {
+        const [first, second] = [byId.get(source), byId.get(target)];
+        if (!first || !second) return null;
+        const { from, to } = edgeEnds(first, second);
+        const ends = { sourceX: from.x, sourceY: from.y, targetX: to.x, targetY: to.y };
+        return <DashedEdge key={id} id={id} {...ends} style={style as Parameters<typeof DashedEdge>[0]['style']} />;
+      })}
+    </svg>
+  );
+}

@@ -1,0 +1,34 @@
+/** Pictures as large as a page needs them: a board holds photographs of many megabytes that are shown small. */
+import { dataUrlOf } from '../assets/dataUrlOf.ts';
+
+type Picture = HTMLImageElement | HTMLCanvasElement;
+
+const QUALITY = 0.88;
+
+export function picturesIn(element: HTMLElement): Picture[] {
+  return [...element.querySelectorAll<Picture>('img, canvas')];
+}
+
+/** A picture with its bytes inside, since nothing outside of a page can be reached from there. */
+export async function printedPicture(shown: Picture, density: number): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.className = shown.className;
+  image.style.cssText = shown.style.cssText;
+  image.src = await dataUrlOf(await encodePicture(shown, density));
+  return image;
+}
+
+async function encodePicture(shown: Picture, density: number): Promise<Blob> {
+  const natural =
+    shown instanceof HTMLImageElement ? { width: shown.naturalWidth, height: shown.naturalHeight } : shown;
+  const needed = density * Math.max(shown.clientWidth / natural.width, shown.clientHeight / natural.height);
+  const [width, height] = [natural.width, natural.height].map((side) => Math.ceil(side * Math.min(1, needed)) || 1);
+  const surface = new OffscreenCanvas(width ?? 1, height ?? 1);
+  const pen = surface.getContext('2d', { willReadFrequently: true });
+  if (!pen) throw new Error('This window cannot draw');
+  pen.imageSmoothingQuality = 'high';
+  pen.drawImage(shown, 0, 0, surface.width, surface.height);
+  const pixels = new Uint32Array(pen.getImageData(0, 0, surface.width, surface.height).data.buffer);
+  const isOpaque = pixels.every((pixel) => pixel >>> 24 === 255);
+  return surface.convertToBlob(isOpaque ? { type: 'image/jpeg', quality: QUALITY } : { type: 'image/png' });
+}
