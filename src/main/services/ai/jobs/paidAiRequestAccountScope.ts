@@ -5,8 +5,12 @@
 
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
-import { type AccountSessions, createAccountGuard, isSameAccount } from '../../../supabase/auth/accountGuard.ts';
-import type { AccountScope, AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { type AccountSessions, isSameAccount } from '../../../supabase/auth/accountGuard.ts';
+import {
+  type AccountScope,
+  type AuthSessionProvider,
+  authSessionProvider,
+} from '../../../supabase/auth/authSessionProvider.ts';
 
 const CODE = 'paid_ai_account_changed';
 const MESSAGE = 'The signed-in account changed before the paid AI request could start.';
@@ -23,12 +27,12 @@ export type AccountChangedResult = ReturnType<typeof accountChangedErrorResult>;
 
 export function capturePaidAiRequestAccountScope(
   payload?: { expectedUserId?: unknown } | null,
-  sessions?: AccountSessions,
+  sessions: AccountSessions = authSessionProvider,
 ): PaidAiRequestScope {
   const expectedUserId = textOf(payload?.expectedUserId) || null;
-  const { scope, isCurrent } = createAccountGuard({ expectedUserId, sessions });
-  const errorResult = accountChangedErrorResult();
-  return { ok: isCurrent(), expectedUserId, expectedAccountScope: scope, isCurrent, errorResult };
+  const expectedAccountScope = sessions.captureAccountScope();
+  const isCurrent = () => isPaidAiAccountScopeCurrent(expectedUserId, expectedAccountScope, sessions);
+  return { ok: isCurrent(), expectedUserId, expectedAccountScope, isCurrent, errorResult: accountChangedErrorResult() };
 }
 
 export function isPaidAiAccountScopeCurrent(
