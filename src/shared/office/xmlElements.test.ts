@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { attributeOf, childOf, childrenOf, descendantsOf, escapeXml, parseXml, textOf, xmlOf } from './xmlElements.ts';
 
-test('finds elements, attributes and texts, and gives back how an element was written', () => {
+test('returns elements, attributes, texts and the original XML', () => {
   const source = `<?xml version="1.0"?><!-- <x> -->
     <a:p xmlns:a="urn:a"><a:r b='"1" &amp; &#x41;' ><a:t>1 &lt; 2</a:t></a:r><a:r/><![CDATA[<a:r/>]]></a:p>`;
   const root = parseXml(source);
@@ -22,7 +22,7 @@ test.each([
   expect(() => parseXml(source)).toThrow(message);
 });
 
-test('reads very deep elements, and no more than it is allowed to', () => {
+test('parses deeply nested elements, and respects the allowance', () => {
   const depth = 20_000;
   expect(descendantsOf(parseXml('<a>'.repeat(depth) + '</a>'.repeat(depth)), 'a')).toHaveLength(depth - 1);
   const allowance = { elements: 10 };

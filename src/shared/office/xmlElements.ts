@@ -1,6 +1,6 @@
 /**
- * Reads XML into elements that know where they stand in their text. Office files are changed by replacing stretches of
- * text, which a parser that gives only values could not support.
+ * Parses XML into elements with their source offsets. Office files are edited by replacing parts of the text, so a
+ * parser that only returns values isn't enough.
  */
 import { walkXmlTags } from './xmlTags.ts';
 
@@ -8,11 +8,11 @@ export interface XmlElement {
   /** As written, with its prefix. */
   readonly name: string;
   readonly children: readonly XmlElement[];
-  /** The whole text that was read; all offsets count from its start. */
+  /** The parsed text. All offsets refer to it. */
   readonly source: string;
   readonly start: number;
   readonly end: number;
-  /** Between the start tag and the end tag; both are `end` for an empty element. */
+  /** The range between the start tag and the end tag. Both equal `end` for an empty element. */
   readonly contentStart: number;
   readonly contentEnd: number;
 }
@@ -34,15 +34,15 @@ interface OpenElement extends XmlElement {
   contentEnd: number;
 }
 
-/** How many elements may still be read. Each costs memory, and a few bytes of a file can hold very many. */
+/** The number of elements that may still be parsed. Limits the memory for files with millions of tiny elements. */
 export interface XmlAllowance {
   elements: number;
 }
 
-/** Far more than a sound part has. */
+/** Far more than in any real file. */
 const MAX_ELEMENTS = 2_000_000;
 
-/** The first element between the offsets. Throws when the text is not well formed. */
+/** Returns the first element between the offsets. Throws if the XML is not well-formed. */
 export function parseXml(
   source: string,
   { from = 0, to = source.length, allowance = { elements: MAX_ELEMENTS } }: ParseOptions = {},
@@ -70,7 +70,7 @@ export function parseXml(
   return root;
 }
 
-/** Follows the names from element to element, at each step to the first child of that name. */
+/** Returns the element at a path of names. At each level, the first child with that name is used. */
 export function childOf(element: XmlElement | undefined, ...path: readonly string[]): XmlElement | undefined {
   let found = element;
   for (const name of path) {
@@ -80,7 +80,7 @@ export function childOf(element: XmlElement | undefined, ...path: readonly strin
   return found;
 }
 
-/** For readers that expect the element around the one they read. */
+/** Wraps an element in a parent, for functions that expect the parent. */
 export function holderOf(child: XmlElement): XmlElement {
   return { ...child, children: [child] };
 }
@@ -89,7 +89,7 @@ export function childrenOf(element: XmlElement | undefined, name: string): reado
   return element?.children.filter((child) => child.name === name) ?? [];
 }
 
-/** Everything of that name inside the element, in the order of the text. */
+/** Returns all descendants with that name in document order. */
 export function descendantsOf(element: XmlElement | undefined, name: string): XmlElement[] {
   const found: XmlElement[] = [];
   const rest = element?.children.toReversed() ?? [];
@@ -107,9 +107,9 @@ export function attributeOf(element: XmlElement | undefined, name: string): stri
   return element && attributesOf(element).find((attribute) => attribute.name === name)?.value;
 }
 
-/** In the order in which they are written. */
+/** Returns the attributes in document order. */
 export function attributesOf({ name, source, start, contentStart }: XmlElement): readonly XmlAttribute[] {
-  // Searching the whole text instead would run through all of it for each element without attributes.
+  // Searching in `source` would scan the whole text for each element without attributes.
   const tag = source.slice(start, contentStart);
   const found: XmlAttribute[] = [];
   for (let at = 1 + name.length; ; ) {
@@ -129,14 +129,14 @@ function firstVisible(text: string, from: number): number {
   return at;
 }
 
-/** The characters directly inside an element that has no children. */
+/** Returns the text of an element without children, else an empty string. */
 export function textOf(element: XmlElement | undefined): string {
   if (!element || element.children.length > 0) return '';
   const text = element.source.slice(element.contentStart, element.contentEnd);
   return text.includes('<') ? text.split(CDATA).map(plainStretch).join('') : decodeXmlText(text);
 }
 
-/** The element exactly as it was written. */
+/** Returns the original XML of the element. */
 export function xmlOf({ source, start, end }: XmlElement): string {
   return source.slice(start, end);
 }
@@ -151,7 +151,7 @@ function plainStretch(text: string): string {
 
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
-/** Entities that a file declares itself stay as they are written. */
+/** Only decodes predefined entities and character references. */
 export function decodeXmlText(text: string): string {
   if (!text.includes('&')) return text;
   return text.replace(/&(?:#x([\da-f]{1,6})|#(\d{1,7})|(amp|lt|gt|quot|apos));/gi, (written, hex, decimal, name) => {
@@ -166,16 +166,16 @@ const ESCAPES: Readonly<Record<string, string>> = {
   '<': '&lt;',
   '>': '&gt;',
   '"': '&quot;',
-  // A reader turns plain line breaks and tabs in attributes into spaces.
+  // XML parsers replace unescaped line breaks and tabs in attributes with spaces.
   '\n': '&#10;',
   '\r': '&#13;',
   '\t': '&#9;',
 };
 
-/** XML has no way to write these, and a file that holds one does not open. */
+/** Characters that aren't allowed in XML. A file with one of them doesn't open. */
 const IMPOSSIBLE = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu;
 
-/** For text between tags and for attribute values in double quotes. */
+/** Escapes text content and attribute values in double quotes. */
 export function escapeXml(text: string): string {
   return text.replace(IMPOSSIBLE, '').replace(/[&<>"\n\r\t]/g, (character) => ESCAPES[character] ?? character);
 }

@@ -1,6 +1,6 @@
 /**
- * Walks the tags of an XML text and tells where each one stands, so that a caller can cut pieces out of the text and
- * put others in without touching the rest.
+ * Walks the tags of an XML text with their offsets, so that callers can replace parts of the text without touching the
+ * rest.
  */
 
 export interface XmlTag {
@@ -20,8 +20,8 @@ const SINGLE_QUOTE = 39;
 
 /**
  * Calls `visit` for each tag between the two offsets until it returns false. Comments, CDATA sections and processing
- * instructions are passed over. Document types are refused: office files have none, and their entities are the known
- * way to make a small file fill the memory.
+ * instructions are skipped. DOCTYPE declarations are refused: office files have none, and entity expansion could fill
+ * the memory.
  */
 export function walkXmlTags(xml: string, from: number, to: number, visit: (tag: XmlTag) => boolean | undefined): void {
   for (let start = xml.indexOf('<', from); start >= 0 && start < to; ) {
@@ -42,7 +42,7 @@ export function walkXmlTags(xml: string, from: number, to: number, visit: (tag: 
   }
 }
 
-/** An attribute value may hold ">", so quotes have to be followed. */
+/** Skips quoted values, which may contain ">". */
 function closingBracket(xml: string, from: number): number {
   for (let at = from; at < xml.length; at++) {
     const character = xml.charCodeAt(at);

@@ -57,7 +57,7 @@ function patchedPrefix(): Uint8Array {
   return larger.subarray(7);
 }
 
-test('an archive that does not open says why', () => {
+test('throws an error with a code and a reason', () => {
   const archive = zipSync(SMALL);
   const office = Uint8Array.of(0xd0, 0xcf, 0x11, 0xe0, 0, 0, 0, 0);
   const cases: [Uint8Array, string, RegExp][] = [
@@ -77,7 +77,7 @@ test('an archive that does not open says why', () => {
   }
 });
 
-describe('refuses an archive that inflates to too much', () => {
+describe('refuses ZIP bombs:', () => {
   const bomb = zipSync({ 'bomb.xml': new Uint8Array(9_000_000) });
   const two = zipSync({ 'a.xml': new Uint8Array(9_000_000), 'b.xml': new Uint8Array(9_000_000) });
   test.each([
@@ -95,7 +95,7 @@ describe('refuses an archive that inflates to too much', () => {
   });
 });
 
-test('tells where the data of each file stands', () => {
+test("returns the offset of each file's data", () => {
   const archive = zipSync({ 'a.txt': new TextEncoder().encode('hello') }, { level: 0 });
   const [entry] = scanZipCentralDirectory(archive);
   expect(entry).toMatchObject({ name: 'a.txt', size: 5, compressedSize: 5, method: 0 });

@@ -1,11 +1,11 @@
 /**
- * Opens the ZIP archive of an office file. Nothing is trusted: an archive may be cut off, name data outside itself or
- * hold a few bytes that inflate to gigabytes. Sizes are counted while inflating, whatever the archive declares.
+ * Opens the ZIP archive of an office file. The archive may be truncated, refer to data outside of the file or be a ZIP
+ * bomb, so sizes are checked while inflating.
  */
 import { Inflate, inflateSync } from 'fflate';
 import { type CodedError, codedError } from '../errors/codedError.ts';
 
-/** What a user can be told about a file that does not open. The message of the error is for a log. */
+/** Codes for messages to the user. The error's own message is for the log. */
 export type ZipErrorCode = 'office_file_damaged' | 'office_file_encrypted' | 'office_file_too_large';
 
 export interface ZipLimits {
@@ -15,7 +15,7 @@ export interface ZipLimits {
   maxTotalBytes: number;
 }
 
-/** One file of the archive, as the central directory describes it. */
+/** An entry of the central directory. */
 export interface ZipEntry {
   name: string;
   method: number;
@@ -38,14 +38,14 @@ const LOCAL_HEADER_BYTES = 30;
 const ENCRYPTED = 1;
 const STORED = 0;
 const DEFLATED = 8;
-/** Data up to this length is inflated at once: even if it lies about its size, that takes less than a second. */
+/** Data up to this length is inflated in one go. That takes less than a second even for a ZIP bomb. */
 const SHORT_BYTES = 256 * 1024;
-/** How much of longer data is inflated before the size is looked at again. A piece cannot become more than 64 MiB. */
+/** Longer data is inflated in pieces, with a size check after each. A piece can't grow beyond 64 MiB. */
 const PIECE_BYTES = 64 * 1024;
-/** No deflated data grows by more than this. */
+/** The maximum compression ratio of DEFLATE. */
 const MAX_GROWTH = 1032;
 
-/** The files by name, in the order of the archive. Its errors have a `ZipErrorCode`. */
+/** Returns the files by name, in the order of the archive. Errors have a `ZipErrorCode`. */
 export function readZipArchive(bytes: Uint8Array, limits: ZipLimits): Map<string, Uint8Array<ArrayBuffer>> {
   const entries = scanZipCentralDirectory(bytes);
   const { maxParts, maxPartBytes, maxTotalBytes } = limits;
@@ -64,10 +64,10 @@ export function readZipArchive(bytes: Uint8Array, limits: ZipLimits): Map<string
   return files;
 }
 
-/** Folders are left out. */
+/** Lists all files, without folders. */
 export function scanZipCentralDirectory(bytes: Uint8Array): ZipEntry[] {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  // An office file with a password is wrapped in a file of another kind.
+  // Office files with a password are compound files, not ZIP archives.
   const isWrapped = bytes.length >= 4 && view.getUint32(0) === COMPOUND_FILE;
   const directory = isWrapped ? undefined : findDirectory(view);
   if (!directory) {
@@ -93,7 +93,7 @@ export function scanZipCentralDirectory(bytes: Uint8Array): ZipEntry[] {
   return entries;
 }
 
-/** Its record stands at the end of the archive, before a comment of any length. */
+/** The end record is the last one in the archive, but a comment can follow it. */
 function findDirectory(view: DataView): { count: number; size: number; offset: number } | undefined {
   const last = view.byteLength - END_RECORD_BYTES;
   let at = last;
@@ -111,7 +111,7 @@ function findDirectory(view: DataView): { count: number; size: number; offset: n
   return { count, size, offset };
 }
 
-/** The data follows a second header, whose name and extra field may have other lengths than in the directory. */
+/** The data follows a local header, whose name and extra field can differ in length from the central directory. */
 function findData(view: DataView, entry: { name: string; compressedSize: number; header: number }): number {
   const { name, compressedSize, header } = entry;
   if (header + LOCAL_HEADER_BYTES > view.byteLength || view.getUint32(header, true) !== LOCAL_HEADER) {
@@ -130,7 +130,7 @@ function readEntry(archive: Uint8Array, entry: ZipEntry): Uint8Array<ArrayBuffer
   const data = archive.subarray(dataStart, dataStart + compressedSize);
   if (method === STORED && compressedSize === size) return data.slice();
   if (method !== DEFLATED) throw cannotInflate(name, method === STORED ? 'its sizes differ' : `method ${method}`);
-  // An archive may declare far more than its data can become. Such memory would be taken for nothing.
+  // Don't allocate the declared size if the data can't become that large.
   const output = new Uint8Array(Math.min(size, data.length * MAX_GROWTH) + 1);
   let length: number;
   try {
@@ -138,12 +138,12 @@ function readEntry(archive: Uint8Array, entry: ZipEntry): Uint8Array<ArrayBuffer
   } catch (error) {
     throw cannotInflate(name, error instanceof Error ? error.message || error.name : String(error));
   }
-  // The buffer has room for one byte more than was declared, which only data that lies will fill.
+  // The buffer is one byte larger than declared, so a full buffer means that the declared size is wrong.
   if (length > size) throw rejected(`part ${name} inflates to more than its declared ${size} bytes`);
   return output.subarray(0, length);
 }
 
-/** Stops when the output is full. */
+/** Stops as soon as the output is full. */
 function inflateInPieces(data: Uint8Array, output: Uint8Array): number {
   let length = 0;
   const inflate = new Inflate((piece) => {

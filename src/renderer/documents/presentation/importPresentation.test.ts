@@ -6,7 +6,7 @@ import { deckBytes, deckParts, paragraphXml, shapeXml, zipParts } from './testDe
 import { exerciseDeck, mutateDeck } from './testMutations.ts';
 import { PNG, richDeckParts } from './testRichDeck.ts';
 
-test('a presentation becomes pages with their pictures and a list of what they lack', async () => {
+test('converts a presentation to pages, pictures and a list of omissions', async () => {
   const onProgress = vi.fn();
   const parts = richDeckParts();
   const film = '<p:timing/>';
@@ -27,7 +27,7 @@ test('a presentation becomes pages with their pictures and a list of what they l
   ]);
 });
 
-test('a damaged slide is left out, the others arrive', async () => {
+test('skips a damaged slide', async () => {
   const elements = shapeXml({ place: [0, 0, 9, 9], text: paragraphXml('a') });
   const parts = {
     ...deckParts({ slides: [{ elements }, {}, { elements }] }),
@@ -39,7 +39,7 @@ test('a damaged slide is left out, the others arrive', async () => {
   expect(warn).toHaveBeenCalledOnce();
 });
 
-test('an import can be stopped', async () => {
+test('can be aborted', async () => {
   const stop = new AbortController();
   const onProgress = () => stop.abort();
   await expect(
@@ -56,7 +56,7 @@ test.each([
   expect(codeOf(error)).toBe(code);
 });
 
-test('damaged presentations end in a message or in what could be read', async () => {
+test('randomly damaged presentations never cause unexpected errors', async () => {
   const parts = richDeckParts();
   const outcomes = new Set<string>();
   for (let number = 0; number < 150; number++) {

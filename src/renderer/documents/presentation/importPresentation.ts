@@ -1,4 +1,4 @@
-/** Turns a PPTX file into the pages of a drawing document. Meant for a worker: a large deck takes seconds. */
+/** Converts a PPTX file to pages of a drawing document. Run it in a worker: a large deck takes seconds. */
 import { pause } from '../../../shared/async/pause.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { listOmissions, type Omission } from './editable/omissions.ts';
@@ -13,15 +13,15 @@ export interface ImportOptions {
 
 export interface ImportedPresentation {
   pages: EditableSlide[];
-  /** The files of the pictures that the pages name, by `mediaRef`. */
+  /** The picture files used on the pages, by `mediaRef`. */
   pictures: Map<string, Uint8Array<ArrayBuffer>>;
-  /** What the user should know is missing. */
+  /** Tell the user about these. */
   omissions: Omission[];
 }
 
 const SLICE_MS = 50;
 
-/** A damaged slide is left out. Throws with a code when nothing of the file can be read. */
+/** Skips damaged slides. Throws an error with a code if the file can't be read at all. */
 export async function importPresentation(
   bytes: Uint8Array,
   { signal, onProgress }: ImportOptions = {},
@@ -44,7 +44,7 @@ export async function importPresentation(
     }
     onProgress?.(index + 1, slidePaths.length);
     if (performance.now() - sliceStart < SLICE_MS) continue;
-    // Lets the message through that stops the import.
+    // Lets the worker receive a message that aborts the import.
     await pause(0);
     sliceStart = performance.now();
   }
@@ -55,7 +55,7 @@ export async function importPresentation(
   return imported;
 }
 
-/** What the reader finds wrong with the presentation itself gets a code that a user can be told. */
+/** Adds a code to errors of the presentation part, so that the window can show a message. */
 function openSlides(archive: PptxPackage): SlideReader {
   try {
     return createSlideReader(archive);

@@ -27,7 +27,7 @@ function only<Type extends ImportedObject['type']>(objects: readonly ImportedObj
   );
 }
 
-describe('a page has one color for each fill', () => {
+describe('reduces fills to a single color', () => {
   const stops = ['#111111', '#222222', '#333333', '#444444'].map((color, index) => ({ pos: index / 3, color }));
   test.each<[Fill | undefined, string | undefined, boolean]>([
     [{ type: 'gradient', stops }, '#333333', false],
@@ -45,7 +45,7 @@ describe('a page has one color for each fill', () => {
 test.each([
   [21_600_000, 0],
   [-5_400_000, -90],
-])('a turn of %d is one of %d degrees', (rot, angle) => {
+])('converts the rotation %d to %d degrees', (rot, angle) => {
   const transform = { offset: { x: 0, y: 0, cx: 0, cy: 0 }, rot, flipH: false, flipV: false };
   expect(elementPlacement({ transform }, { left: 3, top: 4, scale: 1 })).toMatchObject({
     x: 3,
@@ -62,11 +62,11 @@ test.each([
   ['M 0 0 X 1 1', []],
   ['M 0 zero', []],
   ['M 0 0 L 1', []],
-])('the path "%s" has the commands %j', (path, commands) => {
+])('parses the path "%s" to the commands %j', (path, commands) => {
   expect(parsePathCommands(path).map(({ op }) => op)).toEqual(commands);
 });
 
-test('line breaks neither count in the ranges of a text nor end one', () => {
+test('ignores line breaks in the ranges of a text', () => {
   const [plain, bold] = [{ fontWeight: 'normal' }, { fontWeight: 'bold' }] as const;
   const styles = new Map<number, Partial<OverlayTextStyle>>([
     [0, plain],
@@ -77,7 +77,7 @@ test('line breaks neither count in the ranges of a text nor end one', () => {
   ]);
 });
 
-test('a shape becomes a path, and its text an object that can be edited', () => {
+test('converts a shape to a path and an editable text', () => {
   const [path, text] = objectsOf(
     shapeXml({
       place: [EMU, EMU, 2 * EMU, EMU],
@@ -95,7 +95,7 @@ test('a shape becomes a path, and its text an object that can be edited', () => 
   });
 });
 
-test('runs keep their looks, bullets become text and arrows a path of their own', () => {
+test('keeps run styles, writes bullets into the text and draws arrowheads', () => {
   const bullets = ['Oak', 'Pine'].map((text) =>
     paragraphXml(text, { paragraph: '<a:pPr><a:buAutoNum type="arabicPeriod"/></a:pPr>' }),
   );
@@ -117,17 +117,17 @@ test('runs keep their looks, bullets become text and arrows a path of their own'
   ]);
 });
 
-test('members of a turned group stand where the group puts them', () => {
+test('applies the scale and rotation of a group to its members', () => {
   const member = shapeXml({
     place: [0, 0, EMU, EMU],
     look: '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>',
   });
   const group = `<p:grpSp><p:grpSpPr><a:xfrm rot="5400000"><a:off x="${EMU}" y="${EMU}"/><a:ext cx="${2 * EMU}" cy="${2 * EMU}"/><a:chOff x="0" y="0"/><a:chExt cx="${4 * EMU}" cy="${4 * EMU}"/></a:xfrm></p:grpSpPr>${member}</p:grpSp>`;
-  // The upper left quarter of a quarter turn lies on the right.
+  // Rotating by 90 degrees moves the upper left quarter to the upper right.
   expect(objectsOf(group)).toMatchObject([{ left: 2.75 * PIXELS, top: 1.25 * PIXELS, angle: 90 }]);
 });
 
-test('a picture is stored with its crop once its file is known', () => {
+test('converts a crop to pixels of the picture', () => {
   const slide = readSlide(testPackage(richDeckParts()), 'ppt/slides/slide1.xml');
   const [picture] = only(slide ? importSlide(slide, SIZE).objects : [], 'imported-picture');
   if (!picture) throw new Error('There is no picture');
@@ -142,7 +142,7 @@ test('a picture is stored with its crop once its file is known', () => {
   expect([placed.width * placed.scaleX, placed.height * placed.scaleY]).toEqual([picture.width, picture.height]);
 });
 
-test('a table keeps its cells, and a page stores whatever a slide becomes', () => {
+test('converts tables, and creates objects that pages can store', () => {
   const [table] = only(
     objectsOf(
       frameXml(

@@ -22,14 +22,14 @@ export interface EditableSlide {
   width: number;
   height: number;
   backgroundColor: string;
-  /** From the lowest to the highest. Pictures wait for their files, all else can be stored as it is. */
+  /** In z-order. All objects can be stored as they are, except pictures: see `placePicture`. */
   objects: ImportedObject[];
   frame: DrawingPageCoordinateFrame;
 }
 
 type Unnamed<Object> = Object extends unknown ? Omit<Object, 'id'> : never;
 
-/** Every page has the long side of a widescreen page, whatever the paper of the presentation. */
+/** The long side of every imported page, whatever the slide size. */
 const LONG_SIDE = PAGE_PRESETS.widescreen.width;
 const POINT = 12_700;
 

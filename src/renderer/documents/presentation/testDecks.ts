@@ -1,4 +1,4 @@
-/** Small presentations for tests, made of the parts that every presentation has. */
+/** Builds small presentations for tests. */
 import { zipSync } from 'fflate';
 import type { PptxSlideModel } from './model/elements.ts';
 import type { PptxPackage } from './package/pptxPackage.ts';
@@ -11,18 +11,18 @@ const NAMESPACES = [
   'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"',
 ].join(' ');
 
-/** The text of each part by its path. */
+/** Maps part paths to their content. */
 export type DeckParts = Record<string, string | Uint8Array>;
 
 export interface DeckSlide {
   /** The elements of the shape tree. */
   elements?: string;
-  /** What stands before the shape tree, such as a background. */
+  /** XML before the shape tree, such as a background. */
   before?: string;
-  /** What follows the common data, such as animations. */
+  /** XML after `p:cSld`, such as animations. */
   after?: string;
   attributes?: string;
-  /** Further relationships: the end of the type, and the target. */
+  /** Additional relationships by id: the end of the type, and the target. */
   rels?: Readonly<Record<string, readonly [type: string, target: string]>>;
 }
 
@@ -87,7 +87,7 @@ export function deckBytes(options: DeckOptions = {}): Uint8Array<ArrayBuffer> {
   return zipParts(deckParts(options));
 }
 
-/** As if it had been opened. */
+/** Creates an opened package without zipping. */
 export function testPackage(parts: DeckParts): PptxPackage {
   const encoder = new TextEncoder();
   const entries = Object.entries(parts).map(([path, part]) => {
@@ -97,7 +97,7 @@ export function testPackage(parts: DeckParts): PptxPackage {
   return { entries: new Map(entries), originalHash: '' };
 }
 
-/** The first slide of the deck. */
+/** Reads the first slide of a deck. */
 export function readTestSlide(options: DeckOptions): PptxSlideModel {
   const slide = readSlide(testPackage(deckParts(options)), 'ppt/slides/slide1.xml');
   if (!slide) throw new Error('The deck has no slide');
@@ -135,14 +135,14 @@ export interface TestShape {
   name?: string;
   /** The placeholder element. */
   placeholder?: string;
-  /** Its attributes, and whether it is a text box. */
+  /** Whether it is a text box. */
   attributes?: string;
   txBox?: boolean;
   place?: readonly [x: number, y: number, cx: number, cy: number];
-  /** Of the shape properties, behind the place. */
+  /** Shape properties after the position. */
   look?: string;
   style?: string;
-  /** The paragraphs, or a whole text body. */
+  /** The paragraphs, or a complete `p:txBody`. */
   text?: string;
 }
 

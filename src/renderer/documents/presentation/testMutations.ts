@@ -1,4 +1,4 @@
-/** For tests: damages presentations at random, and takes them through everything that the program does with a file. */
+/** For tests: corrupts presentations at random, then reads, converts, edits and writes them. */
 
 import { listOmissions } from './editable/omissions.ts';
 import { createSlideReader, openPptxPackage, type PptxSlideModel, type SlideElement } from './nalvePptxReader.ts';
@@ -69,7 +69,7 @@ function mutateText(text: string, { random, pick, paths }: Choices): string {
     case 4:
       return element && other ? replace(element, element.index, other[0]) : text;
     case 5: {
-      // A part may refer to itself, to its slide, or to what it never should.
+      // Creates cycles and relationships to parts of the wrong type.
       const target = attributes.find(({ index }) => text.slice(0, index).endsWith('Target=') && random() < 0.5);
       return target ? replace(target, target.index, `"/${pick(paths)}"`) : text;
     }
@@ -92,8 +92,7 @@ function mutateText(text: string, { random, pick, paths }: Choices): string {
 }
 
 /**
- * Reads, converts, edits and writes what can be read. Answers what became of the file, and throws when the program
- * failed in a way that nobody foresaw.
+ * Reads, converts, edits and writes the file. Throws on unexpected errors such as a TypeError.
  */
 export async function exerciseDeck(bytes: Uint8Array): Promise<'refused' | 'partial' | 'whole'> {
   const archive = await foreseen(() => openPptxPackage(bytes));
@@ -114,7 +113,7 @@ export async function exerciseDeck(bytes: Uint8Array): Promise<'refused' | 'part
   return written && slides.length === slidePaths.length ? 'whole' : 'partial';
 }
 
-/** Our own refusals are plain errors with a message. */
+/** Expected errors are plain `Error`s with a message. */
 async function foreseen<Result>(work: () => Result | Promise<Result>): Promise<Result | undefined> {
   try {
     return await work();

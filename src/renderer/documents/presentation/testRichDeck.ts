@@ -6,13 +6,13 @@ const DIAGRAM = 'xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/dia
 const MAIN = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"';
 const COMPATIBILITY = 'xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"';
 
-/** One pixel. */
+/** An image of one pixel. */
 export const PNG = Uint8Array.from(
   atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='),
   (letter) => letter.charCodeAt(0),
 );
 
-/** A frame with what `data` holds; `kind` ends its type. */
+/** A graphic frame. `kind` is the end of its `uri`. */
 export function frameXml(kind: string, data: string, { id = 20, name = 'Frame' } = {}): string {
   return `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="${id}" name="${name}"/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr><p:xfrm><a:off x="914400" y="914400"/><a:ext cx="3657600" cy="1828800"/></p:xfrm><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/${kind}">${data}</a:graphicData></a:graphic></p:graphicFrame>`;
 }
@@ -40,7 +40,7 @@ export function seriesXml(index: number, name: string, values: readonly number[]
   return `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${cacheXml('str', [name])}</c:tx>${more}<c:val>${cacheXml('num', values)}</c:val></c:ser>`;
 }
 
-/** Content points below one root: each is a text with the place of its parent in the list, or none for the root. */
+/** The data part of a diagram. Each node is a text and the index of its parent, which top-level nodes don't have. */
 export function diagramXml(nodes: readonly (readonly [text: string, parent?: number])[]): string {
   const points = nodes.map(
     ([text], index) =>
@@ -96,7 +96,7 @@ const TEXT_STYLES =
 const CATEGORIES = `<c:cat>${cacheXml('str', ['Oak', 'Pine', 'Ash'])}</c:cat>`;
 const BARS = `<c:barChart><c:barDir val="col"/><c:grouping val="clustered"/>${seriesXml(0, 'Price', [3, 5, 8], CATEGORIES)}${seriesXml(1, 'Cost', [1, 2, 4])}<c:dLbls><c:showVal val="1"/></c:dLbls><c:gapWidth val="150"/><c:axId val="1"/><c:axId val="2"/></c:barChart>`;
 
-/** Pairs of slides: one of text and shapes, one of frames with a chart and a diagram of their own. */
+/** Each pair of slides has one with texts and shapes, and one with a table, a chart and a diagram. */
 export function richDeckParts(pairs = 1): DeckParts {
   const numbers = Array.from({ length: pairs }, (_, index) => index + 1);
   return deckParts({

@@ -21,7 +21,7 @@ import { isSet, settingOf, wholeSetting } from './settings.ts';
 const AUTOMATIC_GRID = '#E6E6E6';
 const CROSSINGS = ['autoZero', 'min', 'max'];
 
-/** Undefined when the axis says nothing of its own. */
+/** Returns undefined if the axis sets nothing. */
 export function readAxis(
   axis: XmlElement | undefined,
   theme: PptxTheme | undefined,
@@ -97,7 +97,7 @@ function readMinorGrid(grid: XmlElement | undefined, theme: PptxTheme | undefine
   return minorGridColor ? { minorGridColor, minorGridWidthEmu: lineWidth(line) } : { minorGridAuto: true };
 }
 
-/** In EMU; undefined when the file gives none. */
+/** Returns the width in EMU, undefined if it isn't set. */
 export function lineWidth(line: XmlElement | undefined): number | undefined {
   const width = wholeAttribute(line, 'w') ?? 0;
   return width > 0 ? width : undefined;

@@ -2,7 +2,7 @@ import type { ChartModel, ChartSeries } from '../model/chart.ts';
 
 const PER_POINT = ['pointColors', 'pointFills', 'pointNoFill', 'pointLines', 'pointExplosionPct'] as const;
 
-/** A date axis runs in time, whatever the order in which the workbook lists its days. Changes the chart in place. */
+/** Sorts the categories of a date axis, and all series with them. Changes the chart in place. */
 export function sortCategoriesByDate(chart: ChartModel, serials: readonly number[]): void {
   const { categories } = chart;
   if (serials.length !== categories.length) return;

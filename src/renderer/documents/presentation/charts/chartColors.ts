@@ -1,4 +1,4 @@
-/** The background of a chart, and the colors of what the file leaves to the chart's style. */
+/** Reads the background of a chart, and applies the colors of its chart style. */
 import { childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { mixColors, shadeColor } from '../drawing/colorTransforms.ts';
@@ -12,9 +12,9 @@ import { wholeSetting } from './settings.ts';
 
 const DEFAULT_BORDER = 9525;
 const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill'];
-/** From dark to light, for the series from first to last. */
+/** Brightness factors for the series, from dark to light. */
 const SHADES = [0.77, 0.93, 1.44, 1.92];
-/** How much white the factor 2 stands for. */
+/** The fraction of white for the factor 2. */
 const LIGHTEST = 0.55;
 
 export function readThemePalette(theme: PptxTheme | undefined): string[] | undefined {
@@ -22,7 +22,7 @@ export function readThemePalette(theme: PptxTheme | undefined): string[] | undef
   return accents.length === 6 ? accents : undefined;
 }
 
-/** Most chart styles draw all series in shades of one accent. Colors the series in place. */
+/** Most chart styles use shades of one accent color. Changes the series in place. */
 export function applyStyleColors(
   space: XmlElement,
   series: readonly ChartSeries[],
@@ -35,7 +35,7 @@ export function applyStyleColors(
   }
 }
 
-/** Newer programs write a style of their own kind and put the one that all know beside it. 0 for a chart without. */
+/** Newer files contain the chart style in a fallback. Returns 0 for a chart without a style. */
 function styleNumber(space: XmlElement): number {
   const known = childOf(space, 'mc:AlternateContent', 'mc:Fallback');
   return wholeSetting(space, 'c:style') ?? wholeSetting(known, 'c:style') ?? 0;
@@ -48,7 +48,7 @@ function shadeAt(place: number): number {
   return from + (to - from) * (place * 3 - index);
 }
 
-/** Below 1 the color gets darker, above it lighter. */
+/** Factors below 1 darken the color, above 1 they lighten it. */
 function styleShade(color: string, factor: number): string {
   return factor <= 1 ? shadeColor(color, factor) : mixColors(color, 1 - (factor - 1) * LIGHTEST, '#FFFFFF');
 }
@@ -70,7 +70,7 @@ export function readChartAreas(space: XmlElement, plotArea: XmlElement, context:
   return { ...areas, ...darkAreas(areas, childOf(plotLook, 'a:noFill') !== undefined, context.theme) };
 }
 
-/** The last eight styles show light text on a dark ground. */
+/** The last eight styles have light text on a dark background. */
 function darkAreas(
   { plotFill, defaultTextColor }: Partial<ChartModel>,
   isPlotBare: boolean,

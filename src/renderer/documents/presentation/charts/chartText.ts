@@ -3,7 +3,7 @@ import { readColor } from '../drawing/colors.ts';
 import { wholeAttribute } from '../drawing/numbers.ts';
 import type { PptxTheme } from '../drawing/theme.ts';
 
-/** Undefined for a text that shows nothing. */
+/** Returns undefined if there is no visible text. */
 export function joinRichText(rich: XmlElement | undefined, separator = ''): string | undefined {
   const paragraphs = childrenOf(rich, 'a:p').map((paragraph) =>
     childrenOf(paragraph, 'a:r')
@@ -14,7 +14,7 @@ export function joinRichText(rich: XmlElement | undefined, separator = ''): stri
   return text.trim() ? text : undefined;
 }
 
-/** The properties that a `c:txPr` or `c:rich` gives to all its text. */
+/** Returns the default run properties of a `c:txPr` or `c:rich`. */
 export function defaultRunProperties(text: XmlElement | undefined): XmlElement | undefined {
   return childOf(text, 'a:p', 'a:pPr', 'a:defRPr');
 }
@@ -45,13 +45,13 @@ export function isAllCaps(properties: XmlElement | undefined): true | undefined 
   return attributeOf(properties, 'cap') === 'all' || undefined;
 }
 
-/** Undefined for level text, and for angles beyond a quarter turn. */
+/** Returns undefined for horizontal text and for angles beyond 90 degrees. */
 export function textRotationDeg(text: XmlElement | undefined): number | undefined {
   const angle = wholeAttribute(childOf(text, 'a:bodyPr'), 'rot') ?? 0;
   return angle !== 0 && Math.abs(angle) <= 5_400_000 ? angle / 60_000 : undefined;
 }
 
-/** The value that some programs write to hide a text without removing it. */
+/** Some programs hide a text by setting this baseline instead of removing the text. */
 export function isBlankedOut(properties: XmlElement | undefined): boolean {
   return attributeOf(properties, 'baseline') === '-2147483648';
 }

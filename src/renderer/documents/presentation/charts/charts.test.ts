@@ -25,7 +25,7 @@ const bars = (grouping: string, count: number, direction = 'col') => {
   return plot('bar', `<c:barDir val="${direction}"/><c:grouping val="${grouping}"/>${series.join('')}`);
 };
 
-test('a chart that combines kinds says which series belongs to which', () => {
+test('reads the plot kind of each series in a combined chart', () => {
   const line = plot('line', seriesXml(1, 'Line', [3, 4]));
   const { kind, series, categories } = read(bars('clustered', 1) + line);
   expect(kind).toBe('bar');
@@ -49,7 +49,7 @@ test.each([
     `${bars('clustered', 3, 'bar')}<c:catAx><c:scaling><c:orientation val="maxMin"/></c:scaling></c:catAx>`,
     undefined,
   ],
-])('the legend lists the series as they lie: %s', (_name, plotArea, order) => {
+])('lists the series in their visual order in the legend: %s', (_name, plotArea, order) => {
   const { legendPos, legendOrder } = read(plotArea, { after: '<c:legend><c:legendPos val="r"/></c:legend>' });
   expect([legendPos, legendOrder]).toEqual(['r', order]);
 });
@@ -68,14 +68,14 @@ test.each([
   expect(read(plotArea, { before }).title).toBe(title);
 });
 
-test('a chart style colors what has no color of its own', () => {
+test('applies the colors of the chart style', () => {
   const colors = read(bars('clustered', 4), { space: '<c:style val="3"/>' }).series.map(({ color }) => color);
   expect(new Set(colors).size).toBe(4);
   const dark = read(bars('clustered', 1), { space: '<c:style val="42"/>' });
   expect(dark).toMatchObject({ bgFill: { type: 'solid', color: '#000000' }, defaultTextColor: '#FFFFFF' });
 });
 
-test('points and labels of a series', () => {
+test('reads the colors and labels of single points', () => {
   const point = (index: number, color: string) =>
     `<c:dPt><c:idx val="${index}"/><c:spPr><a:solidFill><a:srgbClr val="${color}"/></a:solidFill></c:spPr></c:dPt>`;
   const labels = '<c:dLbls><c:dLbl><c:idx val="1"/><c:showVal val="1"/></c:dLbl><c:showVal val="0"/></c:dLbls>';
@@ -97,7 +97,7 @@ describe('dates', () => {
     expect(formatExcelDate(serial, format, is1904)).toBe(text);
   });
 
-  test('categories that run backwards are turned round with their points', () => {
+  test('sorts the categories of a date axis with their points', () => {
     const dates = `<c:cat>${cacheXml('num', [45_002, 45_001], 'd/m')}</c:cat>`;
     const first =
       '<c:dPt><c:idx val="0"/><c:spPr><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></c:spPr></c:dPt>';
@@ -113,13 +113,13 @@ describe('dates', () => {
     ['<c:date1904/>', '16/3/2027'],
     ['<c:date1904 val="0"/>', '15/3/2023'],
     ['', '15/3/2023'],
-  ])('count from the year that the file names: "%s"', (space, category) => {
+  ])('use the date system of the file: "%s"', (space, category) => {
     const dates = `<c:cat>${cacheXml('num', [45_000], 'd/m/yyyy')}</c:cat>`;
     expect(read(plot('bar', seriesXml(0, 's', [1], dates)), { space }).categories).toEqual([category]);
   });
 });
 
-test('missing points are gaps, and a false count costs no memory', () => {
+test('reads missing points as gaps, and limits the declared number of points', () => {
   const cache = (count: number, points: string) =>
     parseXml(`<c:numCache><c:ptCount val="${count}"/>${points}</c:numCache>`);
   const point = (index: string, value: number) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`;
@@ -139,7 +139,7 @@ test('missing points are gaps, and a false count costs no memory', () => {
   expect(lengths.reduce((sum, length) => sum + length, 0)).toBeLessThan(1_000_000);
 });
 
-test('axes know their lines, limits and titles', () => {
+test('reads the grid, the range and the title of an axis', () => {
   const axis =
     '<c:valAx><c:scaling><c:max val="9"/><c:min val="-1"/></c:scaling><c:majorGridlines/><c:title/></c:valAx>';
   expect(read(bars('clustered', 1) + axis).valAxis).toMatchObject({

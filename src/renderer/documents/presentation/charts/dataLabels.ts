@@ -23,7 +23,7 @@ type SeriesLabels = Pick<
   'dataLabels' | 'dataLabelFmt' | 'dataLabelFill' | 'dataLabelBorder' | 'dLblOverrides' | 'dLblOnlyPoints'
 >;
 
-/** A series without settings of its own has those of its plot. */
+/** Series without label settings inherit those of the plot. */
 export function readSeriesLabels(series: XmlElement, plot: XmlElement, theme: PptxTheme | undefined): SeriesLabels {
   const own = childOf(series, 'c:dLbls');
   const labels = own ?? childOf(plot, 'c:dLbls');
@@ -76,7 +76,7 @@ function readLabelBox(spPr: XmlElement | undefined, theme: PptxTheme | undefined
   };
 }
 
-/** Takes every series and plot in the order in which their settings count. The first that shows labels decides. */
+/** Takes all series and plots by priority. The first one that shows labels defines the settings. */
 export function readDataLabelSettings(nodes: readonly XmlElement[]): Partial<ChartModel> {
   const settings = nodes.flatMap((node) => readNodeSettings(node) ?? []);
   const deciding = settings.find(({ val, pct, ser, cat }) => val || pct || ser || cat);

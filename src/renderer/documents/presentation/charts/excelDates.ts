@@ -1,7 +1,7 @@
-/** Dates as spreadsheets keep them: a number of days, and a format to show it in. */
+/** Formats Excel date serials. */
 
 const DAY = 86_400_000;
-/** The days from the start of each system to 1970. */
+/** Days between the epoch of each date system and 1970. */
 const EPOCH_1900 = 25_569;
 const EPOCH_1904 = 24_107;
 
@@ -16,7 +16,7 @@ export function isDateFormat(format: string): boolean {
   return /[ymd]/i.test(format) && !/[#0?]/.test(format);
 }
 
-/** Undefined for a number beyond all dates. */
+/** Returns undefined if the number is out of range. */
 export function formatExcelDate(serial: number, format: string, is1904 = false): string | undefined {
   const date = new Date((serial - (is1904 ? EPOCH_1904 : EPOCH_1900)) * DAY);
   if (Number.isNaN(date.getTime())) return undefined;
@@ -37,7 +37,7 @@ export function formatExcelDate(serial: number, format: string, is1904 = false):
   return plainFormat(format).replace(FIELD, (field) => fields[field.toLowerCase()] ?? field);
 }
 
-/** Without the language in front, the marks around literal text and the part that is for texts. */
+/** Removes the locale prefix, quotes and the section for texts from the format. */
 function plainFormat(format: string): string {
   return format
     .replace(/\[[^\]]*\]/g, '')

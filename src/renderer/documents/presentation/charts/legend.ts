@@ -37,7 +37,7 @@ function readLegendLayout(layout: XmlElement | undefined): LegendLayout | undefi
   return { x, xMode: mode('c:xMode'), y, yMode: mode('c:yMode'), w: size('c:w'), h: size('c:h') };
 }
 
-/** Stacked and horizontal bars are listed as they lie on the page. Undefined when that is their own order. */
+/** The legend lists stacked and horizontal bars in their visual order. Undefined means the normal order. */
 function readLegendOrder(
   legend: XmlElement,
   { position, groups, isReversed }: { position: string; groups: readonly SeriesGroup[]; isReversed: boolean },

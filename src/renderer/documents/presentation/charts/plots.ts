@@ -1,9 +1,9 @@
-/** The plots that share the area of one chart. */
+/** Finds the plots of a chart. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { Plot } from './series.ts';
 import { isSet, settingOf } from './settings.ts';
 
-/** Those that can stand on the same axes, each flat or, when there is no flat one, in 3D. */
+/** Plots that can be combined. The 3D version is only used if there is no flat one. */
 const COMBINABLE = [
   { names: ['c:barChart', 'c:bar3DChart'], kind: 'bar' },
   { names: ['c:areaChart', 'c:area3DChart'], kind: 'area' },
@@ -17,7 +17,7 @@ const SINGLE = [
   { names: ['c:radarChart'], kind: 'radar' },
 ] as const;
 
-/** The first one gives the chart its kind. */
+/** The first plot defines the kind of the chart. */
 export function findPlots(plotArea: XmlElement): Plot[] {
   const combined = COMBINABLE.flatMap(({ names, ...plot }): Plot[] => {
     const name = names.find((each) => childOf(plotArea, each));
@@ -31,7 +31,7 @@ export function findPlots(plotArea: XmlElement): Plot[] {
   return [];
 }
 
-/** The axis on the right, for plots whose values are of another size. */
+/** Returns the secondary value axis, on the right. */
 export function secondaryAxis(plotArea: XmlElement): XmlElement | undefined {
   return childrenOf(plotArea, 'c:valAx').find((axis) => settingOf(axis, 'c:axPos') === 'r' && !isSet(axis, 'c:delete'));
 }

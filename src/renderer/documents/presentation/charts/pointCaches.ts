@@ -1,16 +1,16 @@
-/** Charts keep a copy of the numbers and texts that they took from their workbook. Only these copies are read. */
+/** Reads the cached numbers and texts of a chart. The embedded workbook is never opened. */
 import { childOf, childrenOf, textOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { decimalNumber, wholeAttribute } from '../drawing/numbers.ts';
 import { formatExcelDate, isDateFormat } from './excelDates.ts';
 import { wholeSetting } from './settings.ts';
 
-/** How many points a chart may still have without writing them: after the last one that it writes, and between them. */
+/** How many missing points a chart may still declare: after the last written point, and between the written ones. */
 export interface PointBudget {
   emptyPoints: number;
   gaps: number;
 }
 
-/** A cache of ten bytes may claim to hold billions of points, and a chart has many caches. */
+/** Without limits, a tiny cache could declare billions of points, and a chart has many caches. */
 const MAX_EMPTY_POINTS = 100_000;
 const MAX_GAPS = 500_000;
 const MAX_POINTS = 100_000;
@@ -19,7 +19,7 @@ export function createPointBudget(): PointBudget {
   return { emptyPoints: MAX_EMPTY_POINTS, gaps: MAX_GAPS };
 }
 
-/** The texts by point; undefined where a point is missing. */
+/** Returns the texts by index; undefined for missing points. */
 export function readPointCache(cache: XmlElement, budget: PointBudget): (string | undefined)[] {
   const points = childrenOf(cache, 'c:pt').map((point) => {
     const value = childOf(point, 'c:v');
@@ -36,7 +36,7 @@ export function readPointCache(cache: XmlElement, budget: PointBudget): (string 
   return texts;
 }
 
-/** Takes what holds a reference to cells or plain values, such as `c:cat` or `c:tx`. */
+/** Takes the parent of a reference or a literal, such as `c:cat` or `c:tx`. */
 export function readCachedStrings(
   source: XmlElement | undefined,
   budget: PointBudget,
@@ -67,7 +67,7 @@ export function readNumberFormat(source: XmlElement | undefined): string | undef
   return specialFormat(textOf(childOf(numberCache(source), 'c:formatCode')));
 }
 
-/** Undefined for the format that leaves a number as it is. */
+/** Returns undefined for the format "General". */
 export function specialFormat(format: string | undefined): string | undefined {
   return format && format !== 'General' ? format : undefined;
 }
@@ -76,7 +76,7 @@ function numberCache(source: XmlElement | undefined): XmlElement | undefined {
   return childOf(source, 'c:numRef', 'c:numCache') ?? childOf(source, 'c:numLit');
 }
 
-/** The days behind date labels; undefined when a category is no date. */
+/** Returns the date serials of the categories, or undefined if any category isn't a date. */
 export function readCategoryDateSerials(category: XmlElement | undefined, budget: PointBudget): number[] | undefined {
   const cache = childOf(category, 'c:numRef', 'c:numCache');
   if (!cache || !isDateFormat(textOf(childOf(cache, 'c:formatCode')))) return undefined;

@@ -1,4 +1,4 @@
-/** Turns a chart part into one flat record. Undefined for the kinds of charts that nothing here draws. */
+/** Converts a chart part to a `ChartModel`. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { decimalNumber, isOn } from '../drawing/numbers.ts';
@@ -20,7 +20,7 @@ import { type Plot, readChartSeries } from './series.ts';
 import { isSet, settingOf } from './settings.ts';
 import { readChartTitle } from './titles.ts';
 
-/** Takes the `c:chartSpace`. The fill reader knows the pictures of the chart part. */
+/** Takes the `c:chartSpace`. Returns undefined for unsupported chart types. */
 export function readChart(
   space: XmlElement,
   theme: PptxTheme | undefined,
@@ -63,7 +63,7 @@ export function readChart(
   return model;
 }
 
-/** Written without a value it means yes. */
+/** The element without a value means true. */
 function countsFrom1904(space: XmlElement): boolean {
   const element = childOf(space, 'c:date1904');
   const value = attributeOf(element, 'val')?.trim().toLowerCase();
@@ -109,7 +109,7 @@ function readPlotLayout(layout: XmlElement | undefined): ChartModel['plotLayout'
   return x !== undefined && y !== undefined && w && h && w > 0 && h > 0 ? { x, y, w, h } : undefined;
 }
 
-/** The first font that anything in the chart names, else that of the theme. */
+/** Returns the first font set anywhere in the chart, or the theme's font. */
 function chartFontFamily(
   { space, chart, plotArea }: Record<'space' | 'chart' | 'plotArea', XmlElement>,
   labelNodes: readonly XmlElement[],

@@ -1,4 +1,4 @@
-/** Charts of the newer format, of which funnels and sunbursts are drawn. */
+/** Reads charts in the newer `chartex` format. Only funnel and sunburst charts are supported. */
 import { attributeOf, childOf, childrenOf, textOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { decimalNumber, wholeAttribute } from '../drawing/numbers.ts';
@@ -65,7 +65,7 @@ function readPointColors(
   return colors.some(Boolean) ? colors : undefined;
 }
 
-/** Written as a share, unlike in the older format. */
+/** A fraction here, unlike in the older format. */
 function readGapWidth(plotArea: XmlElement | undefined): number | undefined {
   const scalings = childrenOf(plotArea, 'cx:axis').flatMap((axis) => childOf(axis, 'cx:catScaling') ?? []);
   const width = decimalNumber(attributeOf(scalings[0], 'gapWidth')) ?? -1;

@@ -11,12 +11,12 @@ import {
   readNumberFormat,
   readPointCache,
 } from './pointCaches.ts';
-import { readPointLooks } from './seriesPoints.ts';
+import { readPointStyles } from './seriesPoints.ts';
 import { isSet, settingOf, wholeSetting } from './settings.ts';
 
 export type SeriesKind = Exclude<ChartModel['kind'], 'funnel' | 'sunburst'>;
 
-/** One set of axes may hold several of them, such as bars and a line. */
+/** A chart can combine several plots, such as bars and a line. */
 export interface Plot {
   element: XmlElement;
   kind: SeriesKind;
@@ -24,7 +24,7 @@ export interface Plot {
   isSecondary?: boolean;
 }
 
-/** The series of one plot, as the legend groups them. */
+/** The series of one plot, for the order in the legend. */
 export interface SeriesGroup {
   start: number;
   end: number;
@@ -40,10 +40,10 @@ export interface SeriesList {
   categoryGroups?: ChartModel['categoryGroups'];
 }
 
-/** The most that a spreadsheet puts into one chart. */
+/** The maximum in Excel. */
 const MAX_SERIES = 255;
 
-/** A series without values is left out; the first one with categories gives them to the chart. */
+/** Skips series without values. The chart uses the categories of the first series that has some. */
 export function readChartSeries(plots: readonly Plot[], context: ChartContext): SeriesList {
   const list: SeriesList = { series: [], groups: [], categories: [] };
   for (const plot of plots) {
@@ -110,11 +110,11 @@ function readOneSeries(
     ...readSeriesLabels(element, plot, theme),
     marker: readMarker(element, plot, kind, isStock),
     explosionPct: explosion > 0 ? explosion : undefined,
-    ...readPointLooks(element, values.length, context),
+    ...readPointStyles(element, values.length, context),
   };
 }
 
-/** A line has the color of its stroke; one without a stroke that of its markers. */
+/** The color of a line series is that of its stroke, or of its markers if it has no stroke. */
 function readSeriesColor(element: XmlElement, isLine: boolean, { theme, readFill }: ChartContext): string | undefined {
   const spPr = childOf(element, 'c:spPr');
   const stroke = readColor(childOf(spPr, 'a:ln', 'a:solidFill'), theme);
@@ -139,7 +139,7 @@ function readMarker(
   return childOf(plot, 'c:marker') !== undefined && settingOf(plot, 'c:marker') !== '0';
 }
 
-/** Texts from cells, which newer programs show in place of the values. */
+/** Reads "value from cells" labels, which newer files use instead of values. */
 function readPointLabels(element: XmlElement, { budget }: ChartContext): string[] | undefined {
   const extensions = (parent: XmlElement | undefined) => childrenOf(childOf(parent, 'c:extLst'), 'c:ext');
   const isShown = extensions(childOf(element, 'c:dLbls')).some((each) => isSet(each, 'c15:showDataLabelsRange'));

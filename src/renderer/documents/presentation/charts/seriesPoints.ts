@@ -1,4 +1,4 @@
-/** Single points of a series that look different from the others. */
+/** Reads the style of single points. */
 import { childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { wholeAttribute } from '../drawing/numbers.ts';
@@ -6,11 +6,11 @@ import type { ChartSeries, PointLine, Sparse } from '../model/chart.ts';
 import type { ChartContext } from './chartContext.ts';
 import { wholeSetting } from './settings.ts';
 
-type PointLooks = Pick<ChartSeries, 'pointColors' | 'pointFills' | 'pointNoFill' | 'pointLines' | 'pointExplosionPct'>;
+type PointStyles = Pick<ChartSeries, 'pointColors' | 'pointFills' | 'pointNoFill' | 'pointLines' | 'pointExplosionPct'>;
 
-/** Points beyond the values of the series are passed over. */
-export function readPointLooks(series: XmlElement, valueCount: number, context: ChartContext): PointLooks {
-  const looks: Required<PointLooks> = {
+/** Ignores points outside of the series. */
+export function readPointStyles(series: XmlElement, valueCount: number, context: ChartContext): PointStyles {
+  const looks: Required<PointStyles> = {
     pointColors: [],
     pointFills: [],
     pointNoFill: [],
@@ -33,7 +33,7 @@ export function readPointLooks(series: XmlElement, valueCount: number, context: 
   return Object.fromEntries(Object.entries(looks).filter(([, list]) => list.length > 0));
 }
 
-/** Fills the places before it, as a list with holes is slow and travels badly between threads. */
+/** Fills the gap before the index, because sparse arrays are slow. */
 function put<Value>(list: Sparse<Value>, index: number, value: Value | undefined): void {
   if (value === undefined) return;
   while (list.length < index) list.push(undefined);

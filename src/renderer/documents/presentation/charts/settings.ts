@@ -1,4 +1,4 @@
-/** Most settings of charts are elements with nothing but a value. */
+/** Most chart settings are elements with only a `val` attribute. */
 import { attributeOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { isOn, wholeNumber } from '../drawing/numbers.ts';
 

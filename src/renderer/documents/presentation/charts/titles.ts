@@ -12,7 +12,7 @@ import {
 import { readCachedStrings } from './pointCaches.ts';
 import { isSet } from './settings.ts';
 
-/** A title without a text of its own shows the name of the only series. */
+/** A title without a text shows the name of the only series. */
 export function readChartTitle(
   chart: XmlElement,
   series: readonly ChartSeries[],

@@ -1,15 +1,15 @@
-/** The changes that a file makes to a color: lighter, darker, more colorful, partly transparent. */
+/** Applies color transforms such as luminance, saturation, tint and alpha. */
 import type { XmlElement } from '../../../../shared/office/xmlElements.ts';
-import { degreesAttribute, shareAttribute } from './numbers.ts';
+import { degreesAttribute, fractionAttribute } from './numbers.ts';
 
 type Channels = readonly [red: number, green: number, blue: number];
 
-/** Changes that are written more than once multiply or add up. */
+/** If a transform occurs more than once, its values are multiplied or added. */
 const MULTIPLIED = new Set(['a:lumMod', 'a:shade', 'a:tint', 'a:satMod']);
 const ADDED = new Set(['a:lumOff', 'a:satOff', 'a:hueOff']);
 const GAMMA = 2.2;
 
-/** The order is fixed, whatever the order in the file. */
+/** Applies the transforms in a fixed order, not in that of the file. */
 export function applyColorTransforms(color: string, element: XmlElement): string {
   const changes = readChanges(element);
   if (changes.size === 0) return color;
@@ -23,7 +23,7 @@ function readChanges({ children }: XmlElement): ReadonlyMap<string, number> {
   for (const child of children) {
     const written = /\sval\s*=/.test(child.source.slice(child.start, child.contentStart));
     if (!written) continue;
-    const value = (child.name === 'a:hueOff' ? degreesAttribute : shareAttribute)(child, 'val') ?? 0;
+    const value = (child.name === 'a:hueOff' ? degreesAttribute : fractionAttribute)(child, 'val') ?? 0;
     const before = changes.get(child.name);
     if (MULTIPLIED.has(child.name)) changes.set(child.name, (before ?? 1) * value);
     else if (ADDED.has(child.name)) changes.set(child.name, (before ?? 0) + value);
@@ -51,7 +51,7 @@ function isNumber(value: unknown): value is number {
   return value !== undefined;
 }
 
-/** Shade and tint mix with black and white as light does, not as the written numbers would. */
+/** Shade and tint mix with black and white in linear RGB. */
 function changeLight(color: Channels, changes: ReadonlyMap<string, number>): Channels {
   const shade = changes.get('a:shade');
   const tint = changes.get('a:tint');
@@ -68,12 +68,12 @@ function share(value: number): number {
   return Math.min(1, Math.max(0, value));
 }
 
-/** The share of the color that is kept; the rest is filled with white. */
+/** Mixes the color with white. `share` is the fraction of the color. */
 export function tintColor(color: string, share: number): string {
   return mixColors(color, share, '#FFFFFF');
 }
 
-/** The same with black. */
+/** Mixes the color with black. */
 export function shadeColor(color: string, share: number): string {
   return mixColors(color, share, '#000000');
 }

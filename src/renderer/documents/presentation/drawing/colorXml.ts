@@ -1,4 +1,4 @@
-/** Colors as the file writes them. A color of the theme has to stay one when the text around it is changed. */
+/** Keeps the original XML of colors, so that theme colors stay theme colors when a text is edited. */
 import { childOf, type XmlElement, xmlOf } from '../../../../shared/office/xmlElements.ts';
 
 const COLOR_ELEMENTS = ['a:srgbClr', 'a:schemeClr', 'a:sysClr', 'a:prstClr', 'a:hslClr', 'a:scrgbClr'];
@@ -10,7 +10,7 @@ export function colorElementXml(parent: XmlElement | undefined): string | undefi
   return element ? xmlOf(element) : undefined;
 }
 
-/** Undefined for a color that its "#RRGGBB" says completely. */
+/** Returns undefined for a plain RGB color, which needs no XML. */
 export function colorNodeXmlUnlessPlainRgb(parent: XmlElement | undefined): string | undefined {
   return isPlainRgb(parent) ? undefined : colorElementXml(parent);
 }

@@ -1,10 +1,10 @@
-/** Every color of a presentation as "#RRGGBB", with two more digits only where something shines through. */
+/** Reads colors as "#RRGGBB", or "#RRGGBBAA" if they are transparent. */
 import { attributeOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { applyColorTransforms } from './colorTransforms.ts';
 import { presetColor } from './presetColors.ts';
 import type { PptxTheme } from './theme.ts';
 
-/** What "bg1" and the others mean without a color map. */
+/** The default color map. */
 const DEFAULT_MAP: ReadonlyMap<string, string> = new Map([
   ['bg1', 'lt1'],
   ['tx1', 'dk1'],
@@ -12,13 +12,13 @@ const DEFAULT_MAP: ReadonlyMap<string, string> = new Map([
   ['tx2', 'dk2'],
 ]);
 
-/** For the rare system color that does not say what it last looked like. */
+/** Used for system colors without `lastClr`. */
 const SYSTEM_COLORS: ReadonlyMap<string, string> = new Map([
   ['window', '#FFFFFF'],
   ['windowText', '#000000'],
 ]);
 
-/** Takes the element that holds a color, such as a solid fill. `phClr` is the color that a theme style is used with. */
+/** Takes the parent of the color, such as `a:solidFill`. `phClr` replaces the placeholder color of theme styles. */
 export function readColor(holder: XmlElement | undefined, theme?: PptxTheme, phClr?: string): string | undefined {
   for (const [name, read] of COLOR_KINDS) {
     const element = childOf(holder, name);

@@ -39,12 +39,12 @@ test.each([
   expect(readColor(within(xml), theme)).toBe(color);
 });
 
-test('a scheme color goes through the color map of the slide', () => {
+test('applies the color map of the slide', () => {
   const mapped = { ...theme, clrMap: new Map([['bg1', 'dk2']]) };
   expect(readColor(within('<a:schemeClr val="bg1"/>'), mapped)).toBe('#44546A');
 });
 
-test('a chart replaces only the part of the theme that it brings along', () => {
+test('merges the theme override of a chart into the theme', () => {
   const own =
     '<a:themeOverride><a:clrScheme><a:accent1><a:srgbClr val="FF0000"/></a:accent1></a:clrScheme></a:themeOverride>';
   const changed = applyThemeOverride(theme, parseXml(own));
@@ -95,7 +95,7 @@ describe('fills', () => {
   });
 });
 
-test('a line takes what it leaves open from the inherited line', () => {
+test('takes missing line properties from the inherited line', () => {
   const line = (content: string) => within(`<a:ln w="25400">${content}</a:ln>`);
   const solid =
     '<a:solidFill><a:schemeClr val="tx1"/></a:solidFill><a:prstDash val="dash"/><a:tailEnd type="arrow" w="lg"/>';
@@ -111,7 +111,7 @@ test('a line takes what it leaves open from the inherited line', () => {
   expect(readLine(line(''), context, inherited)).toEqual({ ...inherited, width: 25_400 });
 });
 
-test('reads effects, and none of a color that cannot be resolved', () => {
+test('reads effects, but skips those with an unknown color', () => {
   const effects = (content: string) => within(`<a:effectLst>${content}</a:effectLst>`);
   const shadow =
     '<a:outerShdw blurRad="50800" dist="38100" dir="2700000"><a:srgbClr val="000000"><a:alpha val="40000"/></a:srgbClr></a:outerShdw>';
@@ -136,6 +136,6 @@ test.each([
   ['<a:grayscl/>', { duotone: ['#000000', '#FFFFFF'] }],
   ['<a:lum bright="20000" contrast="-200000"/>', { lum: { bright: 0.2, contrast: -1 } }],
   ['<a:biLevel thresh="75000"/>', { biLevel: { thresh: 0.75 } }],
-])('reads what a file does to a picture: %s', (xml, adjustments) => {
+])('reads picture adjustments: %s', (xml, adjustments) => {
   expect(readPictureAdjustments(within(xml), context)).toEqual(expect.objectContaining(adjustments));
 });

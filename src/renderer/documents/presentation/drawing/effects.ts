@@ -1,9 +1,9 @@
-/** Shadows, glow, reflections and the third dimension. Each reader takes the element that holds `a:effectLst`. */
+/** Reads shadows, glow, reflections and 3D settings. Each function takes the parent of `a:effectLst`. */
 import { attributeOf, attributesOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { GlowEffect, ReflectionEffect, Rotation3d, Scene3d, ShadowEffect } from '../model/appearance.ts';
 import { readColor } from './colors.ts';
 import type { DrawingContext } from './fills.ts';
-import { degreesAttribute, shareAttribute, wholeAttribute } from './numbers.ts';
+import { degreesAttribute, fractionAttribute, wholeAttribute } from './numbers.ts';
 
 /** 6 points. */
 const DEFAULT_BEVEL = 76_200;
@@ -15,7 +15,7 @@ export function readShadow(parent: XmlElement | undefined, context: DrawingConte
   const color = readColor(shadow, context.theme, context.phClr);
   if (!color) return undefined;
   const scale = (name: string) =>
-    attributeOf(shadow, name) === undefined ? undefined : (shareAttribute(shadow, name) ?? 1);
+    attributeOf(shadow, name) === undefined ? undefined : (fractionAttribute(shadow, name) ?? 1);
   return {
     color,
     blurRad: wholeAttribute(shadow, 'blurRad') ?? 0,
@@ -41,13 +41,13 @@ export function readReflection(parent: XmlElement | undefined): ReflectionEffect
   if (!reflection || (attributesOf(reflection).length === 0 && reflection.children.length === 0)) return undefined;
   return {
     blurRad: wholeAttribute(reflection, 'blurRad') ?? 0,
-    startA: shareAttribute(reflection, 'stA') ?? 1,
-    endPos: shareAttribute(reflection, 'endPos') ?? 1,
+    startA: fractionAttribute(reflection, 'stA') ?? 1,
+    endPos: fractionAttribute(reflection, 'endPos') ?? 1,
     dist: wholeAttribute(reflection, 'dist') ?? 0,
   };
 }
 
-/** Undefined for a flat shape, which is one without a camera. */
+/** Returns undefined if there is no camera: then the shape is flat. */
 export function readScene3d(parent: XmlElement | undefined, context: DrawingContext): Scene3d | undefined {
   const scene = childOf(parent, 'a:scene3d');
   const camera = childOf(scene, 'a:camera');

@@ -1,27 +1,27 @@
-/** What fills a shape, a cell, a line, a letter or a background. */
+/** Reads the fill of shapes, cells, lines, texts and backgrounds. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { Fill, GradientFill, ImageFill, PatternFill, Sides } from '../model/appearance.ts';
 import { readColor } from './colors.ts';
-import { isOn, shareAttribute, wholeAttribute } from './numbers.ts';
+import { fractionAttribute, isOn, wholeAttribute } from './numbers.ts';
 import { readPictureAdjustments } from './pictureAdjustments.ts';
 import type { PptxTheme } from './theme.ts';
 
-/** Relationship id to the package path of a picture. */
+/** Maps relationship ids to the package paths of pictures. */
 export type MediaRels = ReadonlyMap<string, string>;
 
-/** What colors and pictures mean at the place that is being read. */
+/** Resolves theme colors and picture ids. */
 export interface DrawingContext {
   theme?: PptxTheme;
-  /** The color that a theme style is used with. */
+  /** The color that replaces "phClr" in a theme style. */
   phClr?: string;
   mediaRels: MediaRels;
-  /** What "the fill of the group" stands for. */
+  /** The fill of the parent group, for `a:grpFill`. */
   groupFill?: Fill;
 }
 
 const DOWNWARDS = 5_400_000;
 
-/** Takes the element that may hold a fill. Undefined when it says nothing, so that an inherited fill applies. */
+/** Takes the parent of the fill. Returns undefined if there is none, so that an inherited fill applies. */
 export function readFill(parent: XmlElement | undefined, context: DrawingContext): Fill | undefined {
   if (childOf(parent, 'a:noFill')) return { type: 'none' };
   if (childOf(parent, 'a:grpFill')) return context.groupFill;
@@ -36,7 +36,7 @@ export function readFill(parent: XmlElement | undefined, context: DrawingContext
 export function readGradientFill(element: XmlElement, { theme, phClr }: DrawingContext): GradientFill | undefined {
   const stops = childrenOf(childOf(element, 'a:gsLst'), 'a:gs').flatMap((stop) => {
     const color = readColor(stop, theme, phClr);
-    return color ? [{ pos: shareAttribute(stop, 'pos') ?? 0, color }] : [];
+    return color ? [{ pos: fractionAttribute(stop, 'pos') ?? 0, color }] : [];
   });
   if (stops.length === 0) return undefined;
   const line = childOf(element, 'a:lin');
@@ -70,8 +70,8 @@ function readImageFill(element: XmlElement | undefined, context: DrawingContext)
     tile: tile && {
       tx: wholeAttribute(tile, 'tx') ?? 0,
       ty: wholeAttribute(tile, 'ty') ?? 0,
-      sx: shareAttribute(tile, 'sx') ?? 1,
-      sy: shareAttribute(tile, 'sy') ?? 1,
+      sx: fractionAttribute(tile, 'sx') ?? 1,
+      sy: fractionAttribute(tile, 'sy') ?? 1,
       algn: attributeOf(tile, 'algn') ?? 'tl',
     },
     ...readPictureAdjustments(blip, context),
@@ -87,7 +87,7 @@ function readPatternFill(element: XmlElement, { theme, phClr }: DrawingContext):
   };
 }
 
-/** A drawing in lines is preferred to the picture in pixels that stands beside it for older programs. */
+/** Prefers the SVG version over the bitmap, which is a fallback for older programs. */
 export function blipMedia(blip: XmlElement | undefined, mediaRels: MediaRels): string | undefined {
   return mediaRels.get(svgEmbedId(blip) ?? '') ?? mediaRels.get(attributeOf(blip, 'r:embed') ?? '');
 }
@@ -99,15 +99,15 @@ export function svgEmbedId(blip: XmlElement | undefined): string | undefined {
   return attributeOf(drawings[0], 'r:embed');
 }
 
-/** Undefined for a picture that lets nothing shine through. */
+/** Returns undefined for an opaque picture. */
 export function blipOpacity(blip: XmlElement | undefined): number | undefined {
-  const amount = shareAttribute(childOf(blip, 'a:alphaModFix'), 'amt');
+  const amount = fractionAttribute(childOf(blip, 'a:alphaModFix'), 'amt');
   return amount !== undefined && amount < 1 ? Math.max(0, amount) : undefined;
 }
 
 /** Shares are written in 100,000ths or with a percent sign. */
 export function readSides(element: XmlElement | undefined): Sides | undefined {
   if (!element) return undefined;
-  const side = (name: string) => shareAttribute(element, name) ?? 0;
+  const side = (name: string) => fractionAttribute(element, name) ?? 0;
   return { l: side('l'), t: side('t'), r: side('r'), b: side('b') };
 }

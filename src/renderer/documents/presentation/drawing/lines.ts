@@ -11,8 +11,8 @@ const JOINS = ['round', 'bevel', 'miter'] as const;
 const COMPOUNDS = ['dbl', 'thickThin', 'thinThick', 'tri'] as const;
 
 /**
- * Takes the element that may hold an `a:ln`. Null means "no line", which stops an inherited one; undefined means that
- * nothing is said. Whatever the line leaves open, such as its color, comes from the inherited line.
+ * Takes the parent of an `a:ln`. Returns null for "no line", which overrides an inherited line, and undefined if the
+ * line isn't defined. Missing properties, such as the color, are taken from the inherited line.
  */
 export function readLine(
   parent: XmlElement | undefined,

@@ -1,7 +1,7 @@
-/** Reads the values that drawings write as texts. */
+/** Parses attribute values. */
 import { attributeOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 
-/** The whole number that the text begins with. */
+/** Parses the integer at the start of the text. */
 export function wholeNumber(text: string | undefined): number | undefined {
   const number = Number.parseInt(text ?? '', 10);
   return Number.isSafeInteger(number) ? number : undefined;
@@ -16,12 +16,12 @@ export function wholeAttribute(element: XmlElement | undefined, name: string): n
   return wholeNumber(attributeOf(element, name));
 }
 
-/** Shares are written as 100,000ths, or as "50%" in files of the strict format. */
-export function shareAttribute(element: XmlElement | undefined, name: string): number | undefined {
+/** Returns a fraction. Files contain 100,000ths, or "50%" in the strict format. */
+export function fractionAttribute(element: XmlElement | undefined, name: string): number | undefined {
   return dividedAttribute(element, name, { thousandths: 100_000, percents: 100 });
 }
 
-/** The same, but 1 is a percent. */
+/** The same as a percentage. */
 export function percentAttribute(element: XmlElement | undefined, name: string): number | undefined {
   return dividedAttribute(element, name, { thousandths: 1000, percents: 1 });
 }
@@ -37,7 +37,7 @@ function dividedAttribute(
   return value === undefined ? undefined : value / thousandths;
 }
 
-/** Angles are written in 60,000ths of a degree. */
+/** Returns degrees. Files contain 60,000ths of a degree. */
 export function degreesAttribute(element: XmlElement | undefined, name: string): number | undefined {
   const value = wholeAttribute(element, name);
   return value === undefined ? undefined : value / 60_000;
@@ -47,7 +47,7 @@ export function isOn(text: string | undefined): boolean {
   return text === '1' || text === 'true';
 }
 
-/** Undefined when nothing is said. */
+/** Returns undefined if the attribute is missing. */
 export function flagAttribute(element: XmlElement | undefined, name: string): boolean | undefined {
   const value = attributeOf(element, name);
   return value === undefined ? undefined : isOn(value);

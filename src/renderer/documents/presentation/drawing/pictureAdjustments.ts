@@ -1,10 +1,10 @@
-/** Changes that a file makes to a picture when it shows it. */
+/** Reads color effects of pictures. */
 import { childOf, holderOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { PictureAdjustments } from '../model/appearance.ts';
 import { readColor } from './colors.ts';
 import { parseColor } from './colorTransforms.ts';
 import type { DrawingContext } from './fills.ts';
-import { shareAttribute } from './numbers.ts';
+import { fractionAttribute } from './numbers.ts';
 
 export function readPictureAdjustments(
   blip: XmlElement | undefined,
@@ -51,12 +51,12 @@ export function readColorChange(blip: XmlElement | undefined, context: ColorCont
 
 export function readLuminance(blip: XmlElement | undefined): PictureAdjustments['lum'] {
   const element = childOf(blip, 'a:lum');
-  const value = (name: string) => Math.min(1, Math.max(-1, shareAttribute(element, name) ?? 0));
+  const value = (name: string) => Math.min(1, Math.max(-1, fractionAttribute(element, name) ?? 0));
   const lum = { bright: value('bright'), contrast: value('contrast') };
   return lum.bright !== 0 || lum.contrast !== 0 ? lum : undefined;
 }
 
 export function readBiLevel(blip: XmlElement | undefined): PictureAdjustments['biLevel'] {
   const element = childOf(blip, 'a:biLevel');
-  return element && { thresh: Math.min(1, Math.max(0, shareAttribute(element, 'thresh') ?? 0.5)) };
+  return element && { thresh: Math.min(1, Math.max(0, fractionAttribute(element, 'thresh') ?? 0.5)) };
 }

@@ -1,4 +1,4 @@
-/** The colors that a drawing may name, with the values that they also have in CSS. */
+/** The named colors of DrawingML. Their values are the same as in CSS. */
 const COLORS = [
   'aliceBlue F0F8FF, antiqueWhite FAEBD7, aqua 00FFFF, aquamarine 7FFFD4, azure F0FFFF, beige F5F5DC, bisque FFE4C4',
   'black 000000, blanchedAlmond FFEBCD, blue 0000FF, blueViolet 8A2BE2, brown A52A2A, burlyWood DEB887',
@@ -28,7 +28,7 @@ const COLORS = [
   'yellow FFFF00, yellowGreen 9ACD32',
 ];
 
-/** Names that begin with the left word may also begin with the right one. */
+/** Alternative prefixes of color names. */
 const SHORT_FORMS = [
   ['dark', 'dk'],
   ['light', 'lt'],

@@ -1,4 +1,4 @@
-/** Colors, fonts and ready-made styles that the slides of one master share. */
+/** The theme of a master: colors, fonts and style presets. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 
 export const SCHEME_SLOTS = [
@@ -7,9 +7,9 @@ export const SCHEME_SLOTS = [
 ] as const;
 
 export interface PptxTheme {
-  /** By slot, as "#RRGGBB"; a slot that the theme does not define is missing. */
+  /** "#RRGGBB" by slot. Undefined slots are missing. */
   colors: ReadonlyMap<string, string>;
-  /** From names such as "bg1" to slots, as the slide being read sees them. */
+  /** Maps names such as "bg1" to slots. Depends on the slide. */
   clrMap?: ReadonlyMap<string, string>;
   majorFont?: string;
   minorFont?: string;
@@ -20,19 +20,19 @@ export interface PptxTheme {
   /** By script, such as "Hang". */
   majorScriptFonts?: ReadonlyMap<string, string>;
   minorScriptFonts?: ReadonlyMap<string, string>;
-  /** References count the entries of these lists from 1, those of backgrounds from 1001. */
+  /** Shapes refer to these styles by index, starting at 1, or at 1001 for backgrounds. */
   fillStyles?: readonly XmlElement[];
   lnStyles?: readonly XmlElement[];
   effectStyles?: readonly XmlElement[];
   bgFillStyles?: readonly XmlElement[];
 }
 
-/** Takes the outermost element of a theme part. */
+/** Takes the root element of a theme part. */
 export function readTheme(root: XmlElement): PptxTheme {
   return readThemeElements(childOf(root, 'a:themeElements') ?? childOf(root, 'themeElements'));
 }
 
-/** A chart may bring colors and fonts of its own; what it leaves out stays as in the theme of the slide. */
+/** Applies a chart's own colors and fonts to the theme of the slide. */
 export function applyThemeOverride(base: PptxTheme | undefined, override: XmlElement): PptxTheme {
   const theme = base ?? { colors: new Map() };
   if (override.name !== 'a:themeOverride') return theme;
@@ -74,7 +74,7 @@ function readColors(scheme: XmlElement | undefined): ReadonlyMap<string, string>
   return colors;
 }
 
-/** An empty typeface says that the fonts by script apply. */
+/** An empty typeface means that the font depends on the script. */
 function typeface(fonts: XmlElement | undefined, name: string): string | undefined {
   return attributeOf(childOf(fonts, name), 'typeface') || undefined;
 }

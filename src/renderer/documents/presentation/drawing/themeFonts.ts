@@ -1,6 +1,6 @@
 import type { PptxTheme } from './theme.ts';
 
-/** The writing that a font is chosen for; "han" are Chinese characters that Japanese and Korean use as well. */
+/** The script that a font is chosen for. "han" means Han characters of an unknown language. */
 export type EaScript = 'ja' | 'ko' | 'sc' | 'tc' | 'han';
 
 const THEME_SCRIPTS: Readonly<Record<Exclude<EaScript, 'han'>, string>> = {
@@ -10,7 +10,7 @@ const THEME_SCRIPTS: Readonly<Record<Exclude<EaScript, 'han'>, string>> = {
   tc: 'Hant',
 };
 
-/** Answers a plain typeface as it is and looks up a reference such as "+mn-ea" in the theme. */
+/** Resolves references such as "+mn-ea". Returns other typefaces unchanged. */
 export function resolveThemeFont(
   face: string | undefined,
   theme: PptxTheme | undefined,
@@ -36,7 +36,7 @@ function scriptFont(fonts: ReadonlyMap<string, string> | undefined, script: EaSc
 
 const TRADITIONAL_REGIONS = /(^|-)(tw|hk|mo|hant)(-|$)/;
 
-/** The writing of a language tag such as "ko-KR". */
+/** Returns the script of a language tag such as "ko-KR". */
 export function languageScript(tag: string | undefined): Exclude<EaScript, 'han'> | undefined {
   const language = tag?.toLowerCase() ?? '';
   if (/^ja(-|$)/.test(language)) return 'ja';

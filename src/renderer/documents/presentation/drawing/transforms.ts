@@ -2,7 +2,7 @@ import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../s
 import type { Box, ElementTransform } from '../model/elements.ts';
 import { isOn, wholeAttribute } from './numbers.ts';
 
-/** Takes an `a:xfrm` or `p:xfrm`; without one everything is zero. */
+/** Takes an `a:xfrm` or `p:xfrm`. Without one, all values are 0. */
 export function readTransform(xfrm: XmlElement | undefined): ElementTransform {
   return {
     offset: readBox(childOf(xfrm, 'a:off'), childOf(xfrm, 'a:ext')),
@@ -23,7 +23,7 @@ export function readBox(position: XmlElement | undefined, size: XmlElement | und
 
 const PLAIN_GUIDE = /^val\s+(-?\d+)$/;
 
-/** The numbers that adjust a preset shape; formulas are left out. */
+/** Reads the adjust values of a preset shape and skips formulas. */
 export function readGuideValues(list: XmlElement | undefined): Record<string, number> | undefined {
   const values = childrenOf(list, 'a:gd').flatMap((guide) => {
     const name = attributeOf(guide, 'name');

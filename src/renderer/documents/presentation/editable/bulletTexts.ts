@@ -22,7 +22,7 @@ const ROMAN = [
   ] as const),
 ] as const;
 
-/** By the beginning of the numbering's name; its end says what stands around the number. */
+/** Number formats by the first part of the numbering's name. The rest of the name defines the punctuation. */
 const NUMBERINGS: readonly (readonly [string, Numbering])[] = [
   ['alphaLc', letters],
   ['alphaUc', (number) => letters(number).toUpperCase()],
@@ -56,7 +56,7 @@ function numberText(type: string, number: number): string {
   return type.endsWith('Period') ? `${text}.` : text;
 }
 
-/** Symbol fonts draw these places as bullets, other fonts as empty boxes. */
+/** Replaces characters of symbol fonts, which other fonts would show as empty boxes. */
 const SYMBOLS: Readonly<Record<string, string>> = {
   '§': '▪',
   Ø: '➢',
@@ -67,7 +67,7 @@ const SYMBOLS: Readonly<Record<string, string>> = {
   '\uf0b7': '•',
 };
 
-/** The bullet of each paragraph, or an empty text. Numbers count on until a level above them begins anew. */
+/** Returns the bullet text of each paragraph. Numbering restarts after a paragraph of a higher level. */
 export function bulletTexts(paragraphs: readonly TextParagraph[]): string[] {
   const counts: { type: string; number: number }[] = [];
   return paragraphs.map(({ bullet, level = 0, runs }) => {

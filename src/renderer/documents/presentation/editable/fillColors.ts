@@ -1,4 +1,4 @@
-/** Objects on a page have one color, so every other fill has to be reduced to one. */
+/** Reduces fills to a single color, because objects of a page have no gradients or patterns. */
 
 import { shadeColor } from '../drawing/colorTransforms.ts';
 import type { PresetPath } from '../geometry/presetGeometry.ts';
@@ -7,7 +7,7 @@ import { lightenColor } from '../smartArt/diagramShapes.ts';
 
 export interface SingleColor {
   color?: string;
-  /** Nothing of the fill can be shown as a color. */
+  /** Whether the fill has no color that could represent it. */
   dropped: boolean;
 }
 

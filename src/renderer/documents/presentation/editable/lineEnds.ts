@@ -2,9 +2,9 @@
 import type { PathCommand, Point } from '../geometry/pathCommands.ts';
 import type { LineEnd, LineEndSize, LineStyle } from '../model/appearance.ts';
 
-/** In widths of the line. */
+/** In multiples of the line width. */
 const SIZES: Readonly<Record<LineEndSize, number>> = { sm: 2, med: 3, lg: 5 };
-/** Thinner lines have the ends of a line this wide, or nobody would see them. */
+/** Thinner lines get arrowheads as if they were this wide, or they would be invisible. */
 const THINNEST = 2;
 
 /** Only open lines have ends. */
@@ -46,7 +46,7 @@ function drawEnd(end: LineEnd, { tip, from, width }: { tip: Point; from: Point; 
   ];
 }
 
-/** How far the handles of a quarter circle reach. */
+/** The distance of the control points that approximates a quarter circle. */
 const ROUNDNESS = 0.5523;
 
 function oval(at: (back: number, aside: number) => Point, along: number, aside: number): PathCommand[] {

@@ -1,4 +1,4 @@
-/** What a page shows less faithfully than the slide it was made from, or not at all. */
+/** Lists what is missing or simplified on the imported page. */
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
@@ -15,18 +15,18 @@ export interface Omission {
   name?: string;
 }
 
-/** A page can show these, some of them after the window has converted them. */
+/** Pages support these, some only after converting the file. */
 const SHOWN_PICTURES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif', 'image/bmp', 'image/svg+xml'];
 
 type ReadBytes = (path: string) => Uint8Array | undefined;
 
-/** Each kind and name once for the slide. */
+/** Lists each combination of kind and name once per slide. */
 export function listOmissions(slide: PptxSlideModel, number: number, readBytes: ReadBytes): Omission[] {
   const found: Omission[] = [];
   const add = (kind: OmissionKind, name?: string) => {
     if (!found.some((each) => each.kind === kind && each.name === name)) found.push({ slide: number, kind, name });
   };
-  // Both follow the elements of a slide.
+  // Both are after the elements in the slide's XML.
   if (slide.bodySuffix.includes('<p:timing')) add('animation');
   if (/<p:transition[\s>]/.test(slide.bodySuffix)) add('transition');
   if (slide.background) addFill(slide.background, add);
@@ -65,7 +65,7 @@ const PASSTHROUGH_KINDS = {
   unknown: 'element',
 } as const;
 
-/** A page has plain colors only, and its pictures are rectangles. */
+/** Pages only support plain colors and rectangular pictures. */
 function addFill(fill: Fill, add: Add, name?: string): void {
   if (fill.type === 'gradient') add('gradient', name);
   if (fill.type === 'image' && name) add('pictureFill', name);

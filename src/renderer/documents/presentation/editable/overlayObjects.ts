@@ -1,7 +1,7 @@
-/** The objects of a drawing page that slides of a presentation become, in the form in which pages store them. */
+/** The objects that slides are converted to, in the format that drawing pages store. */
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 
-/** Where an object's `left` and `top` lie on it. */
+/** The point of the object that `left` and `top` refer to. */
 type OriginX = 'left' | 'center' | 'right';
 type OriginY = 'top' | 'center' | 'bottom';
 
@@ -25,19 +25,19 @@ export interface OverlayShadow {
 }
 
 export interface OverlayStroke {
-  /** Null for none. */
+  /** Null for no stroke. */
   stroke: string | null;
   strokeWidth: number;
   strokeDashArray?: number[];
   strokeLineCap?: 'butt' | 'round' | 'square';
   strokeLineJoin?: 'miter' | 'round' | 'bevel';
-  /** The line keeps its width when the object is enlarged. */
+  /** Scaling the object doesn't change the stroke width. */
   strokeUniform: true;
 }
 
 export interface OverlayPath extends PlacedObject, OverlayStroke {
   type: 'path';
-  /** Letters with the coordinates of their points. */
+  /** SVG path commands, each as a letter and its coordinates. */
   path: (string | number)[][];
   fill: string;
   shadow?: OverlayShadow;
@@ -52,11 +52,11 @@ export interface OverlayTextStyle {
   linethrough: boolean;
   fill: string;
   textBackgroundColor: string;
-  /** Up is negative. */
+  /** Negative values move the text up. */
   deltaY: number;
 }
 
-/** Positions count the characters without line breaks. */
+/** `start` and `end` count characters, but not line breaks. */
 export interface TextStyleRange {
   start: number;
   end: number;
@@ -64,7 +64,7 @@ export interface TextStyleRange {
 }
 
 export interface OverlayText extends PlacedObject, OverlayTextStyle {
-  /** Only a "textbox" breaks its lines by itself. */
+  /** Only a "textbox" wraps its lines. */
   type: 'textbox' | 'i-text';
   sornTool: 'text';
   text: string;
@@ -73,19 +73,19 @@ export interface OverlayText extends PlacedObject, OverlayTextStyle {
   lineHeight: number;
   /** In thousandths of the font size. */
   charSpacing: number;
-  /** Breaks lines between any two characters. */
+  /** Whether lines may break inside words. */
   splitByGrapheme: boolean;
   styles: TextStyleRange[];
 }
 
-/** A picture whose file is not yet among those of the document. `placePicture` makes the stored object of it. */
+/** A picture whose file has not been added to the document yet. `placePicture` then creates the stored object. */
 export interface ImportedPicture extends PlacedObject {
   type: 'imported-picture';
   /** The package path of the file. */
   mediaRef: string;
   width: number;
   height: number;
-  /** The shares that are cut off. */
+  /** In fractions of the picture. */
   crop?: { l: number; t: number; r: number; b: number };
   opacity: number;
 }

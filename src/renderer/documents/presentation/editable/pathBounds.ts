@@ -1,6 +1,6 @@
 import type { PathCommand, Point } from '../geometry/pathCommands.ts';
 
-/** The smallest box around the drawn line. The handles of a curve may lie far outside. */
+/** The bounding box of the path itself. Control points of curves may be far outside of it. */
 export function pathBounds(commands: readonly PathCommand[]): { x: number; y: number; w: number; h: number } {
   const xs: number[] = [];
   const ys: number[] = [];
@@ -25,7 +25,7 @@ function least(values: readonly number[]): number {
   return values.reduce((smallest, value) => Math.min(smallest, value), values[0] ?? 0);
 }
 
-/** The values of a curve where it turns back, in one direction. */
+/** The extrema of a curve along one axis. */
 function turningPoints(values: readonly number[]): number[] {
   const [a = 0, b = 0, c = 0, d] = values;
   if (d === undefined)

@@ -17,7 +17,7 @@ export function pictureObject(
   };
 }
 
-/** The stored object, once the file is among the pictures of the document. */
+/** Creates the stored object. Call it after adding the picture's file to the document. */
 export function placePicture(
   { mediaRef: _, type: __, width, height, crop, ...object }: ImportedPicture,
   media: Pick<DrawingOverlayMediaEntry, 'id' | 'width' | 'height'>,

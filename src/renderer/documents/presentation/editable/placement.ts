@@ -1,4 +1,4 @@
-/** Places the elements of a slide on a page. */
+/** Computes the position of slide elements on a page. */
 import type { Box, ElementTransform, GroupElement, SlideElement } from '../model/elements.ts';
 
 export interface SlidePlacement {
@@ -31,25 +31,25 @@ export function elementPlacement(
     y: top + y * scale,
     w: Math.max(1, cx * scale),
     h: Math.max(1, cy * scale),
-    // Minus zero would be stored as another number than it is read back as.
+    // JSON can't store -0, so the object would look changed after loading.
     angle: Number.isFinite(angle) ? angle + 0 : 0,
     flipH: transform?.flipH === true,
     flipV: transform?.flipV === true,
   };
 }
 
-/** A point of the upright box, given from its center, after the box is mirrored and turned. */
+/** Applies the box's flips and rotation to a point given relative to its center. */
 export function pointOnBox({ x, y, w, h, angle, flipH, flipV }: PlacedBox, dx: number, dy: number) {
-  const turned = turn(flipH ? -dx : dx, flipV ? -dy : dy, angle);
-  return { x: x + w / 2 + turned.x, y: y + h / 2 + turned.y };
+  const rotated = rotate(flipH ? -dx : dx, flipV ? -dy : dy, angle);
+  return { x: x + w / 2 + rotated.x, y: y + h / 2 + rotated.y };
 }
 
-function turn(x: number, y: number, degrees: number): { x: number; y: number } {
+function rotate(x: number, y: number, degrees: number): { x: number; y: number } {
   const angle = (degrees * Math.PI) / 180;
   return { x: x * Math.cos(angle) - y * Math.sin(angle), y: x * Math.sin(angle) + y * Math.cos(angle) };
 }
 
-/** A page shows no groups, so their members take over the places and turns that the groups give them. */
+/** Imported pages have no groups, so the group's position, scale and rotation are applied to its members. */
 export function flattenGroups(elements: readonly SlideElement[]): SlideElement[] {
   return elements.flatMap((element) => {
     if (element.type !== 'group') return [element];
@@ -63,7 +63,7 @@ export function placeInGroup(child: ElementTransform, group: GroupElement): Elem
   const space = group.childOffset ?? frame;
   const scaleX = space.cx > 0 ? frame.cx / space.cx : 1;
   const scaleY = space.cy > 0 ? frame.cy / space.cy : 1;
-  // A child that lies on its side is as wide as it was high.
+  // A child rotated by 90 degrees is scaled by the group's other axis.
   const isOnSide = Math.round(child.rot / 5_400_000) % 2 !== 0;
   const cx = child.offset.cx * (isOnSide ? scaleY : scaleX);
   const cy = child.offset.cy * (isOnSide ? scaleX : scaleY);
@@ -72,10 +72,10 @@ export function placeInGroup(child: ElementTransform, group: GroupElement): Elem
     y: (child.offset.y + child.offset.cy / 2 - space.y) * scaleY - frame.cy / 2,
   };
   const isMirrored = flipH !== flipV;
-  const turned = turn(flipH ? -center.x : center.x, flipV ? -center.y : center.y, rot / 60_000);
+  const rotated = rotate(flipH ? -center.x : center.x, flipV ? -center.y : center.y, rot / 60_000);
   const box: Box = {
-    x: Math.round(frame.x + frame.cx / 2 + turned.x - cx / 2),
-    y: Math.round(frame.y + frame.cy / 2 + turned.y - cy / 2),
+    x: Math.round(frame.x + frame.cx / 2 + rotated.x - cx / 2),
+    y: Math.round(frame.y + frame.cy / 2 + rotated.y - cy / 2),
     cx: Math.round(cx),
     cy: Math.round(cy),
   };

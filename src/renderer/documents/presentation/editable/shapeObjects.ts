@@ -36,7 +36,7 @@ const DASHES: Readonly<Record<string, keyof typeof SLIDE_DRAFT_DASHES>> = {
 };
 const CAPS = { flat: 'butt', round: 'round', square: 'square' } as const;
 
-/** Paths from the lowest to the highest. A shape without fill and line gives none. */
+/** Returns the paths in z-order, none for an invisible shape. */
 export function shapePaths(shape: ShapeElement, box: PlacedBox, scale: number): Omit<OverlayPath, 'id'>[] {
   const { color = TRANSPARENT } = singleFillColor(shape.fill, { keepAlpha: true });
   const stroke = overlayStroke(shape.stroke, scale);
@@ -80,7 +80,7 @@ function drawShape(shape: ShapeElement, { w, h }: PlacedBox, color: string): Dra
   }));
 }
 
-/** Most shapes with several parts have one for the fill and one for the line, which together are one object. */
+/** Joins neighboring parts of the same style, so that the shape becomes as few objects as possible. */
 function mergeEqualParts(parts: readonly DrawnPath[]): DrawnPath[] {
   const merged: DrawnPath[] = [];
   for (const part of parts) {
@@ -91,7 +91,7 @@ function mergeEqualParts(parts: readonly DrawnPath[]): DrawnPath[] {
   return merged;
 }
 
-/** A path lies where the middle of its own bounds lies, which is seldom that of the shape's box. */
+/** The canvas positions a path by the center of its bounding box, which is rarely the center of the shape. */
 function placePath(drawn: readonly PathCommand[], box: PlacedBox) {
   const commands = drawn.map(({ op, points }) => ({
     op,
@@ -112,20 +112,20 @@ function placePath(drawn: readonly PathCommand[], box: PlacedBox) {
   };
 }
 
-/** Damaged files have points that no canvas can draw. */
+/** Clamps coordinates: damaged files contain numbers that the canvas can't draw. */
 function near(value: number): number {
   return Math.max(-FARTHEST, Math.min(FARTHEST, value));
 }
 
 export function rounded(value: number): number {
-  // Minus zero would be read back as another number than was stored.
+  // JSON can't store -0, so the object would look changed after loading.
   return Math.round(value * 100) / 100 + 0;
 }
 
 export function overlayStroke(line: LineStyle | undefined, scale: number): OverlayStroke {
   const { color } = singleFillColor(line?.fill, { keepAlpha: true });
   if (!line || !color) return NO_STROKE;
-  // A width of 0 means the thinnest line that there is.
+  // A width of 0 means a hairline.
   const strokeWidth = Math.max(0.5, rounded(line.width * scale));
   const dash = SLIDE_DRAFT_DASHES[DASHES[line.dash ?? ''] ?? 'solid'];
   return {
@@ -150,7 +150,7 @@ export function overlayShadow(shadow: ShadowEffect | undefined, scale: number): 
   };
 }
 
-/** An empty list for a text that is no path from start to end; never a part of one. */
+/** Returns an empty list if any part of the text is invalid. */
 export function parsePathCommands(text: string): PathCommand[] {
   const tokens = text.split(/\s+/).filter(Boolean);
   const commands: PathCommand[] = [];

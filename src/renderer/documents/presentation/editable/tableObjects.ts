@@ -15,7 +15,7 @@ import { pageFontFamily } from './textObjects.ts';
 
 const POINT = 12_700;
 
-/** Undefined for a table that is larger than a page can hold. */
+/** Returns undefined if the table has more cells than pages support. */
 export function tableObject(table: TableElement, box: PlacedBox, scale: number): Omit<OverlayTable, 'id'> | undefined {
   const { colWidths, rowHeights, rows } = table;
   if (rows.length > MAX_TABLE_ROWS || colWidths.length > MAX_TABLE_COLUMNS) return undefined;
@@ -47,7 +47,7 @@ function findMerges(rows: TableElement['rows']): TableMerge[] {
   );
 }
 
-/** A cell on a page has one look, that of its first text. */
+/** Cells of a page have a single text style, so the first run decides. */
 function pageCell(cell: TableCell | undefined, { bgFill }: TableElement, scale: number): PageCell {
   const paragraphs = cell?.text?.paragraphs ?? [];
   const runs = paragraphs.flatMap((paragraph) => paragraph.runs);

@@ -1,6 +1,6 @@
-/** Estimates how wide a text is. No font has to be at hand, so that slides can be converted anywhere. */
+/** Estimates text widths without fonts, so that slides can be converted in a worker or in Node. */
 
-/** In font sizes. */
+/** In multiples of the font size. */
 const WIDE = 1;
 const WIDTHS: readonly (readonly [RegExp, number])[] = [
   [/[\u1100-\u11ff\u2e80-\u9fff\ua960-\ua97f\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60]/, WIDE],
@@ -16,7 +16,7 @@ export function estimateTextWidth(text: string, fontSize: number): number {
   return width * fontSize;
 }
 
-/** How many lines the text takes when it is broken between words. */
+/** The number of lines after word wrapping. */
 export function estimateLineCount(text: string, fontSize: number, width: number): number {
   let count = 0;
   for (const line of text.split('\n')) {

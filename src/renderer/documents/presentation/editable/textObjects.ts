@@ -10,23 +10,23 @@ import { type PlacedBox, pointOnBox } from './placement.ts';
 import { rounded } from './shapeObjects.ts';
 import { estimateLineCount, estimateTextWidth } from './textMetrics.ts';
 
-/** The height of a line as the page counts it, and as presentations do, in font sizes. */
+/** The line height at 100 percent in drawing pages and in presentations, as a multiple of the font size. */
 const PAGE_LINE = 1.13;
 const SLIDE_LINE = 1.2;
 const POINT = 12_700;
 const DEFAULT_SIZE_PT = 18;
-/** In pixels. Everything in a text is measured by its size, which a damaged file may say is 0. */
+/** In pixels. A damaged file may set the font size to 0, and we divide by it. */
 const MIN_SIZE = 1;
 const SERIF = /times|georgia|garamond|cambria|palatino|book|roman|serif|batang|바탕|명조|mincho|song|ming/i;
 
-/** A character with its look, as an index into the looks of the text. */
+/** A text with the index of a style for each character. */
 interface StyledText {
   text: string;
   styleKeys: number[];
   styles: OverlayTextStyle[];
 }
 
-/** Undefined for a text that shows nothing. */
+/** Returns undefined if there is no visible text. */
 export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): Omit<OverlayText, 'id'> | undefined {
   const body = shape.text;
   const isEmpty = body?.paragraphs.every(({ runs }) => runs.every(({ text }) => !text.trim())) ?? true;
@@ -58,13 +58,13 @@ export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): 
   };
 }
 
-/** Chinese and Japanese know no spaces, and a single word may be longer than its line. */
+/** Chinese and Japanese have no spaces to break at, and a single word may be too long for its line. */
 function breaksAnywhere(text: string, width: number): boolean {
   const isWord = !/\s/.test(text.trim());
   return (isWord && estimateTextWidth(text, 1) > width) || (hasEastAsianScript(text) && !/[\uac00-\ud7a3]/.test(text));
 }
 
-/** The room for the text inside the shape, from the middle of the box. */
+/** The area for the text inside the shape, relative to the center of the box. */
 function textFrame(shape: ShapeElement, { insets, vert }: TextBody, shapeBox: PlacedBox, scale: number) {
   const turns: Readonly<Record<string, number>> = { vert: 90, eaVert: 90, vert270: -90 };
   const turn = turns[vert ?? ''] ?? 0;
@@ -75,7 +75,7 @@ function textFrame(shape: ShapeElement, { insets, vert }: TextBody, shapeBox: Pl
     r: w,
     b: h,
   };
-  // Texts are never mirrored, but a shape that stands on its head takes its text along.
+  // Flipping a shape vertically rotates its text by 180 degrees. Text is never mirrored.
   const angle = shapeBox.angle + (flipV ? 180 : 0) + turn;
   const width = Math.max(1, rect.r - rect.l - (insets.l + insets.r) * scale);
   const height = Math.max(1, rect.b - rect.t - (insets.t + insets.b) * scale);
@@ -89,7 +89,7 @@ function textFrame(shape: ShapeElement, { insets, vert }: TextBody, shapeBox: Pl
   return { box, width: height, height: width, offsetX: middle.y * sign, offsetY: -middle.x * sign };
 }
 
-/** The whole text with the look of each character, bullets included. */
+/** Joins all paragraphs and their bullets into one text with a style for each character. */
 function styleText(body: TextBody, scale: number): StyledText {
   const styles: OverlayTextStyle[] = [];
   const knownKeys = new Map<string, number>();
@@ -119,7 +119,7 @@ function styleText(body: TextBody, scale: number): StyledText {
   return { text, styleKeys, styles };
 }
 
-/** Pages know no indents, so spaces take their place. */
+/** Drawing pages don't support indents, so spaces replace them. */
 function paragraphLead({ marL = 0, indent = 0 }: TextParagraph, bullet: string, run: TextRun): string {
   const fontSize = (run.fontSize ?? DEFAULT_SIZE_PT) * POINT;
   const spaces = (length: number) => ' '.repeat(Math.max(0, Math.min(40, Math.round(length / (fontSize * 0.3)))));
@@ -129,7 +129,7 @@ function paragraphLead({ marL = 0, indent = 0 }: TextParagraph, bullet: string, 
   return spaces(start) + bullet + ' '.repeat(gap);
 }
 
-/** Latin letters in an East Asian text have a font of their own. */
+/** Splits a run, because Latin letters in an East Asian text use a different font. */
 function piecesByFont(text: string, { fontFamily, latinFamily }: TextRun): { text: string; family?: string }[] {
   if (!latinFamily) return [{ text, family: fontFamily }];
   const pieces: { text: string; family?: string }[] = [];
@@ -158,7 +158,7 @@ function runStyle(run: TextRun | undefined, { fontScale = 1 }: TextBody, scale: 
   };
 }
 
-/** The font in the words of the page's font list where it is in there; any other one with a fallback of its kind. */
+/** Fonts of the page's font list use its CSS value. All others get a generic fallback. */
 export function pageFontFamily(family: string | undefined): string {
   const name = family === '맑은 고딕' ? 'Malgun Gothic' : family;
   if (!name || Object.hasOwn(SLIDE_DRAFT_FONTS, name)) return slideDraftFontFamily(name ?? 'Pretendard');
@@ -166,7 +166,7 @@ export function pageFontFamily(family: string | undefined): string {
   return `"${name.replace(/["\\]/g, '')}", ${generic}`;
 }
 
-/** The look that most characters have, so that few of them need one of their own. */
+/** The most frequent style becomes that of the object, which keeps the list of styled ranges short. */
 function mainStyle({ styleKeys, styles }: StyledText): OverlayTextStyle {
   const counts = new Map<number, number>();
   for (const key of styleKeys) counts.set(key, (counts.get(key) ?? 0) + 1);
@@ -174,7 +174,7 @@ function mainStyle({ styleKeys, styles }: StyledText): OverlayTextStyle {
   return styles[most] ?? runStyle(undefined, { paragraphs: [] } as unknown as TextBody, 1);
 }
 
-/** Pages know no distances between paragraphs, so all lines together make up for them. */
+/** Drawing pages don't support paragraph spacing, so it is spread over all lines. */
 function lineHeight(
   { paragraphs, fontScale = 1, lnSpcReduction = 0 }: TextBody,
   text: string,
@@ -194,7 +194,7 @@ function lineHeight(
   return Math.max(0.5, (line + extra) / (fontSize * PAGE_LINE));
 }
 
-/** A line break has no place of its own in the ranges. */
+/** Line breaks don't count in the positions of the ranges. */
 export function textStyleRanges(
   text: string,
   styleKeys: readonly number[],

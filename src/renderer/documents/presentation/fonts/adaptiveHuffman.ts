@@ -3,8 +3,7 @@ import type { LzBitReader } from './lzBits.ts';
 const ROOT = 1;
 
 /**
- * Reads symbols whose codes get shorter the more often they come. The nodes lie in the order of their weights, which
- * the program that wrote the data kept in exactly the same way.
+ * Decodes adaptive Huffman codes. Nodes are sorted by weight, and must be updated exactly as in the encoder.
  */
 export function createSymbolReader(range: number, bits: LzBitReader): () => number {
   const up = new Int32Array(2 * range);
@@ -35,7 +34,7 @@ export function createSymbolReader(range: number, bits: LzBitReader): () => numb
     }
   }
 
-  /** The node moves in front of all that weighed the same, so that the order still holds when it gains weight. */
+  /** Increases the weight of a symbol. Swapping it with the first node of the same weight keeps the order. */
   function raise(leaf: number): void {
     let node = leaf;
     while (node !== ROOT) {

@@ -37,9 +37,9 @@ export interface ByteWriter {
   u16(value: number): void;
   u32(value: number): void;
   bytes(data: Uint8Array): void;
-  /** Changes a number that was written before. */
+  /** Overwrites a number. */
   setU16(position: number, value: number): void;
-  /** What was written so far; later writing does not change it. */
+  /** Returns a copy of the written bytes. */
   result(): Uint8Array<ArrayBuffer>;
 }
 

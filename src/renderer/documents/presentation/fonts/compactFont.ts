@@ -3,7 +3,7 @@ import { type ByteReader, createByteReader, createByteWriter } from './byteStrea
 import { copyGlyph } from './glyphs.ts';
 import { unpackLzBlock } from './lzcomp.ts';
 
-/** Widths for single screen sizes, which are packed in a way of their own and which no program needs. */
+/** `hdmx` and `VDMX` have a special compression, and modern programs don't use them. `loca` is computed. */
 const DROPPED = new Set(['hdmx', 'VDMX', 'loca']);
 
 export function unpackCompactFont(data: Uint8Array): Uint8Array<ArrayBuffer> {
@@ -47,7 +47,7 @@ function readDirectory(reader: ByteReader): { tag: string; offset: number; lengt
   });
 }
 
-/** Each value is kept as its distance from the one before. */
+/** Decodes the `cvt` table, which is delta-encoded. */
 function unpackControlValues(reader: ByteReader): Uint8Array {
   const output = createByteWriter();
   let value = 0;
@@ -61,7 +61,7 @@ function unpackControlValues(reader: ByteReader): Uint8Array {
   return output.result();
 }
 
-/** The places of the glyphs are not in the file, as they follow from their lengths. */
+/** Adds the `glyf` table and computes the `loca` table. */
 function addGlyphs(font: Map<string, Uint8Array>, streams: Parameters<typeof copyGlyph>[0]): void {
   const [head, maxp] = [font.get('head'), font.get('maxp')];
   if (!head || !maxp || head.length < 54 || maxp.length < 6) throw new Error('font: a table is missing');
@@ -73,7 +73,7 @@ function addGlyphs(font: Map<string, Uint8Array>, streams: Parameters<typeof cop
     while (glyphs.length % 4 !== 0) glyphs.u8(0);
     places.u32(glyphs.length);
   }
-  // The places are written as long numbers.
+  // The `loca` table uses the long format.
   new DataView(head.buffer, head.byteOffset).setUint16(50, 1);
   font.set('glyf', glyphs.result()).set('loca', places.result());
 }

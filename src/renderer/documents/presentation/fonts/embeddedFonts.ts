@@ -1,4 +1,4 @@
-/** The fonts that a presentation brings along. */
+/** Reads the embedded fonts of a presentation. */
 import { attributeOf, childOf, descendantsOf, parseXml, xmlOf } from '../../../../shared/office/xmlElements.ts';
 import { unpackCompactFont } from './compactFont.ts';
 
@@ -6,10 +6,10 @@ export const FONT_STYLES = ['regular', 'bold', 'italic', 'boldItalic'] as const;
 export type FontStyle = (typeof FONT_STYLES)[number];
 
 export interface EmbeddedFontEntry {
-  /** The whole entry as the presentation has it. */
+  /** The XML of the entry. */
   xml: string;
   typeface: string;
-  /** Relationships of the presentation part, by style. */
+  /** Relationship ids of the presentation part by style. */
   parts: Partial<Record<FontStyle, string>>;
   relIds: string[];
 }
@@ -37,7 +37,7 @@ const OBFUSCATION = 0x50;
 /** TrueType, "OTTO", "true", "typ1" and "ttcf". */
 const SIGNATURES = new Set([0x00010000, 0x4f54544f, 0x74727565, 0x74797031, 0x74746366]);
 
-/** The plain font; undefined for data that holds none. */
+/** Returns the font file, or undefined if the data contains none. */
 export function unwrapEmbeddedFont(bytes: Uint8Array): Uint8Array | undefined {
   if (bytes.length < HEADER_BYTES) return undefined;
   if (isFont(bytes)) return bytes;
@@ -60,7 +60,7 @@ function unpacked(data: Uint8Array): Uint8Array | undefined {
   try {
     return unpackCompactFont(data);
   } catch {
-    // A damaged font is as good as none.
+    // The font is damaged.
     return undefined;
   }
 }

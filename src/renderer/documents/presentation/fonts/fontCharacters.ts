@@ -1,4 +1,4 @@
-/** Which characters the edited texts of a presentation need from each font. */
+/** Collects the characters of edited texts by font. */
 import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
 import type { TextRun } from '../model/text.ts';
 import { hasEastAsianScript } from '../text/scripts.ts';
@@ -19,7 +19,7 @@ export function collectElementRuns(element: SlideElement, runs: TextRun[]): void
   for (const text of texts) for (const paragraph of text?.paragraphs ?? []) runs.push(...paragraph.runs);
 }
 
-/** Undefined when nothing was edited, so that no font has to be opened. */
+/** Returns undefined if nothing was edited: then no font has to be read. */
 export function collectFontCharacters(deck: {
   slides: readonly PptxSlideModel[];
 }): ReadonlyMap<FontKey, ReadonlySet<number>> | undefined {

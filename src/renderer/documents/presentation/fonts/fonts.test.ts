@@ -31,7 +31,7 @@ function tablesOf(font: Uint8Array): Map<string, string> {
   return new Map(entries.map(({ tag, offset, length }) => [tag, hexOf(font.slice(offset, offset + length))]));
 }
 
-test('unpacks an embedded font into one that every program reads', () => {
+test('converts an embedded font to TrueType', () => {
   const font = unwrapEmbeddedFont(PACKED);
   if (!font) throw new Error('The font was not unpacked');
   const tables = tablesOf(font);
@@ -43,7 +43,7 @@ test('unpacks an embedded font into one that every program reads', () => {
   expect(tables.get('loca')).toBe('000000000000001c0000001c0000002c');
 });
 
-test('a font that is not packed stays as it is, and damaged ones are none', () => {
+test('returns plain fonts unchanged, and undefined for damaged ones', () => {
   const plain = Uint8Array.of(0, 1, 0, 0, ...new Array<number>(20).fill(0));
   expect(unwrapEmbeddedFont(plain)).toBe(plain);
   expect(unwrapEmbeddedFont(plain.slice(0, 15))).toBeUndefined();
@@ -55,7 +55,7 @@ test('a font that is not packed stays as it is, and damaged ones are none', () =
   }
 });
 
-test('reads single bits and runs of bytes', () => {
+test('reads bits and run-length encoded bytes', () => {
   const bits = createLzBitReader(Uint8Array.of(0xa0));
   expect(Array.from({ length: 8 }, () => bits.inputBit())).toEqual([1, 0, 1, 0, 0, 0, 0, 0]);
   expect(() => bits.inputBit()).toThrow('unexpected end of LZ stream');
@@ -65,7 +65,7 @@ test('reads single bits and runs of bytes', () => {
   expect([...output.result()]).toEqual([5, 9, 65, 65, 65]);
 });
 
-test('lists the fonts that a presentation embeds', () => {
+test('lists embedded fonts', () => {
   const entry =
     '<p:embeddedFont><p:font typeface="A &amp; B"/><p:regular r:id="rId3"/><p:boldItalic r:id="rId4"/></p:embeddedFont>';
   expect(
@@ -75,7 +75,7 @@ test('lists the fonts that a presentation embeds', () => {
   ]);
 });
 
-test('collects the characters of edited texts by the font that shows them', () => {
+test('collects the characters of edited texts by font', () => {
   const run = 'lang="ko-KR" b="1"';
   const fonts = '<a:latin typeface="Latin"/><a:ea typeface="East"/>';
   const text = paragraphXml('a 거a', { run: fonts }) + paragraphXml('b', { run });

@@ -1,7 +1,7 @@
-/** Rebuilds the outlines of a MicroType Express font in the form that all programs read. */
+/** Converts the glyphs of a MicroType Express font to the `glyf` format. */
 import type { ByteReader, ByteWriter } from './byteStreams.ts';
 
-/** Outlines, the numbers for their instructions, and the instructions. */
+/** The three data streams: outlines, push data and instructions. */
 export interface GlyphStreams {
   glyphs: ByteReader;
   pushData: ByteReader;
@@ -16,7 +16,7 @@ interface GlyphPoint {
 
 const HAS_BOUNDS = 0x7fff;
 
-/** Writes nothing for a glyph without an outline, such as the space. */
+/** Writes nothing for glyphs without an outline, such as the space. */
 export function copyGlyph(streams: GlyphStreams, output: ByteWriter): void {
   const count = streams.glyphs.s16();
   if (count < 0) copyCompositeGlyph(streams, output);
@@ -62,7 +62,7 @@ function pointBounds(points: readonly GlyphPoint[]): number[] {
   return [left, bottom, right, top];
 }
 
-/** The flag says how many bits the two distances have, and their signs. */
+/** The flag defines the number of bits and the signs of both distances. */
 function readPoint(byte: number, glyphs: ByteReader): GlyphPoint {
   const flag = byte & 0x7f;
   const signed = (bit: number, size: number) => (flag & bit ? size : -size);
@@ -102,7 +102,7 @@ function writePoints(points: readonly GlyphPoint[], output: ByteWriter): void {
   }
 }
 
-/** A short distance has its sign in the second flag, which for no distance at all stands alone. */
+/** `sameOrPositive` is the sign of a short distance. Without the `short` flag, it means a distance of 0. */
 function distanceFlags(distance: number, short: number, sameOrPositive: number): number {
   if (distance === 0) return sameOrPositive;
   if (Math.abs(distance) >= 256) return 0;
@@ -116,7 +116,7 @@ const TWO_SCALES = 0x0040;
 const TWO_BY_TWO = 0x0080;
 const INSTRUCTIONS = 0x0100;
 
-/** A glyph that consists of others, like a letter with its accent. */
+/** Copies a glyph composed of others, such as a letter with an accent. */
 export function copyCompositeGlyph(streams: GlyphStreams, output: ByteWriter): void {
   const { glyphs } = streams;
   output.u16(-1);
@@ -139,7 +139,7 @@ function copyInstructions({ glyphs, pushData, code }: GlyphStreams, output: Byte
   output.setU16(lengthAt, output.length - lengthAt - 2);
 }
 
-/** Two codes stand for the number before the last one, which is then repeated around the ones that follow. */
+/** These two codes repeat the number before the last one. */
 const REPEAT_ONCE = 0xfb;
 const REPEAT_TWICE = 0xfc;
 
@@ -158,7 +158,7 @@ function readPushData(count: number, pushData: ByteReader): number[] {
   return values;
 }
 
-/** Numbers of one size in a row are pushed by one instruction. */
+/** Consecutive numbers of the same size are pushed by a single instruction. */
 function writePushes(values: readonly number[], output: ByteWriter): void {
   const isByte = (value: number | undefined) => value !== undefined && value >= 0 && value < 256;
   for (let start = 0; start < values.length; ) {

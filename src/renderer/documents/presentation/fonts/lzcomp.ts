@@ -1,15 +1,15 @@
-/** Decompresses the blocks of a MicroType Express font: copies of earlier text between single bytes. */
+/** Decompresses the LZ77 blocks of a MicroType Express font. */
 import { createSymbolReader } from './adaptiveHuffman.ts';
 import { type ByteWriter, createByteWriter } from './byteStreams.ts';
 import { createLzBitReader } from './lzBits.ts';
 
 const LENGTH_RANGE = 8;
 const DISTANCE_BITS = 3;
-/** Copies from further away are one byte longer than written. */
+/** From this distance on, the real length is one more than the encoded one. */
 const FAR = 512;
-/** Every block can copy from this text before its own start. */
+/** The initial dictionary of every block. */
 const PRELOAD = createPreload();
-/** Far more than the largest font. Runs of one byte can otherwise grow without an end. */
+/** Far more than the largest font. Without a limit, runs could fill the memory. */
 const MAX_OUTPUT = 64 * 1024 * 1024;
 
 function createPreload(): Uint8Array {
@@ -35,7 +35,7 @@ export function unpackLzBlock(data: Uint8Array, version: number): Uint8Array {
     const symbol = readSymbol();
     if (symbol < 256) text[at++] = symbol;
     else if (symbol >= single) {
-      // The byte two, four or six places before.
+      // Copies the byte 2, 4 or 6 positions before.
       text[at] = text[at - 2 * (symbol - single + 1)] ?? 0;
       at++;
     } else {
@@ -55,14 +55,14 @@ export function unpackLzBlock(data: Uint8Array, version: number): Uint8Array {
   return hasRuns ? expandRuns(own) : own;
 }
 
-/** How many parts the longest distance needs. */
+/** The number of symbols for the longest distance. */
 function distanceRanges(size: number): number {
   let count = 1;
   while (2 ** (DISTANCE_BITS * count) < size) count++;
   return count;
 }
 
-/** Two bits at a time; the third says that more follow. */
+/** Each symbol has two bits of the length, and one that says whether more follow. */
 function readLength(first: number, readPart: () => number): number {
   let part = first % LENGTH_RANGE;
   let value = part & 3;
@@ -81,7 +81,7 @@ function expandRuns(packed: Uint8Array): Uint8Array {
   return output.result();
 }
 
-/** The first byte says which one announces a run. */
+/** The first byte defines the escape byte that starts a run. */
 export function createRunLengthDecoder(output: ByteWriter): { save: (byte: number) => void } {
   let marker: number | undefined;
   let state: 'plain' | 'count' | 'byte' = 'plain';

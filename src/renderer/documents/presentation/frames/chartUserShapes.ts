@@ -1,4 +1,4 @@
-/** What somebody has drawn over a chart. Places are shares of the chart's frame. */
+/** Shapes drawn over a chart. Their positions are fractions of the chart's frame. */
 import { attributeOf, childOf, childrenOf, textOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { decimalNumber, wholeAttribute } from '../drawing/numbers.ts';
@@ -9,7 +9,7 @@ import { readShape } from '../slides/shapes.ts';
 
 const LINES = ['line', 'straightConnector1'];
 const DEFAULT_WIDTH = 9525;
-/** The names of a slide's shape, by those that the parts of a chart's shape have. */
+/** Maps element names of chart drawings to those of slides. */
 const SLIDE_NAMES: Readonly<Record<string, string>> = {
   'cdr:nvSpPr': 'p:nvSpPr',
   'cdr:cNvPr': 'p:cNvPr',

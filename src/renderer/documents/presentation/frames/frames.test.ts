@@ -14,11 +14,11 @@ test.each([
   ['a chart without a part', frameXml('chart', `<c:chart ${CHART_URI} r:id="rId9"/>`), 'chart'],
   ['a diagram without data', frameXml('diagram', '<dgm:relIds r:dm="rId9"/>'), 'smartart'],
   ['something unknown', frameXml('model3d', '<am3d:model/>'), 'unknown'],
-])('%s stays in the file as it is', (_name, frame, kind) => {
+])('keeps %s as a passthrough element', (_name, frame, kind) => {
   expect(readFrame(frame)).toMatchObject({ type: 'passthrough', kind, anchor: { originalXml: frame } });
 });
 
-test('shapes that are drawn over a chart lie in its frame', () => {
+test('places shapes drawn over a chart in its frame', () => {
   const place = (from: [number, number], to: [number, number]) =>
     [from, to].map(
       ([x, y], index) =>
@@ -52,7 +52,7 @@ test('shapes that are drawn over a chart lie in its frame', () => {
   ]);
 });
 
-test('an embedded object shows the picture that it had when it was saved', () => {
+test('shows the saved preview of an embedded object', () => {
   const images = { rId3: ['vmlDrawing', '../drawings/v.vml'], rId4: ['image', '../media/own.emf'] } as const;
   const vml = {
     'ppt/drawings/v.vml': '<xml><v:shape id="_x0000_s1026"><v:imagedata o:relid="rId1"/></v:shape></xml>',
@@ -66,7 +66,7 @@ test('an embedded object shows the picture that it had when it was saved', () =>
   expect(pictureOf(readFrame(object(''), images, vml))).toBe('ppt/media/old.wmf');
 });
 
-test('alternatives that nothing here reads give way to the form for older programs', () => {
+test("uses the fallback of alternate content that it can't read", () => {
   const block = (choice: string) =>
     `<mc:AlternateContent><mc:Choice Requires="x">${choice}</mc:Choice><mc:Fallback>${shapeXml({ name: 'old' })}</mc:Fallback></mc:AlternateContent>`;
   const chart = readFrame(

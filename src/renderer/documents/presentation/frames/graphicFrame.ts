@@ -19,10 +19,10 @@ import { readSmartArtPreview } from '../smartArt/readSmartArt.ts';
 import { readTable } from '../tables/readTable.ts';
 import { readChartUserLines, readChartUserShapes } from './chartUserShapes.ts';
 
-/** How deep the picture of an embedded object may lie. */
+/** How deep to search for the picture of an embedded object. */
 const PICTURE_DEPTH = 7;
 
-/** What cannot be read stands for its text in the slide, with the kind that the frame claims to be. */
+/** Content that can't be read becomes a passthrough element, so that writing the slide keeps it. */
 export function readGraphicFrame(frame: XmlElement, anchor: ElementAnchor, context: SlideReadContext): SlideElement {
   const data = childOf(frame, 'a:graphic', 'a:graphicData');
   const uri = attributeOf(data, 'uri') ?? '';

@@ -1,4 +1,4 @@
-/** Outlines that a file draws itself, as path data in the shape's own box. */
+/** Reads custom shapes as SVG path data, relative to the shape's box. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { CustomGeometry } from '../model/elements.ts';
 import { evaluateGuides, type Guide, guideArgument } from './guides.ts';
@@ -6,7 +6,7 @@ import { PATH_POINTS, type PathCommand, pathData, type RawPathCommand, resolvePa
 
 interface GeometryPath {
   commands: PathCommand[];
-  /** The space in which the points count; 0 for that of the shape. */
+  /** The size of the path's coordinate system; 0 means that of the shape. */
   w: number;
   h: number;
   use: keyof CustomGeometry | null;
@@ -79,7 +79,7 @@ const LETTERS: ReadonlyMap<string, 'M' | 'L' | 'Q' | 'C'> = new Map([
   ['a:cubicBezTo', 'C'],
 ]);
 
-/** A command that lacks points is left out. */
+/** Skips commands with missing points. */
 function readCommand(element: XmlElement): RawPathCommand[] {
   const written = (name: string) => attributeOf(element, name) ?? '0';
   if (element.name === 'a:close') return [{ op: 'Z' }];

@@ -38,7 +38,7 @@ const custom = (paths: string, { guides = '', size = { cx: 200, cy: 100 } } = {}
 const point = (x: number | string, y: number | string) => `<a:pt x="${x}" y="${y}"/>`;
 const triangle = `<a:moveTo>${point(0, 0)}</a:moveTo><a:lnTo>${point('half', 50)}${point(9, 9)}</a:lnTo><a:close/>`;
 
-test('custom outlines become path data in shares of the shape', () => {
+test('converts custom shapes to path data relative to the shape', () => {
   const guides = '<a:gd name="half" fmla="*/ w 1 2"/>';
   expect(custom(`<a:path>${triangle}</a:path>`, { guides })).toEqual({ path: 'M 0 0 L 0.5 0.5 Z' });
   const parts = [
@@ -52,14 +52,14 @@ test('custom outlines become path data in shares of the shape', () => {
   expect(custom(flat, { size: { cx: 0, cy: 0 } })).toEqual({ path: 'M 0.25 0 L 1 1' });
 });
 
-test('a full turn of an arc is four curves that end where they began', () => {
+test('converts a full circle to four closed curves', () => {
   const arc = '<a:arcTo wR="100" hR="50" stAng="0" swAng="21600000"/><a:arcTo wR="9" hR="9" stAng="0" swAng="0"/>';
   const numbers = custom(`<a:path><a:moveTo>${point(200, 50)}</a:moveTo>${arc}</a:path>`)?.path?.split(' ') ?? [];
   expect(numbers.filter((token) => token === 'C')).toHaveLength(4);
   expect(numbers.slice(-2).map(Number)).toEqual([1, 0.5]);
 });
 
-test('every preset shape has an outline within reach of its box', () => {
+test('every preset shape has a path near its box', () => {
   for (const name of PRESET_SHAPE_TYPES) {
     const geometry = presetGeometry(name, { w: 200, h: 100 });
     const bounds = pathBounds(geometry?.paths.flatMap(({ commands }) => commands) ?? []);
@@ -71,7 +71,7 @@ test('every preset shape has an outline within reach of its box', () => {
   expect(presetGeometry('nothing', { w: 1, h: 1 })).toBeUndefined();
 });
 
-test('adjusts preset shapes and knows where their text stands', () => {
+test('applies adjust values and computes the text area of preset shapes', () => {
   const rounded = presetGeometry('roundRect', { w: 200, h: 100 }, { adj: 50_000 });
   expect(rounded?.paths[0]?.commands[0]).toEqual({ op: 'M', points: [{ x: 0, y: 50 }] });
   expect(rounded?.textRect.l).toBeCloseTo(14.64, 1);

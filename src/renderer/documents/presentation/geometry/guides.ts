@@ -1,4 +1,4 @@
-/** The formulas from which drawings compute the corners of a shape. Angles are 60,000ths of a degree. */
+/** Evaluates the guide formulas of DrawingML shapes. Angles are in 60,000ths of a degree. */
 
 export interface Guide {
   name: string;
@@ -31,7 +31,7 @@ const OPERATORS: ReadonlyMap<string, (x: number, y: number, z: number) => number
   ['tan', (x, y) => x * Math.tan(y * RADIANS)],
 ]);
 
-/** Each guide sees the ones before it, and may replace them. */
+/** Guides can use and override the ones before them. */
 export function evaluateGuides(guides: readonly Guide[], width: number, height: number): GuideValues {
   const values = builtInValues(width, height);
   for (const { name, fmla } of guides) {

@@ -5,25 +5,25 @@ export interface Point {
   y: number;
 }
 
-/** With numbers or names of guides, as a drawing writes them. */
+/** As in the file: coordinates are numbers or names of guides. */
 export type RawPathCommand =
   | { op: 'M' | 'L' | 'Q' | 'C'; points: { x: string; y: string }[] }
   | { op: 'arc'; wR: string; hR: string; stAng: string; swAng: string }
   | { op: 'Z' };
 
-/** The letters of SVG path data, with absolute points. */
+/** An SVG path command with absolute coordinates. */
 export interface PathCommand {
   op: 'M' | 'L' | 'Q' | 'C' | 'Z';
   points: Point[];
 }
 
-/** How many points each letter takes. */
+/** The number of points of each command. */
 export const PATH_POINTS: Readonly<Record<PathCommand['op'], number>> = { M: 1, L: 1, Q: 2, C: 3, Z: 0 };
 
 const QUARTER = Math.PI / 2;
 const TURN = Math.PI * 2;
 
-/** Turns arcs into curves. */
+/** Resolves guides and converts arcs to Bézier curves. */
 export function resolvePathCommands(
   commands: readonly RawPathCommand[],
   resolve: (argument: string) => number,
@@ -49,7 +49,7 @@ export function resolvePathCommands(
   });
 }
 
-/** The arc begins at `from`, which lies at the start angle of its ellipse. */
+/** `from` is the start of the arc: the point of the ellipse at the start angle. */
 function arcCurves(from: Point, radii: Point, { start, sweep }: { start: number; sweep: number }): PathCommand[] {
   if (sweep === 0) return [];
   const first = ellipseParameter(start, radii);
@@ -69,18 +69,18 @@ function arcCurves(from: Point, radii: Point, { start, sweep }: { start: number;
   });
 }
 
-/** Angles are directions from the center, which on a flat ellipse are not the angles of its formula. */
+/** Converts the direction from the center into the parameter of the ellipse. They only match for a circle. */
 function ellipseParameter(angle: number, radii: Point): number {
   return Math.atan2(radii.x * Math.sin(angle), radii.y * Math.cos(angle));
 }
 
-/** The difference of two parameters loses whole turns; the sweep that was asked for gives them back. */
+/** Restores full rotations, which the difference of two parameters loses. */
 function parametricSweep(difference: number, sweep: number): number {
   const turn = difference + TURN * Math.round((sweep - difference) / TURN);
   return Math.abs(turn) > TURN ? Math.sign(turn) * (TURN + (Math.abs(turn) % TURN)) : turn;
 }
 
-/** Path data with every letter and number set apart, each point as a share of the frame. */
+/** Writes path data separated by spaces, with each coordinate as a fraction of the frame. */
 export function pathData(commands: readonly PathCommand[], frame: { w: number; h: number }): string {
   const share = (value: number, length: number) => String(Number((value / length).toFixed(6)));
   return commands

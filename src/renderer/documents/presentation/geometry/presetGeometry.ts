@@ -1,19 +1,19 @@
-/** Draws a preset shape from its name, the numbers that adjust it and its size. */
+/** Computes the paths of a preset shape from its name, adjust values and size. */
 import { evaluateGuides, guideArgument } from './guides.ts';
 import { PATH_POINTS, type PathCommand, type RawPathCommand, resolvePathCommands } from './pathCommands.ts';
 import { PRESET_SHAPES } from './presetShapeData.ts';
 
 export interface PresetPath {
-  /** In the units of the size. */
+  /** In the unit of the given size. */
   commands: PathCommand[];
-  /** How the fill of the shape shows on this part of it. */
+  /** How this part changes the fill color of the shape. */
   fill: 'norm' | 'none' | 'lighten' | 'lightenLess' | 'darken' | 'darkenLess';
   hasStroke: boolean;
 }
 
 export interface PresetGeometry {
   paths: PresetPath[];
-  /** Where the text stands. */
+  /** The area for text. */
   textRect: { l: number; t: number; r: number; b: number };
 }
 
@@ -24,7 +24,7 @@ interface Size {
 
 const FILLS = ['none', 'lighten', 'lightenLess', 'darken', 'darkenLess'] as const;
 
-/** Undefined for a name that no preset has. */
+/** Returns undefined for an unknown name. */
 export function presetGeometry(
   name: string,
   size: Size,
@@ -34,7 +34,7 @@ export function presetGeometry(
   const [guideText = '', rectangle = '', ...paths] = (PRESET_SHAPES[name] ?? '').split('|');
   const guides = guideText.split(';').flatMap((entry) => {
     const [guide = '', fmla = ''] = entry.split('=');
-    // The first guides are the numbers that a file may replace.
+    // Guides with a plain value are the adjust values, which the file can override.
     const own = fmla.startsWith('val ') && Object.hasOwn(adjust, guide) ? `val ${adjust[guide]}` : fmla;
     return guide ? [{ name: guide, fmla: own }] : [];
   });
@@ -47,7 +47,7 @@ export function presetGeometry(
   };
 }
 
-/** Settings such as "fill=none" come first, then letters with their points. */
+/** A path has settings such as "fill=none", followed by its commands. */
 function readPath(path: string, size: Size, resolve: (argument: string) => number): PresetPath {
   const tokens = path.split(' ');
   const settings = new Map(tokens.filter((token) => token.includes('=')).map((token) => splitSetting(token)));

@@ -1,4 +1,4 @@
-/** The outlines that presentations know by name. A file may name others, which are kept as they are. */
+/** The names of the preset shapes. Unknown names in a file are kept. */
 export const PRESET_SHAPE_TYPES: readonly string[] = [
   'line lineInv triangle rtTriangle rect diamond parallelogram trapezoid nonIsoscelesTrapezoid pentagon hexagon',
   'heptagon octagon decagon dodecagon star4 star5 star6 star7 star8 star10 star12 star16 star24 star32 roundRect',

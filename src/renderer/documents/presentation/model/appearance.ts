@@ -1,7 +1,6 @@
 /**
- * How things on a slide look. Lengths are EMU (914,400 to the inch, 12,700 to the point) unless the name says `Pt`,
- * angles 60,000ths of a degree unless it says `Deg`, colors "#RRGGBB" with two more digits where something shines
- * through.
+ * Fills, lines and effects. Lengths are in EMU (914,400 per inch, 12,700 per point) unless the name ends in `Pt`, angles
+ * in 60,000ths of a degree unless it ends in `Deg`. Colors are "#RRGGBB", or "#RRGGBBAA" if they are transparent.
  */
 
 export interface Sides {
@@ -11,7 +10,7 @@ export interface Sides {
   b: number;
 }
 
-/** An explicit "none" stops an inherited fill; where nothing is said at all there is no `Fill`. */
+/** "none" overrides an inherited fill. If the file doesn't mention a fill at all, the `Fill` is undefined. */
 export type Fill = { type: 'none' } | SolidFill | GradientFill | ImageFill | PatternFill;
 
 export interface SolidFill {
@@ -20,7 +19,7 @@ export interface SolidFill {
 }
 
 export interface GradientStop {
-  /** From 0 to 1, in the order of the file. */
+  /** From 0 to 1. Stops keep the order of the file. */
   pos: number;
   color: string;
 }
@@ -31,7 +30,7 @@ export interface GradientFill {
   angle?: number;
   scaled?: boolean;
   path?: 'circle' | 'rect' | 'shape';
-  /** Shares of the shape, as is `tileRect`. */
+  /** Fractions of the shape's size, like `tileRect`. */
   fillTo?: Sides;
   tileRect?: Sides;
 }
@@ -54,7 +53,7 @@ export interface PatternFill {
 }
 
 export interface PictureAdjustments {
-  /** The colors for the dark and the light parts. */
+  /** The colors for shadows and highlights. */
   duotone?: [string, string];
   clrChange?: { from: string; to: string };
   /** From -1 to 1. */

@@ -1,4 +1,4 @@
-/** A chart as one flat record, so that a screen draws it without knowing the file. Sizes are points unless named. */
+/** A chart as one flat record, independent of the file format. Sizes are in points unless the name says otherwise. */
 import type { Fill } from './appearance.ts';
 
 export interface ChartModel {
@@ -28,7 +28,7 @@ export interface ChartModel {
   bar3D?: ChartDepth & { depthPct: number; rAngAx: boolean };
   area3D?: ChartDepth;
 
-  /** Missing when there is no legend. */
+  /** Missing if the chart has no legend. */
   legendPos?: string;
   legendOverlay?: boolean;
   legendLayout?: LegendLayout;
@@ -36,10 +36,10 @@ export interface ChartModel {
   legendBold?: boolean;
   legendColor?: string;
   legendRtl?: boolean;
-  /** Indexes of series, unless they are listed in their own order. */
+  /** Indexes of the series, if the legend lists them in another order. */
   legendOrder?: number[];
 
-  /** Shares of the chart. */
+  /** Fractions of the chart's size. */
   plotLayout?: { x: number; y: number; w: number; h: number };
   plotFill?: Fill;
   plotBorder?: ChartBorder;
@@ -79,7 +79,7 @@ export interface ChartModel {
   dataTable?: ChartDataTable;
 
   hasStylePart?: boolean;
-  /** Lines that are drawn over the chart, in shares of its frame. */
+  /** Lines drawn over the chart, in fractions of its frame. */
   userLines?: ChartUserLine[];
 }
 
@@ -112,7 +112,7 @@ export interface ChartUserLine extends ChartBorder {
 }
 
 export interface ChartSeries {
-  /** In the order of the points; null for one that is missing. */
+  /** One per point, null for a missing point. */
   values: (number | null)[];
   valFmt?: string;
   /** Only in charts that combine several kinds. */
@@ -149,11 +149,11 @@ export interface ChartSeries {
   pointExplosionPct?: Sparse<number>;
 }
 
-/** By point; undefined where a point has nothing of its own. */
+/** Indexed by point; undefined for points without a value of their own. */
 export type Sparse<Value> = (Value | undefined)[];
 
 export interface PointLine {
-  /** Null for a point without a line. */
+  /** Null if the point has no line. */
   color: string | null;
   widthPt?: number;
 }

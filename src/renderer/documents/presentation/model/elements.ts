@@ -1,4 +1,4 @@
-/** A slide as the screens show it and as the writer puts it back into the file. */
+/** The model of a slide, for showing, editing and writing it back. */
 import type {
   Fill,
   GlowEffect,
@@ -17,29 +17,29 @@ export interface PptxSlideModel {
   /** The slide part's path in the package. */
   path: string;
   originalXml: string;
-  /** With the texts and gaps of the elements between them, these two give `originalXml` again. */
+  /** `originalXml` is this prefix, all elements with their gaps, and the suffix. */
   bodyPrefix: string;
   bodySuffix: string;
   elements: SlideElement[];
   layoutPath?: string;
   masterPath?: string;
   background?: Fill;
-  /** The background is the slide's own, not one of its layout, master or theme. */
+  /** Whether the slide sets the background itself instead of inheriting it. */
   bgOwn?: boolean;
   masterSpHidden?: boolean;
-  /** What the layout and the master show behind the slide. */
+  /** Elements of the layout and the master that show behind the slide. */
   decorations?: SlideElement[];
   /** Set by whoever changes the list of elements. */
   structureDirty?: boolean;
 }
 
 export interface ElementAnchor {
-  /** The place among the top-level elements of the slide; negative for what stands nowhere in its text. */
+  /** The index among the top-level elements of the slide; negative for elements that are not in the slide's XML. */
   spIndex: number;
   originalXml: string;
   /** Start and end in the slide's `originalXml`. */
   range: [number, number];
-  /** The text up to the next element, unless there is none. */
+  /** The text between this element and the next one. */
   gapAfter?: string;
 }
 
@@ -61,25 +61,25 @@ export type SlideElement =
   ShapeElement | PictureElement | GroupElement | ChartElement | TableElement | PassthroughElement;
 
 export interface ElementBase {
-  /** New at each reading. */
+  /** Generated, so it differs each time the slide is read. */
   id: string;
   anchor: ElementAnchor;
   transform: ElementTransform;
   name?: string;
-  /** The file's own id, of elements in groups. */
+  /** The id in the file. Only set for elements in groups. */
   nvId?: string;
   /** Set by whoever changes the element. */
   dirty?: boolean;
 }
 
-/** Preset outlines have a name and numbers that adjust them, other outlines are paths. */
+/** Either a preset shape with its adjust values, or a custom path. */
 export interface ElementGeometry {
   presetGeometry?: string;
   adjust?: Record<string, number>;
   customGeometry?: CustomGeometry;
 }
 
-/** SVG path data in the shape's own box, each for another use. */
+/** SVG path data, relative to the shape's box: filled and stroked, only filled, only stroked. */
 export interface CustomGeometry {
   path?: string;
   fillPath?: string;
@@ -96,17 +96,17 @@ export interface ElementEffects {
 }
 
 export interface ShapeElement extends ElementBase, ElementGeometry, ElementEffects {
-  /** A "text" is drawn without an outline of its own. */
+  /** A "text" is a plain text box, which needs no outline. */
   type: 'text' | 'shape';
   placeholder?: string;
   txBox?: boolean;
   noGeometry?: boolean;
   fill?: Fill;
-  /** The slide's background shows through, whatever lies between. */
+  /** Filled with the slide's background. */
   useBgFill?: boolean;
   fillOverlay?: Fill;
   text?: TextBody;
-  /** Of connectors: the shapes at both ends. */
+  /** Only for connectors: the shapes at both ends. */
   connection?: { start?: ConnectionEnd; end?: ConnectionEnd };
 }
 
@@ -118,9 +118,9 @@ export interface ConnectionEnd {
 export interface PictureElement extends ElementBase, ElementGeometry, ElementEffects, PictureAdjustments {
   type: 'picture';
   descr?: string;
-  /** The package path of the picture; empty when the file names none. */
+  /** The package path of the picture; empty if the file has none. */
   mediaRef: string;
-  /** The shares that are cut off. */
+  /** The crop, in fractions of the picture. */
   srcRect?: Sides;
   tile?: boolean;
   opacity?: number;
@@ -132,7 +132,7 @@ export interface PictureElement extends ElementBase, ElementGeometry, ElementEff
 export interface GroupElement extends ElementBase {
   type: 'group';
   children: SlideElement[];
-  /** The space in which the children have their places. */
+  /** The coordinate system of the children. */
   childOffset?: Box;
 }
 
@@ -140,15 +140,15 @@ export interface ChartElement extends ElementBase {
   type: 'chart';
   descr?: string;
   chart: ChartModel;
-  /** Shapes that are drawn over the chart. */
+  /** Shapes drawn over the chart. */
   userShapes?: ShapeElement[];
 }
 
-/** Stands for a piece of the file that nobody edits here and that is written back as it was. */
+/** An element that can't be edited here and that is written back unchanged. */
 export interface PassthroughElement extends ElementBase {
   type: 'passthrough';
   kind: 'unknown' | 'table' | 'chart' | 'smartart' | 'ole';
-  /** Nothing is shown in its place. */
+  /** Don't show a placeholder for it. */
   noChip?: boolean;
   previewShapes?: ShapeElement[];
   previewPicture?: PictureElement;

@@ -7,7 +7,7 @@ export interface TableElement extends ElementBase {
   colWidths: number[];
   rowHeights: number[];
   rows: TableCell[][];
-  /** Only when the table names one. */
+  /** Missing if the table sets no style. */
   styleId?: string;
   styleFlags: TableStyleFlags;
   rtl?: boolean;

@@ -32,7 +32,7 @@ export interface TextWarp {
   adj?: Record<string, number>;
 }
 
-/** Percents and points exclude each other: each pair comes from one place. */
+/** Each value is either a percentage or in points, never both. */
 export interface ParagraphSpacing {
   /** 100 is single spacing. */
   lineHeight?: number;
@@ -64,7 +64,7 @@ export interface TextParagraph extends ParagraphSpacing {
   defRPr?: ParagraphRunDefaults;
 }
 
-/** What the paragraph itself says; all else is inherited. */
+/** The properties that the paragraph sets itself. All others are inherited. */
 export type ExplicitParagraphProperties = Partial<
   Record<
     | ('align' | 'lnSpc' | 'spcBef' | 'spcAft' | 'bullet' | 'marL' | 'marR' | 'indent' | 'defTabSz' | 'tabLst')
@@ -130,7 +130,7 @@ export interface TextRun {
   strike?: boolean;
   strikeStyle?: string;
   strikeExplicitNone?: boolean;
-  /** As written; `fontFamily` is what applies. */
+  /** As written in the file. `fontFamily` is the resolved font. */
   latinFont?: string;
   eaFont?: string;
   csFont?: string;
@@ -143,7 +143,7 @@ export interface TextRun {
   /** Percent of the font size. */
   baseline?: number;
   fontFamily?: string;
-  /** For the Latin letters in an East Asian text. */
+  /** The font for Latin letters in an East Asian text. */
   latinFamily?: string;
   fontScriptHint?: string;
   color?: string;
@@ -165,6 +165,6 @@ export interface TextRun {
   field?: string;
   /** An equation, which is shown as plain text and written back as it was. */
   rawXml?: string;
-  /** Stands for the end of an empty paragraph, whose size it gives. */
+  /** Marks the end of an empty paragraph and holds its font size. */
   paraMark?: boolean;
 }

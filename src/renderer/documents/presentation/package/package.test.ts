@@ -13,11 +13,11 @@ test.each([
   ['..\\media\\a.png', 'ppt/media/a.png'],
   ['https://example.com/a.xml', ''],
   ['broken%zz.xml', ''],
-])('a slide that refers to %s means %s', (target, path) => {
+])('resolves %s to %s', (target, path) => {
   expect(resolvePartTarget('ppt/slides/slide1.xml', target)).toBe(path);
 });
 
-test('lists the slides that have a relationship, and repairs an impossible size', () => {
+test('skips slides without a relationship, and replaces an invalid slide size', () => {
   const parts = deckParts({ slides: [{}, {}, {}] });
   const presentation = String(parts['ppt/presentation.xml'])
     .replace('r:id="rId2"', 'r:id="gone"')
@@ -29,7 +29,7 @@ test('lists the slides that have a relationship, and repairs an impossible size'
   });
 });
 
-describe('a slide whose layout cannot be found gets one of the master', () => {
+describe('uses another layout of the master if that of the slide is missing:', () => {
   const title = shapeXml({ placeholder: '<p:ph type="ctrTitle"/>' });
   test.each([
     ['the first', '', 'https://example.com/layout.xml', 1],
@@ -74,7 +74,7 @@ test('splits a slide into its elements without losing a character', () => {
   expect(empty).toEqual({ elements: [], bodyPrefix: '<p:sld><p:spTree> ', bodySuffix: '</p:spTree></p:sld>' });
 });
 
-test('one reading of a presentation costs a bounded amount, however often its slides use a part', () => {
+test('limits the work for parts that are used by many slides', () => {
   const reader = createPartReader(testPackage({ 'a.xml': `<a>${'<b/>'.repeat(100_000)}</a>` }));
   expect(() => {
     for (let use = 0; use < 100; use++) reader.xml('a.xml');

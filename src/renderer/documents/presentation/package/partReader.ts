@@ -1,28 +1,27 @@
 /**
- * Reads the parts of a package for one reading of its slides. Layouts, masters and themes are parsed once, however many
- * slides use them.
+ * Reads the parts of a package and caches them, so that layouts, masters and themes are parsed only once.
  */
 import { parseXml, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { type PptxPackage, readText } from './pptxPackage.ts';
 import { type Relationships, readRelationships, relationshipsPathOf } from './relationships.ts';
 
 export interface PartReader {
-  /** The part's outermost element, or null when there is no such part. Throws when it is not well formed. */
+  /** Returns the root element, or null if the part doesn't exist. Throws if the XML is invalid. */
   xml(path: string): XmlElement | null;
-  /** The same, but null for a part that is not well formed. */
+  /** The same, but returns null if the XML is invalid. */
   soundXml(path: string | undefined): XmlElement | null;
   text(path: string): string | null;
   rels(path: string): Relationships;
-  /** Parses a stretch of a text that was read before. */
+  /** Parses a part of a text that was already read. */
   parse(source: string, from?: number, to?: number): XmlElement;
 }
 
 /**
- * What one reading may cost altogether, counted in elements. A small file can make every slide use the same large
- * layout or chart, and each use costs time and memory.
+ * The maximum number of elements for the whole presentation. Without it, a small file could make thousands of slides
+ * use the same huge layout or chart, which costs time and memory for each slide.
  */
 const MAX_WORK = 4_000_000;
-/** Long texts cost time too: this many characters count as one element. */
+/** Long texts take time as well, so this many characters count as one element. */
 const CHARACTERS_PER_ELEMENT = 250;
 
 export function createPartReader(archive: PptxPackage): PartReader {
@@ -61,7 +60,7 @@ export function createPartReader(archive: PptxPackage): PartReader {
       try {
         return path ? xml(path) : null;
       } catch {
-        // Readers go on without a part that they cannot use.
+        // The slide is read without the damaged part.
         return null;
       }
     },

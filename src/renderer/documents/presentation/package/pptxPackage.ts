@@ -1,16 +1,16 @@
-/** A PPTX file as its parts. Nothing is read from the archive after opening; the writer changes `entries` in place. */
+/** An opened PPTX file. The writer changes `entries` in place. */
 import { parseXml } from '../../../../shared/office/xmlElements.ts';
 import { readZipArchive, type ZipLimits } from '../../../../shared/office/zipArchive.ts';
 import { type Relationships, readRelationships, relationshipsPathOf } from './relationships.ts';
 
 export interface PptxPackage {
-  /** Part path ("ppt/presentation.xml") to bytes, in the order of the file. */
+  /** Maps part paths such as "ppt/presentation.xml" to their bytes, in the order of the file. */
   entries: Map<string, Uint8Array<ArrayBuffer>>;
-  /** SHA-256 of the whole file as it was opened. */
+  /** The SHA-256 hash of the opened file. */
   originalHash: string;
 }
 
-/** A document upload has at most 50 MiB, and sound decks grow little when they are unpacked. */
+/** Uploads are limited to 50 MiB, and real presentations grow little when unpacked. */
 const LIMITS: ZipLimits = { maxParts: 20_000, maxPartBytes: 256 * 1024 ** 2, maxTotalBytes: 512 * 1024 ** 2 };
 
 export async function openPptxPackage(bytes: Uint8Array): Promise<PptxPackage> {

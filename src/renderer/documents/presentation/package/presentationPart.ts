@@ -1,4 +1,4 @@
-/** What the presentation part says about all slides, and the way from a slide to its layout, master and theme. */
+/** Reads the list of slides, and finds the layout, master and theme of a slide. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { PartReader } from './partReader.ts';
 import { relationshipOfType, resolvePartTarget } from './relationships.ts';
@@ -12,7 +12,7 @@ export interface PresentationRecord {
   slidePaths: string[];
 }
 
-/** Each path may name a part that the package lacks. */
+/** The parts may be missing in the package. */
 export interface SlideChain {
   layoutPath?: string;
   masterPath?: string;
@@ -64,7 +64,7 @@ function relatedPart(parts: PartReader, path: string, typeEnding: string): strin
   return relationship && resolvePartTarget(path, relationship.target);
 }
 
-/** For a slide that names no layout: the first of the first master, for a title slide its title layout. */
+/** For slides without a layout: uses the title layout for title slides, else the first layout of the first master. */
 export function fallbackLayoutPath(parts: PartReader, slidePath: string): string | undefined {
   const masterPath = firstMasterPath(parts);
   const master = parts.soundXml(masterPath);

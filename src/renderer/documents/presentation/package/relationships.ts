@@ -5,13 +5,13 @@ export interface Relationship {
   type: string;
   /** As written; `resolvePartTarget` turns it into a part path. */
   target: string;
-  /** "External" for what lies outside the package. */
+  /** "External" for targets outside of the package. */
   targetMode?: string;
 }
 
 export type Relationships = ReadonlyMap<string, Relationship>;
 
-/** The empty path stands for the package itself. */
+/** The empty path is the package itself. */
 export function relationshipsPathOf(partPath: string): string {
   const slash = partPath.lastIndexOf('/') + 1;
   return `${partPath.slice(0, slash)}_rels/${partPath.slice(slash)}.rels`;
@@ -32,7 +32,7 @@ export function relationshipOfType(relationships: Relationships, ending: string)
   return relationships.values().find(({ type }) => type.endsWith(ending));
 }
 
-/** The part that a relationship of the part `base` points to; an empty text when it points out of the package. */
+/** Resolves a relationship target of the part `base`. Returns an empty string for targets outside of the package. */
 export function resolvePartTarget(base: string, target: string): string {
   if (/^[a-z][a-z\d+.-]*:/i.test(target)) return '';
   const decoded = decodeTarget(target)?.replaceAll('\\', '/');
@@ -49,7 +49,7 @@ function decodeTarget(target: string): string | undefined {
   try {
     return decodeURIComponent(target);
   } catch {
-    // A broken escape names no part.
+    // The percent-encoding is invalid.
     return undefined;
   }
 }

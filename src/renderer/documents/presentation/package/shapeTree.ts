@@ -1,4 +1,4 @@
-/** Finds the elements of a slide, layout or master in its text, so that one can be changed without the others. */
+/** Finds the top-level elements in the XML of a slide, so that each can be changed without touching the others. */
 import { walkXmlTags, type XmlTag } from '../../../../shared/office/xmlTags.ts';
 
 export interface ShapeTreeElement {
@@ -6,11 +6,11 @@ export interface ShapeTreeElement {
   name: string;
   start: number;
   end: number;
-  /** The text up to the next element, unless there is none. */
+  /** The text between this element and the next one. */
   gapAfter?: string;
 }
 
-/** The prefix, each element with its gap and the suffix give the whole text again. */
+/** Joining the prefix, all elements with their gaps and the suffix gives the original text. */
 export interface ShapeTreeSplit {
   elements: ShapeTreeElement[];
   bodyPrefix: string;
@@ -18,7 +18,7 @@ export interface ShapeTreeSplit {
 }
 
 const TREE = 'p:spTree';
-/** The other children of the tree describe the tree itself. */
+/** The other children are properties of the tree. */
 const ELEMENT_NAMES = new Set(['p:sp', 'p:pic', 'p:grpSp', 'p:graphicFrame', 'p:cxnSp', 'mc:AlternateContent']);
 
 export function splitShapeTree(xml: string): ShapeTreeSplit {

@@ -1,4 +1,4 @@
-/** Content that newer programs read in one form and older ones in another. */
+/** Reads `mc:AlternateContent`: one version for newer programs and a fallback for older ones. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { decimalNumber } from '../drawing/numbers.ts';
 import { readTransform } from '../drawing/transforms.ts';
@@ -9,7 +9,7 @@ import { readPictureElement } from './pictures.ts';
 import type { SlideReadContext } from './readContext.ts';
 import { readShape } from './shapes.ts';
 
-/** The newer form only where it is a chart or table that can be read; a picture of anything else is the safer choice. */
+/** Uses the newer version only for charts and tables that we can read, and the fallback for everything else. */
 export function readAlternateContent(
   block: XmlElement,
   anchor: ElementAnchor,
@@ -28,7 +28,7 @@ export function readAlternateContent(
   return shape ? readShape(shape, anchor, context) : { ...makePassthrough(anchor, 'unknown'), noChip: true };
 }
 
-/** What the newer form says about a model or ink that the picture stands for. */
+/** Adds the 3D model of the newer version to the fallback picture. */
 function asShownNewly(
   picture: PictureElement,
   choices: readonly XmlElement[],

@@ -1,13 +1,13 @@
 import type { ElementAnchor, ElementTransform } from '../model/elements.ts';
 
-/** Counts on for the whole life of the page or worker, so that no two elements ever share an id. */
+/** The counter is never reset, so that ids are unique within a window or worker. */
 let elementCount = 0;
 
 export function makeElementId(prefix: string): string {
   return `${prefix}_${(elementCount++).toString(36)}`;
 }
 
-/** For what has no place of its own among the top-level elements of the slide. */
+/** The anchor of elements that are not top-level elements of the slide. */
 export function noAnchor(spIndex = -1): ElementAnchor {
   return { spIndex, originalXml: '', range: [0, 0] };
 }

@@ -1,4 +1,4 @@
-/** What the layout and the master show behind the slide's own elements. */
+/** Reads the elements of the layout and the master that show behind the slide. */
 import { attributeOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { flagAttribute } from '../drawing/numbers.ts';
 import type { SlideElement } from '../model/elements.ts';
@@ -19,11 +19,11 @@ const NON_VISUAL = ['p:nvSpPr', 'p:nvPicPr', 'p:nvGraphicFramePr'];
 export interface DecoratedSlide {
   shell?: XmlElement;
   elements: readonly SlideElement[];
-  /** From 1; missing for a slide outside the presentation's list. */
+  /** From 1. Missing if the presentation doesn't list the slide. */
   number?: number;
 }
 
-/** `contextOf` gives the context in which the elements of a layer are read, with its own pictures. */
+/** `contextOf` returns the context for reading the elements of a layer. */
 export function readSlideDecorations(
   { shell, elements, number }: DecoratedSlide,
   { layout, master }: SlideLayers,
@@ -43,7 +43,7 @@ export function readSlideDecorations(
   ];
 }
 
-/** Somebody has to have switched the field on, and nobody off. */
+/** The field shows if the layout or the master enables it and neither disables it. */
 function showsField(layers: readonly (XmlElement | undefined)[], field: Field): boolean {
   const settings = layers.flatMap((layer) => {
     const element = childOf(layer, 'p:hf');
@@ -62,7 +62,7 @@ function placeholderType(element: XmlElement): string | undefined {
   return placeholder && (attributeOf(placeholder, 'type') ?? 'body');
 }
 
-/** Titles and texts of a layout only tell what to write there, so they never show. */
+/** Title and body placeholders of layouts only contain prompts, so they never show. */
 export function readPartShapes(
   root: XmlElement | undefined,
   context: SlideReadContext,
@@ -78,7 +78,7 @@ export function readPartShapes(
   return elements;
 }
 
-/** Nothing here is written back, so of what cannot be read only the picture of an embedded object is left. */
+/** Skips passthrough elements, except for the preview of an embedded object. */
 function visibleParts(element: SlideElement): SlideElement[] {
   if (element.type !== 'passthrough') return [element];
   return element.previewPicture ? [element.previewPicture] : [];

@@ -1,4 +1,4 @@
-/** What shapes, pictures and connectors have in common. */
+/** Reads properties that shapes, pictures and connectors share. */
 import { attributeOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readGlow, readReflection, readScene3d, readShadow } from '../drawing/effects.ts';
 import { isOn, wholeAttribute } from '../drawing/numbers.ts';
@@ -11,7 +11,7 @@ import type { SlideReadContext } from './readContext.ts';
 
 const NON_VISUAL = ['p:nvSpPr', 'p:nvPicPr', 'p:nvGrpSpPr', 'p:nvGraphicFramePr', 'p:nvCxnSpPr'];
 
-/** The element's name, id and visibility stand there, under a name that depends on its kind. */
+/** Returns the element with the name, id and visibility. Its tag depends on the kind of element. */
 export function nonVisualProperties(element: XmlElement): XmlElement | undefined {
   const holder = element.children.find(({ name }) => NON_VISUAL.includes(name));
   return childOf(holder, 'p:cNvPr');
@@ -21,7 +21,7 @@ export function isHiddenElement(element: XmlElement): boolean {
   return isOn(attributeOf(nonVisualProperties(element), 'hidden'));
 }
 
-/** A placeholder without a place or size of its own takes that of its layout or master. */
+/** Placeholders without a position or size inherit it from the layout or master. */
 export function readPlacedTransform(
   xfrm: XmlElement | undefined,
   key: PlaceholderKey | undefined,

@@ -14,10 +14,10 @@ export const MAX_SLIDE_ELEMENTS = 10_000;
 export const MAX_GROUP_DEPTH = 64;
 
 const ELEMENTS = new Set(['p:sp', 'p:pic', 'p:grpSp', 'p:graphicFrame', 'p:cxnSp']);
-/** A group whose children count in a space so much smaller than its own is damaged: they would be drawn far away. */
+/** The largest size of a scaled child in EMU. Damaged groups scale their children far beyond the slide. */
 const MAX_SCALED_EXTENT = 1e12;
 
-/** Nested deeper or with more elements than any sound file has. */
+/** Whether the group is nested too deeply or has too many elements. */
 export function isGroupTooLarge(group: XmlElement): boolean {
   let count = 0;
   for (const rest = [{ element: group, depth: 1 }]; ; ) {
@@ -35,7 +35,7 @@ export function readGroup(group: XmlElement, anchor: ElementAnchor, context: Sli
   const properties = childOf(group, 'p:grpSpPr');
   const xfrm = childOf(properties, 'a:xfrm');
   const transform = readTransform(xfrm);
-  // The children may ask for the fill of the group, which may itself ask for that of the group around it.
+  // Children can use the group's fill, which can refer to that of the parent group.
   const inner = { ...context, groupFill: readFill(properties, context) ?? context.groupFill };
   return {
     id: makeElementId('grp'),
@@ -48,7 +48,7 @@ export function readGroup(group: XmlElement, anchor: ElementAnchor, context: Sli
   };
 }
 
-/** The space in which the children count their places, unless it makes no sense. */
+/** Returns the coordinate system of the children, undefined if its values are invalid. */
 function readChildOffset(xfrm: XmlElement | undefined, { cx, cy }: Box): Box | undefined {
   const position = childOf(xfrm, 'a:chOff');
   const size = childOf(xfrm, 'a:chExt');

@@ -3,7 +3,7 @@ import { readTransform } from '../drawing/transforms.ts';
 import type { ElementAnchor, PassthroughElement } from '../model/elements.ts';
 import { makeElementId } from './anchors.ts';
 
-/** Stands for a piece of the slide that is written back as it is. */
+/** Creates an element that is written back unchanged. */
 export function makePassthrough(
   anchor: ElementAnchor,
   kind: PassthroughElement['kind'],

@@ -46,7 +46,7 @@ export function readPictureElement(
   };
 }
 
-/** A rectangle is what every picture is anyway. */
+/** A rectangle is the default for pictures. */
 function pictureGeometry(
   own: ElementGeometry,
   key: PlaceholderKey | undefined,
@@ -58,7 +58,7 @@ function pictureGeometry(
   return findInheritedPresetGeometry(placeholders, key) ?? {};
 }
 
-/** A picture can stand for a video or a sound that plays in a slide show. */
+/** Reads the video or audio that belongs to the picture. */
 function readMedia(properties: XmlElement | undefined, { avRels }: SlideReadContext): PictureElement['media'] {
   for (const kind of ['video', 'audio'] as const) {
     const file = childOf(properties, `a:${kind}File`);

@@ -1,4 +1,4 @@
-/** Everything that the readers of one slide may look up outside the element they read. */
+/** Everything outside of an element that is needed to read it. */
 import type { XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { MediaRels } from '../drawing/fills.ts';
 import type { DeckTableStyles } from '../tables/deckStyles.ts';
@@ -7,26 +7,26 @@ import type { TextContext } from '../text/runs.ts';
 import type { PptxTextStyle } from '../text/textStyles.ts';
 
 export interface SlideReadContext extends TextContext {
-  /** The pictures of the parts that a theme style or an inherited fill comes from. */
+  /** Picture ids are only valid in the part that contains them. */
   themeMediaRels?: MediaRels;
   layoutMediaRels?: MediaRels;
   masterMediaRels?: MediaRels;
   placeholders?: PlaceholderLayers;
-  /** For shapes that are no placeholders. */
+  /** For shapes that aren't placeholders. */
   defaultTextStyle?: PptxTextStyle;
   avRels?: ReadonlyMap<string, MediaTarget>;
-  /** Relationship id to package path. */
+  /** Maps relationship ids to package paths. */
   model3dRels?: ReadonlyMap<string, string>;
-  /** Shape id to the package path of the picture that stands for an embedded object. */
+  /** Maps shape ids to the previews of embedded objects. */
   vmlPreviews?: ReadonlyMap<string, string>;
   tableStyles?: DeckTableStyles;
-  /** By relationship id. The parts are large and often unused, so they are read when a frame asks for them. */
+  /** Takes a relationship id. These parts are large, so they are only read when needed. */
   readChartParts?: (id: string) => ChartParts | undefined;
   readDiagramParts?: (ids: DiagramIds) => DiagramParts;
 }
 
 export interface MediaTarget {
-  /** An address as written, or a package path. */
+  /** A URL or a package path. */
   target: string;
   external?: boolean;
 }
@@ -48,7 +48,7 @@ export interface DiagramIds {
 
 export interface DiagramParts {
   data?: XmlElement;
-  /** The diagram as the program that saved it has drawn it. */
+  /** The shapes that the saving program drew for the diagram. */
   drawing?: string;
   drawingMediaRels?: MediaRels;
   layout?: XmlElement;

@@ -9,7 +9,7 @@ const read = (elements: string, options: DeckOptions = {}, slide = {}) =>
 const names = (elements: readonly SlideElement[] = []) => elements.map(({ name }) => name);
 const RECT = '<a:prstGeom prst="rect"/>';
 
-test('a slide has every kind of element, and its text can be put together from them', () => {
+test("reads every kind of element, and can rebuild the slide's XML from them", () => {
   const archive = testPackage(richDeckParts());
   const slides = ['ppt/slides/slide1.xml', 'ppt/slides/slide2.xml'].map((path) => readSlide(archive, path));
   expect(slides.map((slide) => slide?.elements.map(({ type }) => type))).toEqual([
@@ -23,7 +23,7 @@ test('a slide has every kind of element, and its text can be put together from t
   expect(slides[0]?.background).toEqual({ type: 'solid', color: '#E7E6E6' });
 });
 
-test('a damaged part that slides share leaves the slide readable', () => {
+test('reads a slide with a damaged master and theme', () => {
   const broken = {
     'ppt/slideMasters/slideMaster1.xml': '<p:sldMaster><p:cSld>',
     'ppt/theme/theme1.xml': '<!DOCTYPE a>',
@@ -35,7 +35,7 @@ test('a damaged part that slides share leaves the slide readable', () => {
   expect(readSlide(archive, 'ppt/slides/slide1.xml')?.elements).toHaveLength(1);
 });
 
-test('a slide shows what its layout and master show, but no placeholder that it fills itself', () => {
+test('shows elements of the layout and master, except for footers that the slide has itself', () => {
   const field = (type: string, name: string) =>
     shapeXml({ name, placeholder: `<p:ph type="${type}"/>`, place: [0, 0, 9, 9], text: paragraphXml(name) });
   const number = shapeXml({
@@ -57,7 +57,7 @@ test('a slide shows what its layout and master show, but no placeholder that it 
   expect(shown?.type === 'text' && shown.text?.paragraphs[0]?.runs[0]?.text).toBe('1');
 });
 
-test('a connector without a line style is a thin dark line, unless it says "no line"', () => {
+test('draws connectors without a line style as a thin dark line, unless they set "no line"', () => {
   const connector = (line: string) =>
     `<p:cxnSp><p:nvCxnSpPr><p:cNvPr id="2" name=""/><p:cNvCxnSpPr><a:stCxn id="5" idx="1"/></p:cNvCxnSpPr><p:nvPr/></p:nvCxnSpPr><p:spPr><a:prstGeom prst="line"/>${line}</p:spPr></p:cxnSp>`;
   const [plain, none] = read(connector('') + connector('<a:ln><a:noFill/></a:ln>')).elements;
@@ -68,7 +68,7 @@ test('a connector without a line style is a thin dark line, unless it says "no l
   expect(none).toHaveProperty('stroke', undefined);
 });
 
-test('a shape wears the style of the theme, and what it says itself goes over it', () => {
+test('shape properties override the theme style', () => {
   const style =
     '<p:style><a:lnRef idx="1"><a:schemeClr val="accent1"/></a:lnRef><a:fillRef idx="1"><a:schemeClr val="accent2"/></a:fillRef><a:effectRef idx="3"/><a:fontRef idx="minor"><a:schemeClr val="lt1"/></a:fontRef></p:style>';
   const shape = (look: string) => shapeXml({ place: [0, 0, 9, 9], look: RECT + look, style, text: paragraphXml('a') });
@@ -85,7 +85,7 @@ test('a shape wears the style of the theme, and what it says itself goes over it
   expect(own).toHaveProperty('shadow', undefined);
 });
 
-test('hidden elements stay in the file without being shown', () => {
+test("doesn't show hidden elements, but keeps them in the file", () => {
   const hidden = (id: number) =>
     shapeXml({ id, name: 'hidden', place: [1, 2, 3, 4] }).replace('name="hidden"', '$& hidden="1"');
   const group = `<p:grpSp><p:nvGrpSpPr><p:cNvPr id="3" name="g"/></p:nvGrpSpPr><p:grpSpPr/>${hidden(4)}${shapeXml({ id: 5 })}</p:grpSp>`;
@@ -94,7 +94,7 @@ test('hidden elements stay in the file without being shown', () => {
   expect(members?.type === 'group' && members.children.map(({ nvId }) => nvId)).toEqual(['5']);
 });
 
-test('a group that is nested too deeply, and elements beyond a sound number, pass through unread', () => {
+test('keeps too deeply nested groups and elements above the limit as passthrough elements', () => {
   const deep = '<p:grpSp><p:grpSpPr/>'.repeat(70) + '</p:grpSp>'.repeat(70);
   expect(read(deep).elements).toMatchObject([{ type: 'passthrough', anchor: { originalXml: deep } }]);
   const { elements, originalXml, bodyPrefix, bodySuffix } = read('<p:sp/>'.repeat(10_003));
@@ -106,7 +106,7 @@ test('a group that is nested too deeply, and elements beyond a sound number, pas
   expect(bodyPrefix.length + bodySuffix.length + 10_003 * 7).toBe(originalXml.length);
 });
 
-test('pictures know their file, their crop and the film behind them', () => {
+test('reads the file, the crop and the media of pictures', () => {
   const picture = (blip: string, more = '') =>
     `<p:pic><p:nvPicPr><p:cNvPr id="2" name=""/><p:cNvPicPr/><p:nvPr>${more}</p:nvPr></p:nvPicPr><p:blipFill>${blip}<a:srcRect l="25000"/></p:blipFill><p:spPr/></p:pic>`;
   const svg = '<a:blip r:embed="rId2"><a:extLst><a:ext><asvg:svgBlip r:embed="rId3"/></a:ext></a:extLst></a:blip>';

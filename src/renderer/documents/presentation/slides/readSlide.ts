@@ -1,4 +1,4 @@
-/** Reads the slides of an opened package, each with everything that it inherits. */
+/** Reads the slides of an opened package, including everything inherited from layout, master and theme. */
 import { attributesOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readTheme } from '../drawing/theme.ts';
 import type { PptxSlideModel } from '../model/elements.ts';
@@ -22,15 +22,15 @@ import { readImageRels, readSlideRelationships } from './slideRelationships.ts';
 
 export interface SlideReader {
   presentation: PresentationRecord;
-  /** Null when the package has no such part. Throws when the slide is damaged. */
+  /** Returns null if the package has no such part. Throws if the slide is damaged. */
   readSlide: (path: string) => PptxSlideModel | null;
 }
 
-/** Keeps what several slides share until all are read. */
+/** Caches parsed layouts, masters and themes. Use one reader for all slides. */
 export function createSlideReader(archive: PptxPackage): SlideReader {
   const parts = createPartReader(archive);
   const presentation = readPresentation(parts);
-  // A slide that is listed twice is known by its first place.
+  // If a slide is listed twice, its first index counts.
   const places = presentation.slidePaths.map((path, index) => [path, index] as const).toReversed();
   const slideIndexes = new Map(places);
   const readShared = createSharedReader(parts);
@@ -61,7 +61,7 @@ function readLayers(parts: PartReader, { layoutPath, masterPath }: SlideChain): 
   return { layout: parts.soundXml(layoutPath) ?? undefined, master: parts.soundXml(masterPath) ?? undefined };
 }
 
-/** Elements of a layer see its own pictures, and no placeholders but those of the master. */
+/** Elements of a layout or master use its own picture ids and only inherit from the master. */
 function decorationContext(shared: SlideReadContext, layer: keyof SlideLayers): SlideReadContext {
   const { placeholders, layoutMediaRels, masterMediaRels } = shared;
   const mediaRels = (layer === 'layout' ? layoutMediaRels : masterMediaRels) ?? new Map();
@@ -71,7 +71,7 @@ function decorationContext(shared: SlideReadContext, layer: keyof SlideLayers): 
 
 type SharedReader = (chain: SlideChain, layers: SlideLayers, shell: XmlElement | undefined) => SlideReadContext;
 
-/** What depends only on the layout and on the colors that the slide maps anew. */
+/** Caches everything that only depends on the layout and the color map. */
 function createSharedReader(parts: PartReader): SharedReader {
   const tableStyles = listDeckTableStyles(parts.soundXml('ppt/tableStyles.xml'));
   const known = new Map<string, SlideReadContext>();
@@ -84,7 +84,7 @@ function createSharedReader(parts: PartReader): SharedReader {
   };
 }
 
-/** The master's, which the layout and then the slide may replace. */
+/** The color map of the master, with the overrides of the layout and the slide. */
 function readColorMap({ layout, master }: SlideLayers, shell: XmlElement | undefined): ReadonlyMap<string, string> {
   const maps = [
     childOf(master, 'p:clrMap'),

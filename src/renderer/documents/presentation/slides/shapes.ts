@@ -35,7 +35,7 @@ export function readShape(element: XmlElement, anchor: ElementAnchor, context: S
   }
   const text = readShapeText(element, key, context);
   const effects = readEffects(spPr, context);
-  // An empty list of effects switches those of the style off.
+  // An empty effect list disables the effects of the style.
   const styleEffects = childOf(spPr, 'a:effectLst') ? {} : readStyleEffects(childOf(style, 'a:effectRef'), context);
   const fill = readFill(spPr, context) ?? readStyleFill(childOf(style, 'a:fillRef'), context);
   const txBox = attributeOf(childOf(element, 'p:nvSpPr', 'p:cNvSpPr'), 'txBox') === '1';
@@ -90,7 +90,7 @@ export function defaultChain({ defaultTextStyle }: SlideReadContext): ListStyleC
   return defaultTextStyle ? [{ ...defaultTextStyle, src: 'presentation defaultTextStyle' }] : [];
 }
 
-/** The pictures of an inherited fill belong to the layout or master that it stands in. */
+/** Picture ids of an inherited fill are only valid in its layout or master. */
 function inheritedFill(key: PlaceholderKey | undefined, context: SlideReadContext): Fill | undefined {
   const found = key && context.placeholders && findInheritedPlaceholderFill(context.placeholders, key);
   if (!found) return undefined;
@@ -124,7 +124,7 @@ export function readConnector(element: XmlElement, anchor: ElementAnchor, contex
   };
 }
 
-/** A connector without a line would be invisible, so it always has one to fall back on. */
+/** Connectors without a line would be invisible, so they get a default one. */
 function connectorLine(reference: XmlElement | undefined, context: SlideReadContext): LineStyle {
   const color = context.theme?.colors.get('dk1') ?? '#000000';
   return readStyleLine(reference, context) ?? { fill: { type: 'solid', color }, width: 12_700 };

@@ -9,7 +9,7 @@ import { readPictureElement } from './pictures.ts';
 import type { SlideReadContext } from './readContext.ts';
 import { readConnector, readShape } from './shapes.ts';
 
-/** Takes an element that stands directly on a slide, layout or master. */
+/** Takes a top-level element of a slide, layout or master. */
 export function readSlideElement(element: XmlElement, anchor: ElementAnchor, context: SlideReadContext): SlideElement {
   if (isHiddenElement(element)) return { ...makePassthrough(anchor, 'unknown', element), noChip: true };
   switch (element.name) {

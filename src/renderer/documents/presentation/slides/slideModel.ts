@@ -12,14 +12,14 @@ import type { SlideReadContext } from './readContext.ts';
 import { readSlideElement } from './slideElement.ts';
 import { readThemeFill, referenceColor } from './styleReferences.ts';
 
-/** A slide's text, cut into its elements and what stands around them. */
+/** The XML of a slide, split into its elements and the rest. */
 export interface SlideText extends ShapeTreeSplit {
   xml: string;
-  /** The slide as if it had no elements. Missing when what stands around them is damaged. */
+  /** The slide without its elements. Missing if that XML is damaged. */
   shell?: XmlElement;
 }
 
-/** The outermost elements of the parts that a slide takes its background from. */
+/** The root elements of the layout and the master. */
 export interface SlideLayers {
   layout?: XmlElement;
   master?: XmlElement;
@@ -39,7 +39,7 @@ function parseOrNothing(parse: () => XmlElement): XmlElement | undefined {
   }
 }
 
-/** Each element is parsed by itself, so that a damaged one tells where the damage is. */
+/** Parses each element separately, so that one error doesn't affect the offsets of the others. */
 export function buildSlideModel(
   path: string,
   text: SlideText,
@@ -65,7 +65,7 @@ export function buildSlideModel(
   };
 }
 
-/** More elements than any sound slide has become one that is only kept for writing. */
+/** Elements above the limit are folded into one passthrough element. */
 function foldRest({ xml, elements }: SlideText): SlideElement[] {
   const first = elements[MAX_SLIDE_ELEMENTS];
   const last = elements.at(-1);
@@ -79,14 +79,14 @@ export function hidesMasterShapes(root: XmlElement | undefined): boolean {
   return /^(0|false)$/.test(attributeOf(root, 'showMasterSp') ?? '');
 }
 
-/** Takes the outermost element of a slide, layout or master. */
+/** Takes the root element of a slide, layout or master. */
 export function readBackground(root: XmlElement | undefined, context: SlideReadContext): Fill | undefined {
   const background = childOf(root, 'p:cSld', 'p:bg');
   const properties = childOf(background, 'p:bgPr');
   if (properties) return readFill(properties, context);
   const reference = childOf(background, 'p:bgRef');
   if (!reference) return undefined;
-  // A plain color is written as the style with the number 0.
+  // A plain color has the style index 0.
   const phClr = referenceColor(reference, context);
   return readThemeFill(wholeAttribute(reference, 'idx') ?? 0, { ...context, phClr });
 }

@@ -1,4 +1,4 @@
-/** Sorts what a slide refers to by what the readers look for. */
+/** Groups the relationships of a slide by type. */
 import { attributeOf, childOf, descendantsOf } from '../../../../shared/office/xmlElements.ts';
 import type { MediaRels } from '../drawing/fills.ts';
 import type { PartReader } from '../package/partReader.ts';
@@ -12,7 +12,7 @@ export type SlideRelationshipContext = Pick<
   'mediaRels' | 'hlinkRels' | 'avRels' | 'model3dRels' | 'vmlPreviews' | 'readChartParts' | 'readDiagramParts'
 >;
 
-/** `slideIndexes` gives the place of each slide part in the presentation, from 0. */
+/** `slideIndexes` maps slide parts to their index in the presentation. */
 export function readSlideRelationships(
   parts: PartReader,
   path: string,
@@ -96,7 +96,7 @@ function readDiagramParts(parts: PartReader, slidePath: string, ids: DiagramIds)
   };
 }
 
-/** The content of a diagram names its drawing by a relationship that belongs to the slide or to itself. */
+/** The relationship to the drawing belongs to either the slide or the data part. */
 function findDrawing(
   parts: PartReader,
   { slidePath, dataPath }: { slidePath: string; dataPath: string },

@@ -1,4 +1,4 @@
-/** Shapes and backgrounds can refer to a style of the theme by number and give the color to use it with. */
+/** Resolves references to theme styles, which consist of an index and a color. */
 import { childOf, holderOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { readGlow, readShadow } from '../drawing/effects.ts';
@@ -8,7 +8,7 @@ import { wholeAttribute } from '../drawing/numbers.ts';
 import type { Fill, GlowEffect, LineStyle, ShadowEffect } from '../model/appearance.ts';
 import type { SlideReadContext } from './readContext.ts';
 
-/** Above this number the background styles are counted. */
+/** Higher indexes refer to background styles. */
 const BACKGROUNDS = 1000;
 
 export function referenceColor(reference: XmlElement | undefined, context: SlideReadContext): string | undefined {
@@ -20,7 +20,7 @@ export function readStyleFill(reference: XmlElement | undefined, context: SlideR
   return index > 0 ? readThemeFill(index, { ...context, phClr: referenceColor(reference, context) }) : undefined;
 }
 
-/** With `phClr` in the context as the color to use the style with, which also fills where there is no such style. */
+/** Uses the color `phClr` of the context. Without such a style, the fill is that color. */
 export function readThemeFill(index: number, context: SlideReadContext): Fill | undefined {
   const { theme, themeMediaRels, mediaRels, phClr } = context;
   const isBackground = index > BACKGROUNDS;
@@ -47,7 +47,7 @@ export function readStyleEffects(
   return { shadow: readShadow(style, styled), glow: readGlow(style, styled) };
 }
 
-/** The font color that the style of a shape gives to its text. */
+/** Returns the text color of a shape's style. */
 export function readStyleFontColor(style: XmlElement | undefined, context: SlideReadContext): string | undefined {
   return referenceColor(childOf(style, 'a:fontRef'), context);
 }

@@ -7,12 +7,12 @@ import type { DiagramFill } from './diagramShapes.ts';
 /** The colors by style label, such as "node1". */
 export type DiagramColors = ReadonlyMap<string, readonly string[]>;
 
-/** Takes the outermost element of the color definition. */
+/** Takes the root element of the color definition. */
 export function readSmartArtFillColors(definition: XmlElement | undefined, context: DrawingContext): DiagramColors {
   const lists = childrenOf(definition, 'dgm:styleLbl').flatMap((label) => {
     const holder = childOf(label, 'dgm:fillClrLst');
     const colors = holder?.children.flatMap((child) => {
-      // Nothing shines through in a diagram that is drawn from these lists.
+      // These diagrams are drawn without transparency.
       const color = readColor({ ...holder, children: [child] }, context.theme, context.phClr)?.slice(0, 7);
       return color ?? [];
     });
@@ -25,7 +25,7 @@ export function defaultDiagramColors(colors: DiagramColors, { theme }: DrawingCo
   return colors.get('node1') ?? colors.get('node0') ?? [theme?.colors.get('accent1') ?? '#4472C4'];
 }
 
-/** The node's own fill, else the color of its style, else the next one of the diagram. */
+/** Returns the node's own fill, or the color of its style, or the next default color. */
 export function diagramNodeFill(
   node: SmartArtNode,
   index: number,

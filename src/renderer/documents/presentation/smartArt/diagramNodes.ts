@@ -1,4 +1,4 @@
-/** The content of a diagram as a tree, out of the lists of points and connections in which a file keeps it. */
+/** Builds the tree of a diagram's nodes from its lists of points and connections. */
 import {
   attributeOf,
   childOf,
@@ -11,40 +11,40 @@ import { wholeAttribute } from '../drawing/numbers.ts';
 
 export interface SmartArtNode {
   id: string;
-  /** One for each paragraph that is not empty. */
+  /** The non-empty paragraphs. */
   texts: string[];
-  /** The size that the file gives to the text. */
+  /** The font size, if the file sets one. */
   sizePt?: number;
-  /** The style by which the diagram's colors choose the node's. */
+  /** The style label that selects the node's color. */
   styleLbl?: string;
   styleIdx: number;
   /** The node's own fill as XML. */
   ownFill?: string;
-  /** An assistant stands beside its parent, not below it. */
+  /** Whether the node is an assistant of its parent. */
   asst: boolean;
-  /** How an organization chart hangs the children. */
+  /** The layout of the children in an organization chart. */
   hierBranch?: string;
   children: SmartArtNode[];
 }
 
-/** Presentation points say how the content points look. */
-interface PointLooks {
+/** The style of a content point, defined by its presentation points. */
+interface PointStyles {
   styleLbl?: string;
   styleIdx?: number;
   hierBranch?: string;
 }
 
 const CONTENT = new Set([undefined, 'node', 'asst']);
-/** A sound diagram has some dozens, and each becomes at least one shape. */
+/** Real diagrams have a few dozen nodes. Each becomes at least one shape. */
 const MAX_NODES = 2000;
 const MAX_DEPTH = 256;
 
-/** The nodes directly below the root. Takes the outermost element of the data part. */
+/** The nodes directly below the root. Takes the root element of the data part. */
 export function readDiagramNodes(data: XmlElement): SmartArtNode[] {
   const points = childrenOf(childOf(data, 'dgm:ptLst'), 'dgm:pt');
   const root = points.find((point) => attributeOf(point, 'type') === 'doc');
   if (!root) return [];
-  const looks = readLooks(points);
+  const looks = readStyles(points);
   const content = new Map(
     points
       .filter((point) => CONTENT.has(attributeOf(point, 'type')))
@@ -56,7 +56,7 @@ export function readDiagramNodes(data: XmlElement): SmartArtNode[] {
   function growChildren(parentId: string, depth: number): SmartArtNode[] {
     if (depth > MAX_DEPTH) return [];
     const ids = (childIds.get(parentId) ?? []).filter((id) => !placed.has(id) && placed.size < MAX_NODES);
-    // All children are claimed before the first of them grows its own, so that a cycle ends and nobody moves down.
+    // Marks all children before descending, which stops cycles and keeps a shared node at the highest level.
     for (const id of ids) placed.add(id);
     return [...new Set(ids)].flatMap((id) => {
       const point = content.get(id);
@@ -66,7 +66,7 @@ export function readDiagramNodes(data: XmlElement): SmartArtNode[] {
   return growChildren(attributeOf(root, 'modelId') ?? '', 0);
 }
 
-function readNode(point: XmlElement, id: string, looks: PointLooks = {}): SmartArtNode {
+function readNode(point: XmlElement, id: string, looks: PointStyles = {}): SmartArtNode {
   const paragraphs = childrenOf(childOf(point, 'dgm:t'), 'a:p');
   const texts = paragraphs.map((paragraph) =>
     childrenOf(paragraph, 'a:r')
@@ -88,9 +88,9 @@ function readNode(point: XmlElement, id: string, looks: PointLooks = {}): SmartA
   };
 }
 
-/** The first presentation point that says something wins. */
-function readLooks(points: readonly XmlElement[]): ReadonlyMap<string, PointLooks> {
-  const found = new Map<string, PointLooks>();
+/** If several presentation points set a value, the first one wins. */
+function readStyles(points: readonly XmlElement[]): ReadonlyMap<string, PointStyles> {
+  const found = new Map<string, PointStyles>();
   for (const point of points) {
     if (attributeOf(point, 'type') !== 'pres') continue;
     const properties = childOf(point, 'dgm:prSet');
@@ -121,7 +121,7 @@ function readChildIds(data: XmlElement, content: ReadonlyMap<string, XmlElement>
   );
 }
 
-/** The lines of all descendants, each one level deeper than its parent's. */
+/** Returns the texts of all descendants with their levels. */
 export function flattenDescendantTexts({ children }: SmartArtNode, lvl = 1): { text: string; lvl: number }[] {
   return children.flatMap((child) => [
     ...child.texts.map((text) => ({ text, lvl })),

@@ -1,4 +1,4 @@
-/** The shapes of which the layouts of diagrams consist. */
+/** Creates the shapes of diagrams. */
 import { escapeXml, parseXml, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { mixColors } from '../drawing/colorTransforms.ts';
 
@@ -10,7 +10,7 @@ export interface DiagramBox {
   cy: number;
 }
 
-/** A color, or the fill that a node brings itself as XML. */
+/** A color, or the XML of a node's own fill. */
 export type DiagramFill = { color: string } | { xml: string };
 
 export interface DiagramLine {
@@ -21,11 +21,11 @@ export interface DiagramLine {
 }
 
 export interface DiagramShape extends DiagramBox {
-  /** Without one the shape shows only its line and text. */
+  /** If missing, the shape has no fill. */
   fill?: DiagramFill;
   lines?: readonly DiagramLine[];
   prst?: string;
-  /** One value that adjusts the outline, or several by name. */
+  /** One adjust value, or several by name. */
   adj?: number | Readonly<Record<string, number>>;
   /** In 60,000ths of a degree. */
   rot?: number;
@@ -39,7 +39,7 @@ const FALLBACK_COLOR = '#4472C4';
 const INDENT = 228_600;
 const HANGING = 114_300;
 
-/** The share of the color that is kept; a fill that a node brings itself stays as it is. */
+/** Mixes a color with white. A node's own fill is returned unchanged. */
 export function lightenFill(fill: DiagramFill, share: number): DiagramFill {
   return 'color' in fill ? { color: lightenColor(fill.color, share) } : fill;
 }
@@ -52,7 +52,7 @@ export function plainColor(fill: DiagramFill, fallback = FALLBACK_COLOR): string
   return 'color' in fill ? fill.color : fallback;
 }
 
-/** The shape as a slide would hold it, so that the reader of slides reads it like any other. */
+/** Creates the XML of a slide shape, so that the normal shape reader can read it. */
 export function buildSmartArtShape(shape: DiagramShape): XmlElement {
   const { x, y, cx, cy, rot, stroke, lines = [], prst = 'rect' } = shape;
   const place = `<a:off x="${Math.round(x)}" y="${Math.round(y)}"/><a:ext cx="${Math.round(cx)}" cy="${Math.round(cy)}"/>`;

@@ -1,4 +1,4 @@
-/** Lays out the tree of an organization chart in boxes and lines. All inner lengths count in widths of one box. */
+/** Lays out an organization chart. Lengths are multiples of the box width until the chart is fitted into its frame. */
 import { attributeOf, descendantsOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { decimalNumber } from '../drawing/numbers.ts';
 import type { SmartArtNode } from './diagramNodes.ts';
@@ -17,14 +17,14 @@ export interface HierarchyLayoutParams {
 
 export interface HierarchyLayout {
   boxes: (DiagramBox & { node: SmartArtNode })[];
-  /** Each is horizontal or vertical, with no extent the other way. */
+  /** Horizontal or vertical lines, with a height or width of 0. */
   lines: DiagramBox[];
   boxW: number;
 }
 
-/** A subtree around the center of its root. Rows count from 0, heights from the top of row 0. */
+/** A subtree. x is relative to the center of its root, y to the top of row 0. */
 interface Subtree {
-  /** By row, how far everything on it reaches. */
+  /** The outer edges of each row. */
   extents: { left: number; right: number }[];
   boxes: { node: SmartArtNode; x: number; row: number }[];
   lines: { x1: number; y1: number; x2: number; y2: number }[];
@@ -44,7 +44,7 @@ const DEFAULTS: HierarchyLayoutParams = {
 const ROOT_NAMES = ['rootComposite', 'rootComposite1'];
 const CONNECTOR_NAMES = ['rootConnector', 'rootConnector1'];
 
-/** What the layout definition of the diagram says about its distances. */
+/** Reads the distances from the layout definition of the diagram. */
 export function readHierarchyLayoutParams(layout: XmlElement | undefined): HierarchyLayoutParams {
   const constraints = descendantsOf(layout, 'dgm:constr');
   const value = (name: 'fact' | 'val', wanted: Readonly<Record<string, readonly string[]>>) => {
@@ -65,7 +65,7 @@ export function readHierarchyLayoutParams(layout: XmlElement | undefined): Hiera
   };
 }
 
-/** Undefined when there is nothing to draw. */
+/** Returns undefined if there are no nodes. */
 export function layoutHierarchy(
   roots: readonly SmartArtNode[],
   params: HierarchyLayoutParams,
@@ -127,8 +127,8 @@ function layoutSubtree(node: SmartArtNode, depth: number, params: HierarchyLayou
 }
 
 /**
- * Beside the trunk, in the row below the node. They stand to its left; those that lead others take both sides in turn.
- * Answers how many rows they take.
+ * Places assistants beside the trunk, below the node. They are on the left, but those with subordinates alternate
+ * between both sides. Returns the number of rows.
  */
 function placeAssistants(
   tree: Subtree,
@@ -159,7 +159,7 @@ function subtreeReach({ extents }: Subtree): { left: number; right: number } {
   return { left: Math.min(...extents.map(({ left }) => left)), right: Math.max(...extents.map(({ right }) => right)) };
 }
 
-/** As a file asks for it; otherwise a team without teams of its own hangs below its head, which keeps charts narrow. */
+/** Uses the branch style of the file. By default, leaf nodes hang below their parent, which keeps charts narrow. */
 function chooseBranch({ hierBranch }: SmartArtNode, children: readonly SmartArtNode[], depth: number): Branch {
   if (hierBranch === 'l') return 'hangL';
   if (hierBranch === 'r') return 'hangR';
@@ -167,7 +167,7 @@ function chooseBranch({ hierBranch }: SmartArtNode, children: readonly SmartArtN
   return depth > 1 && children.length > 0 && children.every((child) => child.children.length === 0) ? 'hangR' : 'std';
 }
 
-/** How far each one stands to the right of the first, so that no row overlaps. */
+/** Returns the offsets from the first subtree, so that no row overlaps. */
 function packSubtrees(subtrees: readonly Subtree[], gap: number): number[] {
   const reached: number[] = [];
   return subtrees.map(({ extents }, index) => {

@@ -1,6 +1,6 @@
 /**
- * The shapes that are shown in place of a diagram: those that the saving program has drawn, or else a layout of our
- * own. Their places count from the top left corner of the diagram.
+ * Creates the preview shapes of a diagram: those drawn by the saving program, or else our own layout. Positions are
+ * relative to the top left corner of the diagram.
  */
 import {
   attributeOf,
@@ -60,7 +60,7 @@ export function readSmartArtDrawing(
   });
 }
 
-/** The shapes are those of slides under another prefix. A line feed in a text begins a new paragraph. */
+/** Diagram drawings use the same elements as slides, but with another prefix. A line feed starts a new paragraph. */
 function parseDrawing(drawing: string): XmlElement | undefined {
   const renamed = drawing
     .replaceAll('<dsp:', '<p:')
@@ -69,12 +69,12 @@ function parseDrawing(drawing: string): XmlElement | undefined {
   try {
     return parseXml(renamed);
   } catch {
-    // A diagram whose drawing is damaged is laid out from its content.
+    // If the drawing is damaged, the diagram is laid out from its data.
     return undefined;
   }
 }
 
-/** In place of the color that the shape's own style gives to its text. */
+/** Overrides the text color of the shape's style. */
 function withFontColor(shape: XmlElement, color: string): XmlElement {
   const font = `<a:fontRef idx="minor"><a:srgbClr val="${color.slice(1, 7)}"/></a:fontRef>`;
   const kept = childOf(shape, 'p:style')?.children.filter(({ name }) => name !== 'a:fontRef') ?? [];
@@ -82,7 +82,7 @@ function withFontColor(shape: XmlElement, color: string): XmlElement {
   return { ...shape, children: [...shape.children.filter(({ name }) => name !== 'p:style'), style] };
 }
 
-/** A text with a place of its own becomes a shape of its own, without a look. */
+/** Text with its own position becomes a separate, invisible shape. */
 function splitText(shape: XmlElement): XmlElement[] {
   const place = childOf(shape, 'p:txXfrm');
   const body = childOf(shape, 'p:txBody');
@@ -99,7 +99,7 @@ function splitText(shape: XmlElement): XmlElement[] {
   return [bare, { ...text, children: [...text.children, body] }];
 }
 
-/** By presentation point, the text color that the diagram's colors give to its style. */
+/** Maps presentation points to the text color of their style. */
 export function readSmartArtTextColors(
   data: XmlElement | undefined,
   colors: XmlElement | undefined,
@@ -108,7 +108,7 @@ export function readSmartArtTextColors(
   const byLabel = new Map(
     childrenOf(colors, 'dgm:styleLbl').flatMap((label) => {
       const first = childOf(label, 'dgm:txFillClrLst')?.children[0];
-      // The changes to the color are meant for the fills beside it.
+      // Ignores the transforms of the color, which are meant for fills.
       const color = first && readColor(holderOf({ ...first, children: [] }), theme);
       return color ? [[attributeOf(label, 'name') ?? '', color] as const] : [];
     }),

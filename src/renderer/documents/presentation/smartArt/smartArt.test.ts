@@ -33,16 +33,16 @@ const textsOf = (shapes: readonly ShapeElement[]) =>
 const withDrawing = (data: string) =>
   data.replace('</dgm:dataModel>', '<dgm:extLst><a:ext><dsp:dataModelExt relId="rId9"/></a:ext></dgm:extLst>$&');
 
-describe('a diagram that was saved with a drawing', () => {
+describe('a diagram with a saved drawing', () => {
   const data = withDrawing(diagramXml([['from the data']]));
   const shape = (text: string, place = '') =>
     `<dsp:sp><dsp:nvSpPr><dsp:cNvPr id="0" name=""/></dsp:nvSpPr><dsp:spPr><a:xfrm rot="5400000"><a:off x="1" y="2"/><a:ext cx="3" cy="4"/></a:xfrm><a:prstGeom prst="rect"/></dsp:spPr>${text && `<dsp:txBody><a:bodyPr/>${paragraphXml(text)}</dsp:txBody>`}${place}</dsp:sp>`;
 
-  test('shows it, with a line feed as the start of a paragraph', () => {
+  test('starts a new paragraph at a line feed', () => {
     expect(textsOf(preview(data, { drawing: shape('a\nb') }))).toEqual(['a', 'b']);
   });
 
-  test('shows a text with a place of its own turned as its shape', () => {
+  test('rotates separately positioned text with its shape', () => {
     const place = '<dsp:txXfrm rot="5400000"><a:off x="5" y="6"/><a:ext cx="7" cy="8"/></dsp:txXfrm>';
     const shapes = preview(data, { drawing: shape('a', place) });
     expect(shapes.map(({ transform, text }) => [transform.rot, transform.offset.x, text !== undefined])).toEqual([
@@ -54,12 +54,12 @@ describe('a diagram that was saved with a drawing', () => {
   test.each([
     ['a drawing of one blank shape', shape(' ')],
     ['a damaged drawing', '<dsp:sp>'],
-  ])('falls back to its content for %s', (_name, drawing) => {
+  ])('is laid out from its data for %s', (_name, drawing) => {
     expect(textsOf(preview(data, { drawing }))).toEqual(['from the data']);
   });
 });
 
-test('a content that names its points twice or in a circle is a tree', () => {
+test('builds a tree from data with shared nodes and cycles', () => {
   const connection = (from: string, to: string, order: number) =>
     `<dgm:cxn srcId="${from}" destId="${to}" srcOrd="${order}"/>`;
   const shared = diagramXml([['a'], ['b', 0], ['c']]).replace(
@@ -73,7 +73,7 @@ test('a content that names its points twice or in a circle is a tree', () => {
   ]);
 });
 
-describe('without a drawing, every kind of diagram shows its texts within its frame', () => {
+describe('lays out all texts inside the frame:', () => {
   const nodes: Nodes = [['Plan'], ['Sketch', 0], ['Measure', 0], ['Build'], ['Order', 3], ['Check']];
   test.each([
     ...['hProcess3', 'hProcess11', 'process4', 'cycle3', 'cycle4', 'cycle2', 'vList5', 'vList2', 'vProcess5', 'hList1'],
@@ -93,7 +93,7 @@ describe('without a drawing, every kind of diagram shows its texts within its fr
   });
 });
 
-test('a layout that nobody knows is chosen by its content', () => {
+test("chooses a layout by the diagram's id, or else by its nodes", () => {
   const choose = (layoutId: string, data: Nodes) =>
     chooseDiagramLayout({ layoutId, nodes: readDiagramNodes(parseXml(diagramXml(data))) } as never).name;
   const flat: Nodes = [['a'], ['b']];
@@ -108,12 +108,12 @@ describe('an organization chart', () => {
   const placesOf = (data: string) =>
     new Map(lay(data)?.boxes.map(({ node, x, y, cx, cy }) => [node.texts[0], { x, y, cx, cy }]));
 
-  test('of one node fills its frame', () => {
+  test('fits a single node into the frame', () => {
     expect(lay(diagramXml([['a']]))?.boxes).toMatchObject([{ x: 0, y: 250, cx: 1000, cy: 500 }]);
     expect(lay(diagramXml([]))).toBeUndefined();
   });
 
-  test('has the assistant between its rows, left of the trunk', () => {
+  test('places assistants between the rows, left of the trunk', () => {
     const data = diagramXml([['boss'], ['helper', 0], ['a', 0], ['b', 0], ['c', 0]]).replace(
       'modelId="n1"',
       'modelId="n1" type="asst"',
@@ -127,7 +127,7 @@ describe('an organization chart', () => {
     expect(helper.x + helper.cx).toBeLessThan(boss.x + boss.cx / 2);
   });
 
-  test('has no boxes that overlap, however its branches hang', () => {
+  test('has no overlapping boxes', () => {
     const data: [string, number?][] = [['root']];
     for (let index = 1; index < 40; index++) data.push([`n${index}`, Math.floor((index - 1) / 3)]);
     const boxes = lay(diagramXml(data))?.boxes ?? [];
@@ -141,7 +141,7 @@ describe('an organization chart', () => {
   });
 });
 
-test('the frame of a diagram without content stays in the file', () => {
+test('shows nothing for a diagram without nodes', () => {
   expect(preview('<dgm:dataModel/>')).toEqual([]);
   expect(childOf(parseXml(diagramXml([])), 'dgm:ptLst')?.children).toHaveLength(1);
 });

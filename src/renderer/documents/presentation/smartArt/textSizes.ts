@@ -1,17 +1,17 @@
-/** Text sizes in points for boxes in EMU. No fonts are measured: a letter counts as 0.62 of its height. */
+/** Estimates font sizes in points for boxes in EMU. Each letter counts as 0.62 times the font size. */
 
 const POINT = 12_700;
 const LETTER = 0.62;
 const LINE = 1.35;
 const DEFAULT_MAXIMUM = 26;
 
-/** So that the lines fill the height. */
+/** Returns the font size at which the lines fill the height. */
 export function smartArtLineSize(height: number, lineCount: number, maximum = DEFAULT_MAXIMUM): number {
   const size = ((height / POINT) * 0.82) / Math.max(lineCount, 1) / LINE;
   return Math.min(maximum, Math.max(8, size));
 }
 
-/** So that no word is wider than the box and all lines fit after wrapping. */
+/** Returns the largest font size at which all words and wrapped lines fit into the box. */
 export function fitSmartArtTextSize(
   height: number,
   width: number,

@@ -1,4 +1,4 @@
-/** The built-in table styles, made from the colors of the theme as no file holds them. */
+/** Builds the built-in table styles from the theme's colors, because files only contain their ids. */
 import { resolveSchemeColor } from '../drawing/colors.ts';
 import { mixColors, shadeColor, tintColor } from '../drawing/colorTransforms.ts';
 import { DEFAULT_LINE_WIDTH } from '../drawing/lines.ts';
@@ -145,7 +145,7 @@ function line(color: string): LineStyle {
   return { fill: solid(color), width: DEFAULT_LINE_WIDTH };
 }
 
-/** Only every other row and column is colored; those between show the whole table's look. */
+/** Only odd bands are colored. Even bands look like the whole table. */
 function bands(color: string): Pick<TableStyle, 'band1H' | 'band1V'> {
   return { band1H: { fill: solid(color) }, band1V: { fill: solid(color) } };
 }
@@ -158,7 +158,7 @@ function around(color: string): TableStyle['outer'] {
   return { l: line(color), r: line(color), t: line(color), b: line(color) };
 }
 
-/** Under the header row and over the total row. */
+/** The borders below the header row and above the total row. */
 function edges(color: string): Pick<TableStyle, 'firstRowBottom' | 'lastRowTop'> {
   return { firstRowBottom: line(color), lastRowTop: line(color) };
 }

@@ -1,4 +1,4 @@
-/** The table styles that every presentation knows without defining them. */
+/** The built-in table styles, which presentations use without defining them. */
 
 export type TableStyleFamily = keyof typeof tableStyleFamilyNames;
 export type TableAccent = `accent${1 | 2 | 3 | 4 | 5 | 6}`;
@@ -135,7 +135,7 @@ export const builtInTableStyles: ReadonlyMap<string, BuiltInTableStyle> = new Ma
   ),
 );
 
-/** "No Style, Table Grid", which a table has when it names no style. */
+/** "No Style, Table Grid", the default for tables without a style. */
 export const DEFAULT_TABLE_STYLE = '{5940675A-B579-460E-94D1-54222C63F5DA}';
 
 export interface TableStyleChoice extends BuiltInTableStyle {

@@ -1,4 +1,4 @@
-/** Table styles that the presentation defines itself, which then go before the built-in ones. */
+/** Table styles defined in the presentation. They take precedence over the built-in ones. */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { DEFAULT_LINE_WIDTH } from '../drawing/lines.ts';
@@ -12,13 +12,13 @@ import { STYLE_PARTS, type TableStyle, type TableStylePart } from './tableStyle.
 /** A style id to its definition. */
 export type DeckTableStyles = ReadonlyMap<string, XmlElement>;
 
-/** Differs from "No Style, No Grid" in its last letter, and says nothing at all. */
+/** A style without any properties. Its id differs from "No Style, No Grid" only in the last letter. */
 const EMPTY_STYLE = '{2D5ABB26-0587-4C30-8999-92F81FD0307D}';
 
-/** Takes the outermost element of the presentation's table styles. */
+/** Takes the root element of the presentation's table styles. */
 export function listDeckTableStyles(root: XmlElement | null): DeckTableStyles {
   const styles = root ? childrenOf(root, 'a:tblStyle') : [];
-  // The first definition of an id is the one that counts.
+  // If an id is defined twice, the first definition wins.
   return new Map(styles.toReversed().map((style) => [attributeOf(style, 'styleId') ?? '', style]));
 }
 
@@ -37,7 +37,7 @@ export function resolveTableStyle(
   return { ...style, wholeTbl: { fontRef: 'minor', ...style.wholeTbl } };
 }
 
-/** Undefined for a definition that says nothing. */
+/** Returns undefined if the definition sets nothing. */
 export function readDeckTableStyle(definition: XmlElement, theme: PptxTheme | undefined): TableStyle | undefined {
   const style: TableStyle = { ...readBackground(definition, theme), ...readBorders(definition, theme) };
   for (const name of STYLE_PARTS) {
@@ -61,7 +61,7 @@ function readBackground(definition: XmlElement, theme: PptxTheme | undefined): T
 function readPart(part: XmlElement | undefined, theme: PptxTheme | undefined): TableStylePart | undefined {
   const text = childOf(part, 'a:tcTxStyle');
   const look = childOf(part, 'a:tcStyle');
-  // A fill of the theme is reduced to the color that it is used with; without it, light text stands on a light ground.
+  // Theme fills are reduced to their color. Ignoring them would leave white text on a white background.
   const color = readColor(childOf(look, 'a:fill', 'a:solidFill') ?? childOf(look, 'a:fillRef'), theme);
   const reference = attributeOf(childOf(text, 'a:fontRef'), 'idx');
   const font = childOf(text, 'a:font');

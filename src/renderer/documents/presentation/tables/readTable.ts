@@ -23,7 +23,7 @@ const BORDERS = { l: 'a:lnL', r: 'a:lnR', t: 'a:lnT', b: 'a:lnB' } as const;
 const FLAGS = ['firstRow', 'lastRow', 'firstCol', 'lastCol', 'bandRow', 'bandCol'] as const;
 const DEFAULT_BEVEL = 76_200;
 
-/** Takes the graphic frame and the `a:tbl` in it. Undefined for a table without columns or rows. */
+/** Takes the graphic frame and the `a:tbl` in it. Returns undefined if the table has no columns or rows. */
 export function readTable(
   frame: XmlElement,
   table: XmlElement,
@@ -62,7 +62,7 @@ function isSet(element: XmlElement | undefined, name: string): boolean {
   return /^(1|true)$/i.test(attributeOf(element, name) ?? '');
 }
 
-/** A table that says nothing about its looks has a plain grid, unless its cells draw their own lines. */
+/** A table without a style gets a plain grid, unless its cells set borders. */
 function resolveStyle(
   properties: XmlElement | undefined,
   rows: readonly XmlElement[],
@@ -82,7 +82,7 @@ function readBackground({ tblBg, tblBgRef }: TableStyle, context: SlideReadConte
   return fill?.type === 'none' ? undefined : fill;
 }
 
-/** Some programs leave out the cells that a wide cell covers, so that the places have to be counted. */
+/** Some programs omit the cells covered by a merged cell, so the column has to be counted from the spans. */
 function placeCells(row: XmlElement, columnCount: number): { cell: XmlElement; col: number }[] {
   const cells = childrenOf(row, 'a:tc');
   if (cells.length >= columnCount) return cells.map((cell, col) => ({ cell, col }));
@@ -165,7 +165,7 @@ function readBevel(element: XmlElement | undefined): TableCell['bevel'] {
   };
 }
 
-/** A line that the cell switches off hides that of the style; one without a width says nothing. */
+/** "No line" hides the border of the table style. A line with width 0 counts as not set. */
 function readCellBorders(
   properties: XmlElement | undefined,
   context: SlideReadContext,

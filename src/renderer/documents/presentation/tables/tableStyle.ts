@@ -1,4 +1,4 @@
-/** A resolved table style, and what it gives to the cell at one place of a table. */
+/** A resolved table style, and the properties of a single cell in it. */
 import type { LineStyle, SolidFill } from '../model/appearance.ts';
 import type { CellBorders, TableStyleFlags } from '../model/table.ts';
 

@@ -23,7 +23,7 @@ const properties = (style: string, flags = '') =>
 const fillOf = (cell: TableCell | undefined) => (cell?.fill?.type === 'solid' ? cell.fill.color : cell?.fill);
 const runOf = (cell: TableCell | undefined) => cell?.text?.paragraphs[0]?.runs[0];
 
-test('a table without a style has a plain grid, unless its cells draw lines', () => {
+test('draws a grid for tables without a style, unless cells set borders', () => {
   const plain = readTable(tableXml(GRID));
   const line = { fill: { type: 'solid', color: '#000000' }, width: 12_700 };
   expect(plain.styleId).toBeUndefined();
@@ -33,8 +33,8 @@ test('a table without a style has a plain grid, unless its cells draw lines', ()
   ).toBeUndefined();
 });
 
-describe('the built-in styles', () => {
-  test('color the header, the bands and the lines', () => {
+describe('built-in styles', () => {
+  test('set the header, the bands and the borders', () => {
     const { rows } = readTable(tableXml(GRID, properties(MEDIUM, 'firstRow="1" bandRow="1"')));
     expect(rows.map(([cell]) => fillOf(cell))).toEqual(['#4472C4', '#B4C7E7', '#DAE3F3']);
     expect(runOf(rows[0]?.[0])).toMatchObject({ bold: true, color: '#FFFFFF', fontFamily: 'Body' });
@@ -52,7 +52,7 @@ describe('the built-in styles', () => {
   });
 });
 
-test('a cell says more than its style', () => {
+test('cell properties override the table style', () => {
   const table = tableXml(GRID, properties(MEDIUM)).replace(
     '<a:tcPr/>',
     '<a:tcPr marL="7" anchor="ctr"><a:lnB w="0"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:lnB><a:lnR><a:noFill/></a:lnR><a:noFill/></a:tcPr>',
@@ -64,7 +64,7 @@ test('a cell says more than its style', () => {
   expect(cell?.borders?.r).toBeUndefined();
 });
 
-test('a style of the presentation goes before the built-in one with its id', () => {
+test('prefers a style of the presentation over the built-in one with the same id', () => {
   const style = (content: string) => ({
     parts: {
       'ppt/tableStyles.xml': `<a:tblStyleLst><a:tblStyle styleId="${MEDIUM}">${content}</a:tblStyle></a:tblStyleLst>`,
@@ -80,7 +80,7 @@ test('a style of the presentation goes before the built-in one with its id', () 
   );
 });
 
-test('wide cells take the style of their own column when the cells below them are left out', () => {
+test('finds the column of cells behind a merged cell when covered cells are omitted', () => {
   const cell = (attributes: string) =>
     `<a:tc ${attributes}><a:txBody><a:bodyPr/>${paragraphXml('a')}</a:txBody><a:tcPr/></a:tc>`;
   const columns = '<a:gridCol w="1"/>'.repeat(3);
@@ -99,7 +99,7 @@ test('wide cells take the style of their own column when the cells below them ar
   ]);
 });
 
-test('a table without columns stays in the file as it is', () => {
+test('keeps a table without columns as a passthrough element', () => {
   const slide = readTestSlide({ slides: [{ elements: frameXml('table', '<a:tbl><a:tblGrid/></a:tbl>') }] });
   expect(slide.elements).toMatchObject([{ type: 'passthrough', kind: 'table' }]);
 });

@@ -7,14 +7,14 @@ import type { Bullet } from '../model/text.ts';
 import { normalizeRunText } from './scripts.ts';
 
 export interface BulletContext extends Pick<DrawingContext, 'theme' | 'phClr' | 'mediaRels'> {
-  /** In a layout or master, whose relationship ids mean nothing to the slide. */
+  /** Whether the bullet is in a layout or master. Their relationship ids are invalid in the slide. */
   isForeign?: boolean;
 }
 
-/** What PowerPoint accepts. */
+/** The maximum in PowerPoint. */
 const MAX_START = 32_767;
 
-/** The bullet that the paragraph properties themselves give. */
+/** Reads the paragraph's own bullet, without inherited ones. */
 export function readBullet(properties: XmlElement | undefined, context: BulletContext): Bullet | undefined {
   const kind = readBulletKind(properties, context);
   if (!kind || kind.type === 'none') return kind;
@@ -48,7 +48,7 @@ function readBulletKind(properties: XmlElement | undefined, context: BulletConte
   return { type: 'blip', blipEmbedId: context.isForeign ? undefined : id, mediaRef };
 }
 
-/** An inherited bullet, as far as the paragraph does not make it follow the text. */
+/** Removes those properties of an inherited bullet for which the paragraph says "as in the text". */
 export function followText(bullet: Bullet | undefined, properties: XmlElement | undefined): Bullet | undefined {
   if (!bullet || bullet.type === 'none') return bullet;
   const followed = { ...bullet };

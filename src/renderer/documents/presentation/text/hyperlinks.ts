@@ -1,7 +1,7 @@
 import { attributeOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { TextRun } from '../model/text.ts';
 
-/** Relationship id to an address, or to "slide:" and the index of a slide. */
+/** Maps relationship ids to a URL, or to "slide:" and the index of a slide. */
 export type HyperlinkRels = ReadonlyMap<string, string>;
 
 const SHOW_JUMPS: Readonly<Record<string, string>> = {
@@ -13,7 +13,7 @@ const SHOW_JUMPS: Readonly<Record<string, string>> = {
   endshow: 'end',
 };
 
-/** A code for the buttons of a slide show that lead on or back; undefined for any other action. */
+/** Returns a code for the navigation buttons of a slide show, undefined for other actions. */
 export function hyperlinkActionCode(action: string | undefined): string | undefined {
   const jump = /^ppaction:\/\/hlinkshowjump\?jump=(\w+)$/i.exec(action ?? '')?.[1]?.toLowerCase();
   return jump && Object.hasOwn(SHOW_JUMPS, jump) ? SHOW_JUMPS[jump] : undefined;

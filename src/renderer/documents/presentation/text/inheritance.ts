@@ -1,4 +1,4 @@
-/** What a paragraph inherits: for each property the nearest style that states it. */
+/** Merges inherited text styles: for each property, the nearest style that sets it wins. */
 import type { PptxLevelStyle, PptxTextStyle } from './textStyles.ts';
 
 /** The nearest style first. */
@@ -8,7 +8,7 @@ const LABELED = ['fontSize', 'bold', 'italic', 'color', 'latinFont', 'eaFont', '
 export type LabeledProperty = (typeof LABELED)[number];
 
 export interface PptxMergedLevel extends PptxLevelStyle {
-  /** Where each of these properties came from. */
+  /** The name of the style that each property comes from. */
   src?: Partial<Record<LabeledProperty, string>>;
 }
 
@@ -19,7 +19,7 @@ const SINGLE: readonly Property[] = [
   ...(['bullet', 'marL', 'indent', 'hangingPunct', 'latinLnBrk', 'eaLnBrk'] as const),
 ];
 
-/** These come from one style together: an exact height must not meet a percentage from elsewhere. */
+/** Each group is taken from one style, so that an exact line height is not mixed with an inherited percentage. */
 const PAIRS: readonly (readonly Property[])[] = [
   ['latinFont', 'latinFontRef'],
   ['eaFont', 'eaFontRef'],
@@ -30,7 +30,7 @@ const PAIRS: readonly (readonly Property[])[] = [
 
 const GROUPS = [...SINGLE.map((property) => [property]), ...PAIRS];
 
-/** A style that lacks the level gives what it says about its first one. */
+/** A style without this level falls back to its first level. */
 export function mergeTextStyleLevel(chain: ListStyleChain, level: number): PptxMergedLevel | undefined {
   const styles = chain.flatMap(({ levels, src }) => {
     const style = levels[level] ?? levels[0];

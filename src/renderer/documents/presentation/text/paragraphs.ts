@@ -26,7 +26,7 @@ import { type PptxRunStyle, readAlign, readRunStyle, readSpacing, strictFlag } f
 
 const MAX_LEVEL = 8;
 
-/** `inherit` answers what applies to a paragraph of an outline level. */
+/** `inherit` returns the inherited style of an outline level. */
 export function readParagraph(
   paragraph: XmlElement,
   context: TextContext,
@@ -60,7 +60,7 @@ export function readParagraph(
   };
 }
 
-/** Breaks, fields and equations keep their places among the runs. */
+/** Line breaks, fields and equations become runs as well, in document order. */
 function readRuns(paragraph: XmlElement, context: TextContext, base: PptxMergedLevel | undefined): TextRun[] {
   const runs = paragraph.children.flatMap((child): TextRun[] => {
     if (child.name === 'a:r') return [readRun(child, context, base)];
@@ -75,7 +75,7 @@ function readRuns(paragraph: XmlElement, context: TextContext, base: PptxMergedL
   return hasMark && isEmpty ? [{ ...readStyledText('', mark, context, base), paraMark: true }] : runs;
 }
 
-/** An equation stands there twice: as itself, and as a text for programs that do not know equations. */
+/** Equations have a text fallback for programs that don't support them. */
 function alternateText(block: XmlElement): string {
   const fallback = collectText(childOf(block, 'mc:Fallback'));
   return normalizeRunText(fallback || collectText(block));
@@ -91,7 +91,7 @@ function collectText(element: XmlElement | undefined): string {
 
 function overlayDefaults(inherited: PptxMergedLevel | undefined, defaults: PptxRunStyle): PptxMergedLevel {
   const base: PptxMergedLevel = { ...inherited, ...defaults, src: { ...inherited?.src } };
-  // A font that the paragraph names must not be replaced by the reference that was inherited with the old one.
+  // Otherwise the inherited theme reference would override the paragraph's own font.
   if (defaults.latinFont) base.latinFontRef = defaults.latinFontRef;
   if (defaults.eaFont) base.eaFontRef = defaults.eaFontRef;
   for (const property of ['fontSize', 'bold', 'italic', 'color', 'latinFont', 'eaFont', 'csFont'] as const) {
@@ -110,7 +110,7 @@ export function readParagraphRunDefaults(
   return { fontSize, bold, italic, cap, color, colorNodeXml, ...fonts };
 }
 
-/** An alignment that nothing here can show is still the paragraph's own. */
+/** An unsupported alignment still overrides the inherited one. */
 function readAlignment(
   properties: XmlElement | undefined,
   inherited: PptxMergedLevel | undefined,

@@ -24,10 +24,10 @@ type Test = (entry: PptxPlaceholderEntry) => boolean;
 
 const TITLES = new Set(['title', 'ctrTitle']);
 const BODIES = new Set(['body', 'subTitle', 'obj']);
-/** Their numbers say nothing about a text of the slide that happens to have the same one. */
+/** Placeholders of these types don't match by idx alone. */
 const NOT_BY_INDEX = new Set(['title', 'ctrTitle', 'dt', 'ftr', 'sldNum', 'hdr']);
 
-/** What each layer has for the property, the nearest first. */
+/** Searches the layout before the master, like all functions below. */
 export function findInheritedTransform(layers: PlaceholderLayers, key: PlaceholderKey): ElementTransform | undefined {
   return (
     findLoosely(layers.layout, key, 'transform')?.transform ?? findLoosely(layers.master, key, 'transform')?.transform
@@ -47,7 +47,7 @@ export function findInheritedInsets(layers: PlaceholderLayers, key: PlaceholderK
   return findStrictly(layers.layout, key, 'insets')?.insets ?? findStrictly(layers.master, key, 'insets')?.insets;
 }
 
-/** The shape properties that hold the fill, whose pictures belong to the layer they come from. */
+/** Returns the shape properties with the fill, and its layer: picture ids are only valid there. */
 export function findInheritedPlaceholderFill(
   { layout, master }: PlaceholderLayers,
   key: PlaceholderKey,
@@ -58,7 +58,7 @@ export function findInheritedPlaceholderFill(
   return inherited && { spPr: inherited, layer: 'master' };
 }
 
-/** A match without a preset outline is a rectangle, whatever the master has. */
+/** A matching placeholder without a preset shape is a rectangle, so the master isn't searched. */
 export function findInheritedPresetGeometry(
   { layout, master }: PlaceholderLayers,
   key: PlaceholderKey,
@@ -94,7 +94,7 @@ function findLoosely(
   return firstMatch(candidates, [same(key), sameIndex, ...sameKind(key)]);
 }
 
-/** The same placeholder without the property settles that the layer has nothing to give. */
+/** If the exact placeholder exists but lacks the property, don't look at other placeholders of the layer. */
 function findStrictly(
   table: PptxPlaceholderTable,
   key: PlaceholderKey,

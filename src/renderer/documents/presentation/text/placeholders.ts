@@ -1,5 +1,5 @@
 /**
- * Placeholders take what they do not say themselves from the matching one of their layout and then of their master.
+ * Placeholders inherit missing properties from the matching placeholder of the layout, then from that of the master.
  */
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import type { DrawingContext } from '../drawing/fills.ts';
@@ -10,7 +10,7 @@ import type { ElementTransform } from '../model/elements.ts';
 import type { TextAnchor } from '../model/text.ts';
 import { type PptxTextStyle, readListStyle } from './textStyles.ts';
 
-/** The idx is a text, empty where the file gives none. */
+/** `idx` is a string, empty if the file has none. */
 export interface PlaceholderKey {
   type: string;
   idx: string;
@@ -22,7 +22,7 @@ export interface PptxPlaceholderEntry extends PlaceholderKey {
   anchor?: TextAnchor;
   anchorCtr?: boolean;
   insets?: Partial<Sides>;
-  /** The shape properties, when they hold a fill. */
+  /** The shape properties, if they contain a fill. */
   fillSpPr?: XmlElement;
   presetGeom?: PresetGeometry;
 }
@@ -32,21 +32,21 @@ export interface PresetGeometry {
   adjust?: Record<string, number>;
 }
 
-/** Of one layout or master. */
+/** All placeholders of one layout or master. */
 export type PptxPlaceholderTable = readonly PptxPlaceholderEntry[];
 
-/** Shapes, frames and pictures each keep their non-visual properties under a name of their own. */
+/** The element with the non-visual properties has a different name in shapes, frames and pictures. */
 const KINDS = [
   ['p:sp', 'p:nvSpPr'],
   ['p:graphicFrame', 'p:nvGraphicFramePr'],
   ['p:pic', 'p:nvPicPr'],
 ] as const;
-/** A sound layout has a few dozen. Every shape of a slide is compared with all of them. */
+/** Layouts have a few dozen at most. The limit matters because every shape of a slide is compared with all of them. */
 const MAX_ENTRIES = 200;
 const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill'];
 const ANCHORS: Readonly<Record<string, TextAnchor>> = { t: 'top', ctr: 'middle', b: 'bottom' };
 
-/** Takes the outermost element of a layout or master part. */
+/** Takes the root element of a layout or master part. */
 export function readPlaceholderTable(root: XmlElement, context: DrawingContext): PptxPlaceholderTable {
   const tree = childOf(root, 'p:cSld', 'p:spTree');
   return KINDS.flatMap(([name, properties]) =>
@@ -65,7 +65,7 @@ export function readAnchor(element: XmlElement | undefined): TextAnchor | undefi
   return ANCHORS[attributeOf(element, 'anchor') ?? ''];
 }
 
-/** An entry that gives nothing is left out, so that another one can match. */
+/** Placeholders that set nothing are skipped, so that another one can match. */
 function readEntry(element: XmlElement, placeholder: XmlElement, context: DrawingContext): PptxPlaceholderEntry[] {
   const spPr = childOf(element, 'p:spPr');
   const xfrm = element.name === 'p:graphicFrame' ? childOf(element, 'p:xfrm') : childOf(spPr, 'a:xfrm');
@@ -84,7 +84,7 @@ function readEntry(element: XmlElement, placeholder: XmlElement, context: Drawin
   return isEmpty ? [] : [{ ...placeholderKey(placeholder), ...properties }];
 }
 
-/** Only the sides that are written. */
+/** Only contains the sides that the file sets. */
 export function readInsets(bodyPr: XmlElement | undefined): Partial<Sides> | undefined {
   const sides = (['l', 't', 'r', 'b'] as const).flatMap((side) => {
     const inset = wholeAttribute(bodyPr, `${side}Ins`);
@@ -93,7 +93,7 @@ export function readInsets(bodyPr: XmlElement | undefined): Partial<Sides> | und
   return sides.length > 0 ? Object.fromEntries(sides) : undefined;
 }
 
-/** Undefined for a rectangle, which is what everything without another outline is. */
+/** Returns undefined for a rectangle, the default shape. */
 export function readPresetGeometry(spPr: XmlElement | undefined): PresetGeometry | undefined {
   const preset = childOf(spPr, 'a:prstGeom');
   const presetGeometry = attributeOf(preset, 'prst');

@@ -1,10 +1,10 @@
-/** Changes to texts that were read, each made in place. */
+/** Changes texts of the model in place. */
 import type { SlideElement } from '../model/elements.ts';
 import type { TextBody, TextRun } from '../model/text.ts';
 
 const PARAGRAPH_SEPARATOR = '\u2029';
 
-/** Diagrams keep several paragraphs in one text, with this character between them. */
+/** SmartArt drawings separate paragraphs inside one run with this character. */
 export function splitParagraphsAtMarks(body: TextBody): void {
   const isPlain = body.paragraphs.every(({ runs }) => runs.every(({ text }) => !text.includes(PARAGRAPH_SEPARATOR)));
   if (isPlain) return;

@@ -1,4 +1,4 @@
-/** Chooses among the fonts of a run the one for its writing. */
+/** Picks the font of a run that matches the script of its text. */
 import { attributeOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { wholeAttribute } from '../drawing/numbers.ts';
 import type { PptxTheme } from '../drawing/theme.ts';
@@ -10,7 +10,7 @@ export interface ChosenFont {
   fontFamily?: string;
   latinFamily?: string;
   fontScriptHint?: string;
-  /** Where the family came from. */
+  /** The name of the style that the family comes from. */
   source: string;
 }
 

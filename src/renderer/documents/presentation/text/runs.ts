@@ -23,7 +23,7 @@ export function readRun(run: XmlElement, context: TextContext, base?: PptxMerged
   return readStyledText(normalizeRunText(textOf(childOf(run, 'a:t'))), childOf(run, 'a:rPr'), context, base);
 }
 
-/** The text with the look that the run properties and the inherited values give it. */
+/** Builds a run from its text, its own properties and the inherited ones. */
 export function readStyledText(
   text: string,
   properties: XmlElement | undefined,

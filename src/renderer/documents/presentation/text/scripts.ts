@@ -1,4 +1,4 @@
-/** Tells by its characters which writing a text is in, because each writing has a font of its own. */
+/** Detects the script of a text, because each script has its own font. */
 import type { EaScript } from '../drawing/themeFonts.ts';
 
 const COMPLEX =
@@ -18,19 +18,19 @@ export function hasEastAsianScript(text: string): boolean {
   return EAST_ASIAN.test(text);
 }
 
-/** Whether the text consists of places in a symbol font, which mean nothing in any other font. */
+/** Whether the text consists of private-use characters, which only a symbol font can show. */
 export function isSymbolText(text: string): boolean {
   return SYMBOLS.test(text.replace(/\s/g, ''));
 }
 
-/** Chinese characters alone do not settle it, so what was inherited goes first. */
+/** Han characters are used in several languages, so the inherited script takes precedence. */
 export function textScript(text: string, inherited: EaScript | undefined): EaScript | undefined {
   if (KANA.test(text)) return 'ja';
   if (HANGUL.test(text)) return 'ko';
   return inherited ?? (HAN.test(text) ? 'han' : undefined);
 }
 
-/** Files from Macs take Korean syllables apart, which many fonts then show as single letters. */
+/** Files from Macs contain decomposed Hangul, which many fonts show as single letters. */
 export function normalizeRunText(text: string): string {
   return text.replace(/\r\n?|\v/g, '\n').normalize('NFC');
 }

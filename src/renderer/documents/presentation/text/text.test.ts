@@ -24,7 +24,7 @@ describe('a placeholder inherits', () => {
   const listStyle = (level: string) =>
     `<p:txBody><a:bodyPr anchor="b" lIns="5"/><a:lstStyle>${level}</a:lstStyle><a:p/></p:txBody>`;
 
-  test('the place, outline and text of the layout, then of the master', () => {
+  test('position, shape and text style from the layout, then from the master', () => {
     const shape = readShape(body('type="title"', { text: paragraphXml('Title') }), {
       layout: {
         elements: body('type="title"', {
@@ -45,12 +45,12 @@ describe('a placeholder inherits', () => {
     expect(shape.text?.paragraphs[0]?.runs[0]).toMatchObject({ fontSize: 44, bold: true, fontFamily: 'Heading' });
   });
 
-  test('from a placeholder of another type that has its index', () => {
+  test('from a placeholder of another type with the same idx', () => {
     const layout = { elements: body('type="pic" idx="1"', { place }) };
     expect(readShape(body('idx="1"', { text: '<a:p/>' }), { layout }).transform.offset.cx).toBe(30);
   });
 
-  test('a line spacing as one value: percents and points never meet', () => {
+  test('line spacing as either a percentage or points, never both', () => {
     const exact = '<a:lvl1pPr><a:lnSpc><a:spcPts val="2000"/></a:lnSpc></a:lvl1pPr>';
     const percent = '<a:lvl1pPr><a:lnSpc><a:spcPct val="90000"/></a:lnSpc></a:lvl1pPr>';
     const shape = readShape(body('idx="1"', { text: '<a:p/>' }), {
@@ -65,14 +65,14 @@ test.each([
   ['<a:normAutofit/>', { autofit: 'shrink', fontScale: undefined }],
   ['<a:normAutofit fontScale="62500" lnSpcReduction="20000"/>', { fontScale: 0.625, lnSpcReduction: 0.2 }],
   ['<a:spAutoFit/>', { autofit: 'resize' }],
-])('reads how a text fits its shape: %s', (fit, expected) => {
+])('reads the autofit settings: %s', (fit, expected) => {
   expect(readBody(`<p:txBody><a:bodyPr lIns="0">${fit}</a:bodyPr><a:p/></p:txBody>`)).toMatchObject({
     insets: { l: 0, t: 45_720, r: 91_440, b: 45_720 },
     ...expected,
   });
 });
 
-test('breaks, fields and equations keep their places among the runs', () => {
+test('reads line breaks, fields and equations as runs in document order', () => {
   const equation =
     '<mc:AlternateContent><mc:Choice><m:t>x²</m:t></mc:Choice><mc:Fallback><a:r><a:t>x2</a:t></a:r></mc:Fallback></mc:AlternateContent>';
   const field = '<a:fld type="slidenum"><a:t>9</a:t></a:fld>';
@@ -83,7 +83,7 @@ test('breaks, fields and equations keep their places among the runs', () => {
   expect(paragraphs[0]?.runs[3]?.rawXml).toBe(equation);
 });
 
-test('an empty paragraph keeps the size of its end', () => {
+test('keeps the font size of an empty paragraph', () => {
   const { paragraphs } = readBody('<a:p><a:endParaRPr lang="ko-KR" sz="2400"/></a:p><a:p><a:endParaRPr/></a:p>');
   expect(paragraphs.map(({ runs }) => runs.map(({ text, fontSize, paraMark }) => [text, fontSize, paraMark]))).toEqual([
     [['', 24, true]],
@@ -104,7 +104,7 @@ test.each([
   expect(readBody(body).paragraphs[0]).toMatchObject(expected);
 });
 
-describe('each writing has a font of its own', () => {
+describe('picks the font by script', () => {
   const fonts = '<a:latin typeface="Latin"/><a:ea typeface="East"/>';
   test.each([
     ['plain letters', 'abc', fonts, { fontFamily: 'Latin', latinFamily: undefined }],
@@ -118,7 +118,7 @@ describe('each writing has a font of its own', () => {
   });
 });
 
-test('a link looks like one unless its text says otherwise', () => {
+test('styles hyperlinks unless the run sets its own color and underline', () => {
   const slide = { rels: { rId7: ['hyperlink', 'https://example.com/?a=1&amp;b=2'] } };
   const link = '<a:hlinkClick r:id="rId7" tooltip="More"/>';
   expect(runOf(paragraphXml('a', { run: link }), {}, slide)).toMatchObject({
@@ -137,7 +137,7 @@ test('a link looks like one unless its text says otherwise', () => {
   expect(runOf(paragraphXml('a', { run: jump }))?.hyperlink).toBe('action:next');
 });
 
-test('a color that follows the theme is kept as it was written', () => {
+test('keeps the XML of theme colors', () => {
   const color = '<a:schemeClr val="accent1"><a:lumMod val="75000"/></a:schemeClr>';
   const run = runOf(paragraphXml('a', { run: `<a:solidFill>${color}</a:solidFill>` }));
   expect(run).toMatchObject({ color: '#2F5597', colorFollowsTheme: true, colorNodeXml: color });
@@ -146,6 +146,6 @@ test('a color that follows the theme is kept as it was written', () => {
   expect(plain?.colorFollowsTheme ?? plain?.colorNodeXml).toBeUndefined();
 });
 
-test('Korean that a Mac took apart is put together again', () => {
+test('composes decomposed Hangul', () => {
   expect(runOf(paragraphXml('거실'.normalize('NFD')))?.text).toBe('거실');
 });

@@ -1,6 +1,6 @@
 import { attributeOf, childOf, childrenOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
-import { degreesAttribute, flagAttribute, shareAttribute, wholeAttribute } from '../drawing/numbers.ts';
+import { degreesAttribute, flagAttribute, fractionAttribute, wholeAttribute } from '../drawing/numbers.ts';
 import { readGuideValues } from '../drawing/transforms.ts';
 import type { Sides } from '../model/appearance.ts';
 import type { TextBody, TextExtrusion, TextWarp } from '../model/text.ts';
@@ -10,13 +10,13 @@ import { readAnchor, readInsets } from './placeholders.ts';
 import type { TextContext } from './runs.ts';
 import { readListStyle } from './textStyles.ts';
 
-/** A tenth of an inch at the sides, half of it above and below. */
+/** 0.1 inches left and right, 0.05 inches above and below. */
 export const DEFAULT_TEXT_INSETS: Readonly<Sides> = { l: 91_440, t: 45_720, r: 91_440, b: 45_720 };
 
 const DIRECTIONS = ['eaVert', 'vert', 'vert270', 'wordArtVert'] as const;
 const FLAT_WARPS = new Set(['textNoShape', 'textPlain']);
 
-/** Takes a `p:txBody` or `a:txBody`; what it leaves open comes from the chain and the insets of its placeholder. */
+/** Takes a `p:txBody` or `a:txBody`. `chain` and `insets` are inherited from the placeholder. */
 export function readTextBody(
   body: XmlElement,
   context: TextContext,
@@ -41,7 +41,7 @@ export function readTextBody(
   };
 }
 
-/** Texts have many paragraphs and few levels. */
+/** Caches the merged styles: texts have many paragraphs but few levels. */
 function rememberLevels(chain: ListStyleChain): (level: number) => ReturnType<typeof mergeTextStyleLevel> {
   const known = new Map<number, ReturnType<typeof mergeTextStyleLevel>>();
   return (level) => {
@@ -54,7 +54,7 @@ function readAutofit(properties: XmlElement | undefined): Pick<TextBody, 'autofi
   const shrink = childOf(properties, 'a:normAutofit');
   if (!shrink) return { autofit: childOf(properties, 'a:spAutoFit') ? 'resize' : 'none' };
   const positive = (name: string) => {
-    const share = shareAttribute(shrink, name) ?? 0;
+    const share = fractionAttribute(shrink, name) ?? 0;
     return share > 0 ? share : undefined;
   };
   return { autofit: 'shrink', fontScale: positive('fontScale'), lnSpcReduction: positive('lnSpcReduction') };

@@ -1,4 +1,4 @@
-/** Text properties by outline level, as layouts, masters and text boxes give them to their paragraphs. */
+/** Reads list styles: text properties by outline level, set in layouts, masters and text boxes. */
 import { attributeOf, childOf, type XmlElement } from '../../../../shared/office/xmlElements.ts';
 import { readColor } from '../drawing/colors.ts';
 import { readShadow } from '../drawing/effects.ts';
@@ -37,13 +37,13 @@ export interface PptxLevelStyle extends PptxRunStyle, ParagraphSpacing {
 export interface PptxTextStyle {
   /** By outline level from 0 to 8. */
   levels: (PptxLevelStyle | undefined)[];
-  /** The name of the place it comes from. */
+  /** Describes where the style comes from. */
   src?: string;
 }
 
 const LEVEL_COUNT = 9;
 
-/** Undefined when no level holds anything. */
+/** Returns undefined if no level sets anything. */
 export function readListStyle(style: XmlElement | undefined, context: BulletContext): PptxTextStyle | undefined {
   if (!style || style.children.length === 0) return undefined;
   const levels = Array.from({ length: LEVEL_COUNT }, (_, level) =>
@@ -96,7 +96,7 @@ function readDistance(element: XmlElement | undefined): [percent?: number, point
   return [percent && (percentAttribute(percent, 'val') ?? 0), points && (wholeAttribute(points, 'val') ?? 0) / 100];
 }
 
-/** Takes an `a:rPr`, `a:defRPr` or `a:endParaRPr`. Undefined when it says nothing. */
+/** Takes an `a:rPr`, `a:defRPr` or `a:endParaRPr`. Returns undefined if it sets nothing. */
 export function readRunStyle(
   properties: XmlElement | undefined,
   context: Pick<BulletContext, 'theme' | 'phClr' | 'mediaRels'>,
@@ -128,7 +128,7 @@ function themeReference(face: string | undefined): string | undefined {
   return face?.startsWith('+') ? face : undefined;
 }
 
-/** The same record without the members that say nothing; undefined when none is left. */
+/** Removes undefined fields. Returns undefined if no field is left. */
 function stated<Style extends object>(style: Style): Style | undefined {
   for (const key of Object.keys(style) as (keyof Style)[]) if (style[key] === undefined) delete style[key];
   return Object.keys(style).length > 0 ? style : undefined;

@@ -1,4 +1,4 @@
-/** Writes an edited element of a slide: only what differs from the file is put into its text. */
+/** Writes an edited element by changing only those parts of its XML that differ. */
 import {
   attributeOf,
   childOf,
@@ -15,7 +15,7 @@ import { paragraphXml } from './paragraphXml.ts';
 import { insertTextBody, patchTextBody } from './textBodyXml.ts';
 import { applyEdits, fragmentElement, startTagXml, withChild } from './xmlEdits.ts';
 
-/** `before` is the element as it reads from `xml`. */
+/** `before` is the unedited element, read from `xml`. */
 export function patchElement(element: SlideElement, before: SlideElement, xml: string): string {
   return patchAlternateContent(element, xml, (branch) => {
     const moved = isEqual(element.transform, before.transform)
@@ -42,8 +42,8 @@ function isEqual(a: unknown, b: unknown): boolean {
 type Patch = (xml: string) => string;
 
 /**
- * An element may stand in the file twice, for newer and for older programs. The patch goes to the form that was read,
- * with `allOfTag` also to the others of its kind.
+ * A file can contain alternatives of an element for newer and older programs. Patches the alternative that we read,
+ * with `allOfTag` also the others with the same tag.
  */
 export function patchAlternateContent(
   { type }: Pick<SlideElement, 'type'>,
@@ -79,7 +79,7 @@ function patchTransform(xml: string, transform: ElementTransform, before: Elemen
   const written = transformXml(transform, before, xfrm);
   if (xfrm) return applyEdits(xml, [{ start: xfrm.start, end: xfrm.end, text: written }]);
   if (!holder) return xml;
-  // A placeholder that stood where its layout puts it gets a place of its own.
+  // The placeholder inherited its position so far.
   const properties = withChild(xmlOf(holder), { order: SHAPE_PROPERTIES, replaces: ['a:xfrm'], xml: written });
   return xml.slice(0, holder.start) + properties + xml.slice(holder.end);
 }
@@ -114,7 +114,7 @@ function patchShape(element: ShapeElement, before: ShapeElement, xml: string): s
   return patched.slice(0, body.start) + text + patched.slice(body.end);
 }
 
-/** Pictures and patterns cannot be made from the model, which knows only their looks. */
+/** Returns undefined for pictures and patterns: the model lacks the data to write them. */
 function fillSpec(fill: Fill | undefined): FillSpec | undefined {
   if (!fill || fill.type === 'none') return 'none';
   if (fill.type === 'solid') return fill.color;
@@ -140,7 +140,7 @@ function patchTable({ rows }: TableElement, before: TableElement, xml: string): 
   return applyEdits(xml, edits);
 }
 
-/** Members are found by the id that the file gives them. Those that are gone from the model leave the file too. */
+/** Matches members by their id in the file. Members missing in the model are removed from the file. */
 function patchGroup({ children }: GroupElement, before: GroupElement, xml: string): string {
   const members = new Map(children.map((child) => [child.nvId, child]));
   const edits = (fragmentElement(xml)?.children ?? []).flatMap((element) => {
@@ -155,7 +155,7 @@ function patchGroup({ children }: GroupElement, before: GroupElement, xml: strin
   return applyEdits(xml, edits);
 }
 
-/** Each reading gives new ids. */
+/** Generated ids differ each time a slide is read. */
 function withoutIds(element: SlideElement): unknown {
   return JSON.parse(JSON.stringify(element, (key, value) => (key === 'id' || key === 'dirty' ? undefined : value)));
 }

@@ -1,4 +1,4 @@
-/** Fills and lines as a file writes them. */
+/** Writes fills and lines. */
 import { childOf, descendantsOf, escapeXml, xmlOf } from '../../../../shared/office/xmlElements.ts';
 import type { GradientStop, LineStyle, Sides } from '../model/appearance.ts';
 import { fragmentElement, withChild } from './xmlEdits.ts';
@@ -10,7 +10,7 @@ export interface GradientSpec {
   fillTo?: Sides;
 }
 
-/** "#RRGGBB", the same with two digits for what shines through, "none", a gradient, or a whole fill element. */
+/** "#RRGGBB", "#RRGGBBAA", "none", a gradient or the XML of a fill element. */
 export type FillSpec = string | GradientSpec | { rawFillXml: string };
 
 export interface LineSpec {
@@ -25,7 +25,7 @@ export interface LineSpec {
 
 export const FILL_ELEMENTS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill'];
 
-/** Every child of shape properties, in the order of the schema. */
+/** The children of `p:spPr` in schema order. */
 export const SHAPE_PROPERTIES = [
   ...['a:xfrm', 'a:custGeom', 'a:prstGeom', ...FILL_ELEMENTS, 'a:ln', 'a:effectLst', 'a:effectDag'],
   ...['a:scene3d', 'a:sp3d', 'a:extLst'],
@@ -56,7 +56,7 @@ function directionXml({ angle = 0, path, fillTo }: GradientSpec): string {
   return `<a:path path="${path}">${fillTo ? `<a:fillToRect${sides.join('')}/>` : ''}</a:path>`;
 }
 
-/** A new plain color keeps what shone through the old one. */
+/** A new color without alpha keeps the alpha of the old one. */
 export function replaceFillElement(oldFill: string, oldName: string, fill: FillSpec): string {
   const old = fragmentElement(oldFill);
   if (typeof fill === 'string' && fill.length === 7 && oldName === 'a:solidFill') {
@@ -68,7 +68,7 @@ export function replaceFillElement(oldFill: string, oldName: string, fill: FillS
   return fillXml(fill);
 }
 
-/** The old gradient's other settings, such as its tiling, stay. */
+/** Keeps the gradient's other settings, such as tiling. */
 function patchGradient(oldFill: string, fill: GradientSpec): string {
   const order = ['a:gsLst', 'a:lin', 'a:path', 'a:tileRect'];
   const withStops = withChild(oldFill, { order, replaces: ['a:gsLst'], xml: stopsXml(fill.stops) });
@@ -93,7 +93,7 @@ export function patchShapeProperties(shape: string, patch: (spPr: string) => str
   return spPr ? shape.slice(0, spPr.start) + patch(xmlOf(spPr)) + shape.slice(spPr.end) : shape;
 }
 
-/** Undefined for a line that is neither plain nor a gradient. */
+/** Returns undefined if the line is neither a plain color nor a gradient. */
 export function lineSpecFromModel({ fill, width, dash, cap, join, compound }: LineStyle): LineSpec | undefined {
   const common = {
     widthEmu: width,

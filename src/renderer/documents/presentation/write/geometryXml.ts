@@ -1,4 +1,4 @@
-/** A free path: letters with a flat list of their coordinates, in a space of its own. */
+/** A custom path. `pts` is a flat list of coordinates, `w` and `h` are the size of the coordinate system. */
 export interface PathSpec {
   cmds: readonly { op: string; pts: readonly number[] }[];
   w: number;

@@ -8,7 +8,7 @@ export interface MasterLayoutEntry {
   name: string;
 }
 
-/** Each master, followed by its layouts. */
+/** Lists each master followed by its layouts. */
 export function listMastersAndLayouts(archive: PptxPackage): MasterLayoutEntry[] {
   const masters = [...archive.entries.keys()].filter((path) => /^ppt\/slideMasters\/slideMaster\d+\.xml$/.test(path));
   return inOrder(masters).flatMap((master) => {
@@ -28,7 +28,7 @@ function numberOf(path: string): number {
   return Number(/(\d+)\.xml$/.exec(path)?.[1] ?? 0);
 }
 
-/** Layouts have names; masters have that of their theme at best, so they are numbered. */
+/** Masters usually have no name, so they are numbered. */
 function entryOf(archive: PptxPackage, partPath: string, kind: MasterLayoutEntry['kind']): MasterLayoutEntry {
   const text = readText(archive, partPath);
   const name = text ? attributeOf(childOf(parseXml(text), 'p:cSld'), 'name') : undefined;

@@ -36,7 +36,7 @@ export function nextSlideId(presentation: string): number {
   throw new Error('pptx: slide id space exhausted');
 }
 
-/** With the layout of the slide before it. */
+/** The new slide uses the layout of the slide before it. */
 export function insertBlankSlideAfter(context: PptxEditContext, index: number): PptxSlideModel | undefined {
   const { archive, deck } = context;
   const before = deck.slides[index];
@@ -65,7 +65,7 @@ function freePath(archive: PptxPackage, pathOf: (number: number) => string): str
   return pathOf(number);
 }
 
-/** The presentation lists its slides, its relationships name them, and the package knows their type. */
+/** Adds the slide to the slide list, the relationships and the content types. */
 function registerSlide(archive: PptxPackage, path: string, before: string): void {
   const presentation = readText(archive, PRESENTATION_PATH) ?? '';
   const relationships = readRels(archive, PRESENTATION_PATH);
@@ -93,7 +93,7 @@ function freeRelationshipId(relationships: ReadonlyMap<string, unknown>): string
   return `rId${number}`;
 }
 
-/** At the end of the part's outermost element. */
+/** Appends to the root element of the part. */
 function append(archive: PptxPackage, path: string, xml: string): void {
   const text = readText(archive, path);
   if (text === null) return;
@@ -101,7 +101,7 @@ function append(archive: PptxPackage, path: string, xml: string): void {
   writeText(archive, path, applyEdits(text, [{ start: contentEnd, end: contentEnd, text: xml }]));
 }
 
-/** Each text is one element as a slide holds it. */
+/** Each string is the XML of one slide element. */
 export function appendRawElements(
   context: PptxEditContext,
   index: number,

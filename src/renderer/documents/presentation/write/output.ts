@@ -1,12 +1,12 @@
 import { type Zippable, zipSync } from 'fflate';
 import { isChangedSlide, type PptxEditContext, serializeSlide } from './slideXml.ts';
 
-/** Pictures and media are compressed already. */
+/** Other files, such as pictures, are already compressed. */
 const COMPRESSIBLE = new Set(['xml', 'rels', 'vml', 'txt', 'svg', 'emf', 'wmf', 'bmp', 'bin', 'json']);
-/** The first moment that an archive can name, so that equal presentations give equal files. */
+/** The earliest date in a ZIP file. A fixed date makes the output deterministic. */
 const NO_TIME = new Date(1980, 0, 1);
 
-/** Every part as it was, but for the slides that were changed. */
+/** Only writes changed slides. All other parts keep their bytes. */
 export function buildOutputArchive({ deck, archive }: PptxEditContext): Zippable {
   const changed = new Map(
     deck.slides
@@ -21,7 +21,7 @@ export function buildOutputArchive({ deck, archive }: PptxEditContext): Zippable
   return Object.fromEntries(parts) as Zippable;
 }
 
-/** The bytes of the PPTX file. */
+/** Returns the bytes of the PPTX file. */
 export function writePresentation(context: PptxEditContext): Uint8Array<ArrayBuffer> {
   return zipSync(buildOutputArchive(context));
 }

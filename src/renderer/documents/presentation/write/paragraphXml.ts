@@ -1,11 +1,11 @@
-/** Writes the paragraphs of an edited text over those of the file. */
+/** Writes the paragraphs of an edited text. */
 import { childOf, childrenOf, escapeXml, type XmlElement, xmlOf } from '../../../../shared/office/xmlElements.ts';
 import type { Bullet, TextBody, TextParagraph } from '../model/text.ts';
 import { colorXml } from './fillXml.ts';
 import { findRunSource, type RunSource, runXml } from './runXml.ts';
 import { applyEdits, fragmentElement, withAttributes, withChild } from './xmlEdits.ts';
 
-/** A paragraph as it was read, beside the element that it was read from. */
+/** A paragraph as it was read, with its XML element. */
 export interface ParagraphSource {
   paragraph: TextParagraph;
   element: XmlElement;
@@ -21,13 +21,13 @@ const BULLETS = ['a:buNone', 'a:buAutoNum', 'a:buChar', 'a:buBlip'];
 const ALIGNS = { left: 'l', center: 'ctr', right: 'r', justify: 'just' } as const;
 
 export interface PatchOptions {
-  /** The texts as they were read; without them every paragraph is written from the model. */
+  /** The unedited text. Without it, paragraphs are written from the model only. */
   before?: TextBody;
-  /** Which paragraphs to write; all others keep their text. */
+  /** The paragraphs to write. All others are kept. */
   paraIndices?: readonly number[];
 }
 
-/** Undefined when the text and the model have different paragraphs, so that they cannot be matched. */
+/** Returns undefined if the XML and the model have a different number of paragraphs. */
 export function patchParagraphs(text: TextBody, bodyXml: string, options: PatchOptions = {}): string | undefined {
   const elements = childrenOf(fragmentElement(bodyXml), 'a:p');
   if (elements.length === 0 || elements.length !== text.paragraphs.length) return undefined;
@@ -43,7 +43,7 @@ export function patchParagraphs(text: TextBody, bodyXml: string, options: PatchO
 
 export function paragraphXml(paragraph: TextParagraph, source: ParagraphSource | undefined): string {
   const sources = source ? runSources(source) : [];
-  // The mark of an empty paragraph is no run, until somebody writes there.
+  // The end mark of an empty paragraph only becomes a run if it got a text.
   const runs = paragraph.runs.filter(({ paraMark, text }) => !paraMark || text);
   const written = runs.map((run, index) => runXml(run, findRunSource(run, index, sources)));
   const mark = childOf(source?.element, 'a:endParaRPr');
@@ -61,7 +61,7 @@ function runSources({ paragraph, element }: ParagraphSource): RunSource[] {
   });
 }
 
-/** Only what differs from the source is changed. */
+/** Only changes properties that differ from the source. */
 function paragraphPropertiesXml(paragraph: TextParagraph, source: ParagraphSource | undefined): string {
   const old = childOf(source?.element, 'a:pPr');
   const before = source?.paragraph;
@@ -69,7 +69,7 @@ function paragraphPropertiesXml(paragraph: TextParagraph, source: ParagraphSourc
     keys.some((key) => JSON.stringify(paragraph[key]) !== JSON.stringify(before?.[key]));
   const attributes: Record<string, string | number | undefined> = {};
   const explicit = paragraph.pPrExplicit;
-  // A paragraph without a source is new: what it only inherits is not written into it.
+  // Don't write inherited properties into a new paragraph.
   const isWritten = (key: keyof typeof explicit, ...keys: (keyof TextParagraph)[]) =>
     isChanged(...keys) && (before !== undefined || explicit[key]);
   if (isWritten('align', 'align')) attributes.algn = paragraph.align && ALIGNS[paragraph.align];
@@ -133,7 +133,7 @@ function bulletXml({ type, char = '•', numType = 'arabicPeriod', startAt, blip
   return `<a:buChar char="${escapeXml(char)}"/>`;
 }
 
-/** The indexes of the paragraphs that differ. */
+/** Returns the indexes of changed paragraphs. */
 export function changedParagraphs(text: TextBody, before: TextBody): number[] {
   return text.paragraphs.flatMap((paragraph, index) =>
     JSON.stringify(paragraph) === JSON.stringify(before.paragraphs[index]) ? [] : [index],

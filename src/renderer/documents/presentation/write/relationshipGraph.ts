@@ -1,11 +1,11 @@
-/** Which parts of a package name which, and what may go when nothing names it any more. */
+/** Tracks references between parts, to remove parts that are no longer used. */
 import { attributeOf, childrenOf, parseXml } from '../../../../shared/office/xmlElements.ts';
 import { type PptxPackage, readRels, readText, writeText } from '../package/pptxPackage.ts';
 import { type Relationships, relationshipsPathOf, resolvePartTarget } from '../package/relationships.ts';
 import { applyEdits } from './xmlEdits.ts';
 
 export interface RelationshipGraph {
-  /** The empty path stands for the package itself. */
+  /** The empty path is the package itself. */
   outgoing: Map<string, Set<string>>;
   incoming: Map<string, Set<string>>;
 }
@@ -16,7 +16,7 @@ export interface RemovalResult {
   bytesRemoved: number;
 }
 
-/** Relationships by the part that they belong to, for callers that remove many. */
+/** Caches relationships by part, for callers that remove many of them. */
 export type RelationshipCache = Map<string, Relationships>;
 
 const CONTENT_TYPES = '[Content_Types].xml';
@@ -45,7 +45,7 @@ function connect({ outgoing, incoming }: RelationshipGraph, source: string, targ
   incoming.set(target, (incoming.get(target) ?? new Set()).add(source));
 }
 
-/** Only what a slide shows. Layouts, masters and themes stay, as the presentation lists them itself. */
+/** Only removes content of slides. Layouts, masters and themes are kept, because the presentation lists them. */
 function mayBePruned(path: string): boolean {
   return /^ppt\/(media|charts|embeddings|diagrams|drawings|ink|tags|comments|notesSlides)\//.test(path);
 }
@@ -85,7 +85,7 @@ function dropRelationships(archive: PptxPackage, source: string, ids: ReadonlySe
   );
 }
 
-/** What only a removed part named goes with it. */
+/** Also removes parts that only removed parts used. */
 function pruneParts(
   archive: PptxPackage,
   candidates: readonly string[],

@@ -1,10 +1,10 @@
-/** Writes the runs of an edited text, each with as much of the file's own XML as still holds. */
+/** Writes the runs of an edited text and keeps as much of their original XML as possible. */
 import { childOf, escapeXml, type XmlElement, xmlOf } from '../../../../shared/office/xmlElements.ts';
 import type { TextRun } from '../model/text.ts';
 import { colorXml, FILL_ELEMENTS } from './fillXml.ts';
 import { fragmentElement, setTypefaceAttribute, withAttributes, withChild } from './xmlEdits.ts';
 
-/** A run as it was read, beside the element that it was read from. */
+/** A run as it was read, with its XML element. */
 export interface RunSource {
   run: TextRun;
   element: XmlElement;
@@ -27,7 +27,7 @@ const RUN_PROPERTIES = [
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
-/** The run that an edited one was made from: the same one, or one that looks the same, or its neighbor. */
+/** Finds the original run to copy XML from: the one at the same index, one with the same style, or a neighbor. */
 export function findRunSource(run: TextRun, index: number, sources: readonly RunSource[]): RunSource | undefined {
   const same = sources[index];
   if (same && looksSame(same.run, run)) return same;
@@ -54,7 +54,7 @@ export function runXml(run: TextRun, source: RunSource | undefined): string {
   return `${tag}${properties}${text}</a:fld>`;
 }
 
-/** Only what differs from the source is changed. */
+/** Only changes properties that differ from the source. */
 export function runPropertiesXml(run: TextRun, source: RunSource | undefined): string {
   const { element, run: before } = source ?? {};
   const old = element?.name === 'a:endParaRPr' ? element : childOf(element, 'a:rPr');
@@ -76,7 +76,7 @@ export function runPropertiesXml(run: TextRun, source: RunSource | undefined): s
   return isOwnFont && run.fontFamily ? setPropertiesTypeface(xml, run.fontFamily) : xml;
 }
 
-/** The mark of an empty paragraph holds the properties of the text that is written there. */
+/** Turns the end mark of an empty paragraph into run properties. */
 function renamed(properties: XmlElement): string {
   return xmlOf(properties)
     .replace(/^<a:endParaRPr/, '<a:rPr')
@@ -102,7 +102,7 @@ function changedAttributes(run: TextRun, before: TextRun | undefined): Record<st
   return changes;
 }
 
-/** Takes a whole run. One without any properties is answered unchanged. */
+/** Takes an `a:r`. Returns it unchanged if it has no `a:rPr`. */
 export function setRunTypeface(run: string, family: string): string {
   const properties = childOf(fragmentElement(run), 'a:rPr');
   if (!properties) return run;
@@ -120,7 +120,7 @@ function setPropertiesTypeface(properties: string, family: string): string {
 
 type HyperlinkFields = Pick<TextRun, 'hyperlinkRId' | 'hyperlinkAction' | 'hyperlinkTooltip'>;
 
-/** An empty text for a run without a link. */
+/** Returns an empty string for a run without a link. */
 export function hyperlinkClickXml({ hyperlinkRId, hyperlinkAction, hyperlinkTooltip }: HyperlinkFields): string {
   if (hyperlinkRId === undefined || (!hyperlinkRId && !hyperlinkAction)) return '';
   const action = hyperlinkAction ? ` action="${escapeXml(hyperlinkAction)}"` : '';

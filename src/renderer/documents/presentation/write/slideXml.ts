@@ -1,4 +1,4 @@
-/** The text of a slide after its editing. */
+/** Writes the XML of an edited slide. */
 import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
 import type { PptxPackage } from '../package/pptxPackage.ts';
 import { readSlide } from '../slides/readSlide.ts';
@@ -15,9 +15,9 @@ export function isChangedSlide({ structureDirty, elements }: PptxSlideModel): bo
   return structureDirty === true || elements.some(({ dirty }) => dirty);
 }
 
-/** Everything that stood around and between the elements stands there again. */
+/** Everything around and between the elements is kept. */
 export function serializeSlide(slide: PptxSlideModel, archive: PptxPackage): string {
-  // Comparing with what the file says finds the edits, so that nobody has to keep a list of them.
+  // Compares with the slide in the file, so that editors don't have to track changes.
   const before = slide.elements.some(({ dirty }) => dirty) ? readSlide(archive, slide.path) : null;
   const written = slide.elements.map((element) => {
     const { originalXml, spIndex, gapAfter = '' } = element.anchor;
@@ -27,7 +27,7 @@ export function serializeSlide(slide: PptxSlideModel, archive: PptxPackage): str
   return slide.bodyPrefix + written.join('') + slide.bodySuffix;
 }
 
-/** The part gets its new text, and the slide that is read from it takes the place of the edited one. */
+/** Writes the slide into the package and replaces it in the deck with a freshly read one. */
 export function commitSlide(context: PptxEditContext, index: number): PptxSlideModel | undefined {
   const slide = context.deck.slides[index];
   if (!slide) return undefined;
@@ -39,7 +39,7 @@ export function commitSlide(context: PptxEditContext, index: number): PptxSlideM
     if (read) context.deck.slides[index] = read;
     return read ?? undefined;
   } catch {
-    // Text that cannot be read again would damage the presentation.
+    // Don't save XML that can't be read again: it would damage the presentation.
     if (before) context.archive.entries.set(slide.path, before);
     return undefined;
   }

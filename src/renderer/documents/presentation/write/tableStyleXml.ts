@@ -10,7 +10,7 @@ export interface TableStylePartSpec {
   insideV?: LineSpec;
 }
 
-/** One part of a table style, such as its first row, as the presentation's table styles hold it. */
+/** Writes one part of a table style, such as its first row, for `ppt/tableStyles.xml`. */
 export function writeTableStylePartXml(
   name: TableStylePartName,
   { text, fill, bold, insideH, insideV }: TableStylePartSpec,

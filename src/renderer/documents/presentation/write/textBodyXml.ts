@@ -7,14 +7,14 @@ import { fragmentElement } from './xmlEdits.ts';
 
 const ANCHORS = { top: undefined, middle: 'ctr', bottom: 'b' } as const;
 
-/** Takes a whole `p:txBody` or `a:txBody`. Only the paragraphs that differ are written. */
+/** Takes a `p:txBody` or `a:txBody`. Only writes changed paragraphs. */
 export function patchTextBody(text: TextBody, before: TextBody, bodyXml: string): string {
   const paraIndices = changedParagraphs(text, before);
   if (paraIndices.length === 0 && text.paragraphs.length === before.paragraphs.length) return bodyXml;
   return patchParagraphs(text, bodyXml, { before, paraIndices }) ?? replaceParagraphs(text, before, bodyXml);
 }
 
-/** Paragraphs were added or removed, so each takes its looks from the old one that fits best. */
+/** Used if paragraphs were added or removed. New ones copy the properties of the paragraph at the same index. */
 function replaceParagraphs(text: TextBody, before: TextBody, bodyXml: string): string {
   const body = fragmentElement(bodyXml);
   const elements = childrenOf(body, 'a:p');
@@ -30,7 +30,7 @@ function replaceParagraphs(text: TextBody, before: TextBody, bodyXml: string): s
   return bodyWith(body, written.join(''));
 }
 
-/** The body and list properties stay as they are. An empty text still needs a paragraph. */
+/** Keeps the body properties and list styles. A text body needs at least one paragraph. */
 function bodyWith(body: XmlElement, paragraphs: string): string {
   const properties = childOf(body, 'a:bodyPr');
   const styles = childOf(body, 'a:lstStyle');
@@ -39,7 +39,7 @@ function bodyWith(body: XmlElement, paragraphs: string): string {
   return `${tag}${kept}${paragraphs || '<a:p/>'}</${body.name}>`;
 }
 
-/** Takes a whole shape, whose paragraphs are all written from the model. */
+/** Takes a `p:sp` and writes all of its paragraphs from the model. */
 export function replaceTextBodyParagraphs({ text }: { text?: TextBody }, shape: string): string {
   const paragraphs = (text?.paragraphs ?? []).map((paragraph) => paragraphXml(paragraph, undefined)).join('');
   const body = childOf(fragmentElement(shape), 'p:txBody');
@@ -47,7 +47,7 @@ export function replaceTextBodyParagraphs({ text }: { text?: TextBody }, shape: 
   return shape.slice(0, body.start) + bodyWith(body, paragraphs) + shape.slice(body.end);
 }
 
-/** Behind the style of the shape, or its properties. Pictures and connectors take no text. */
+/** Inserts the text after the style or the properties of the shape. Pictures and connectors can't have text. */
 export function insertTextBody(text: Pick<TextBody, 'anchor'> | undefined, shape: string, paragraphs: string): string {
   const element = fragmentElement(shape);
   if (element?.name !== 'p:sp') return shape;

@@ -60,7 +60,7 @@ function shapeOf({ deck }: PptxEditContext, name: string): ShapeElement {
   return shape;
 }
 
-test('a presentation without an edit keeps every byte of its parts, also when elements were touched', () => {
+test('keeps every byte of all parts without an edit, even if elements are marked as dirty', () => {
   const parts = richDeckParts();
   const context = openParts(parts);
   expect(write(context, parts).changed).toEqual([]);
@@ -68,7 +68,7 @@ test('a presentation without an edit keeps every byte of its parts, also when el
   expect(write(context, parts).changed).toEqual([]);
 });
 
-describe('an edit changes only what it is about', () => {
+describe('only changes the edited part of the XML for', () => {
   const parts = richDeckParts();
 
   test('a text', () => {
@@ -81,7 +81,7 @@ describe('an edit changes only what it is about', () => {
     expect(shapeOf(written.context, 'Body').text?.paragraphs[1]?.runs[0]?.text).toBe('<참나무> & "마루"');
   });
 
-  test('the look of a run, beside the properties that the run has', () => {
+  test('the style of a run', () => {
     const context = openParts(parts);
     const run = shapeOf(context, 'Title').text?.paragraphs[0]?.runs[0];
     if (run) Object.assign(run, { color: '#FF0000', italic: true, fontSize: 20 });
@@ -96,7 +96,7 @@ describe('an edit changes only what it is about', () => {
     });
   });
 
-  test('a place, a fill and a line', () => {
+  test('a position, a fill and a line', () => {
     const context = openParts(parts);
     const star = shapeOf(context, 'Star');
     star.transform.offset.x = 5;
@@ -108,7 +108,7 @@ describe('an edit changes only what it is about', () => {
     expect([transform.offset.x, fill, stroke, adjust]).toEqual([5, star.fill, undefined, star.adjust]);
   });
 
-  test('the form of an element that older programs read', () => {
+  test('an element in alternate content', () => {
     const context = openParts(parts);
     shapeOf(context, 'Old').transform.offset.y = 7;
     const { text, context: read } = write(context, parts);
@@ -116,7 +116,7 @@ describe('an edit changes only what it is about', () => {
     expect(shapeOf(read, 'Old').transform.offset.y).toBe(7);
   });
 
-  test('the cell of a table', () => {
+  test('a table cell', () => {
     const context = openParts(parts);
     const table = context.deck.slides[1]?.elements[0];
     const run = table?.type === 'table' ? table.rows[1]?.[0]?.text?.paragraphs[0]?.runs[0] : undefined;
@@ -129,7 +129,7 @@ describe('an edit changes only what it is about', () => {
     expect(readText(read.archive, path)).toBe(String(parts[path]).replace('Sofa', 'Chair'));
   });
 
-  test('paragraphs that are added and taken away', () => {
+  test('added and removed paragraphs', () => {
     const context = openParts(parts);
     const { text } = shapeOf(context, 'Body');
     const [first, second] = text?.paragraphs ?? [];
@@ -140,7 +140,7 @@ describe('an edit changes only what it is about', () => {
     expect(read?.map(({ bullet }) => bullet?.type)).toEqual(['number', 'char', 'char']);
   });
 
-  test('elements that are taken away and put in', () => {
+  test('added and removed elements', () => {
     const context = openParts(parts);
     const [slide] = context.deck.slides;
     if (!slide) throw new Error('There is no slide');
@@ -156,14 +156,14 @@ describe('an edit changes only what it is about', () => {
   });
 });
 
-test('an element that cannot be read again is not put into the slide', () => {
+test('rejects an added element with invalid XML', () => {
   const context = openParts(richDeckParts());
   const before = context.deck.slides[0]?.elements.length;
   expect(appendRawElements(context, 0, ['<p:sp>'])).toBeUndefined();
   expect([context.deck.slides[0]?.elements.length, write(context, richDeckParts()).changed]).toEqual([before, []]);
 });
 
-test('a new slide stands behind the given one and has its layout', () => {
+test('inserts a new slide after the given one, with the same layout', () => {
   const parts = richDeckParts();
   const context = openParts(parts);
   const slide = insertBlankSlideAfter(context, 0);
@@ -187,12 +187,12 @@ test.each([
   [[256, 257, 300], 301],
   [[], 256],
   [[256, 2_147_483_647], 257],
-])('the slide ids %j are followed by %d', (ids, next) => {
+])('the next slide id after %j is %d', (ids, next) => {
   const list = ids.map((id) => `<p:sldId id="${id}"/>`).join('');
   expect(nextSlideId(`<p:presentation><p:sldIdLst>${list}</p:sldIdLst></p:presentation>`)).toBe(next);
 });
 
-test('parts that nothing names any more leave the file, all others stay', () => {
+test('removes only parts that are no longer used', () => {
   const media = { 'ppt/media/a.png': new Uint8Array(5), 'ppt/media/b.png': new Uint8Array(7) };
   const archive = testPackage({
     ...deckParts({
@@ -228,7 +228,7 @@ describe('pieces of XML', () => {
   const shape = (properties: string, more = '') => `<p:sp><p:spPr>${properties}</p:spPr>${more}</p:sp>`;
   const solid = (color: string) => `<a:solidFill><a:srgbClr val="${color}"/></a:solidFill>`;
 
-  test('a fill goes to its place, and keeps what shone through the old one', () => {
+  test('inserts fills in schema order and keeps the alpha of the old color', () => {
     const outline = '<a:xfrm/><a:prstGeom/>';
     const cases: [string, FillSpec, string][] = [
       [`${outline}<a:ln/>`, '#112233', `${outline}${solid('112233')}<a:ln/>`],
@@ -247,7 +247,7 @@ describe('pieces of XML', () => {
     expect(gradient).toContain('<a:lin ang="10" scaled="1"/>');
   });
 
-  test('only the listed paragraphs of a text are written', () => {
+  test('only writes the listed paragraphs', () => {
     const context = openParts(
       deckParts({
         slides: [
@@ -264,7 +264,7 @@ describe('pieces of XML', () => {
     expect(patchParagraphs(text, '<p:txBody><a:p/></p:txBody>')).toBeUndefined();
   });
 
-  test('a text body keeps its properties, and a new one goes behind the style', () => {
+  test('keeps the properties of a text body, and inserts a new one after the style', () => {
     const properties = '<a:bodyPr><a:normAutofit/></a:bodyPr><a:lstStyle><a:lvl1pPr/></a:lstStyle>';
     const body = (paragraphs: string) => `<p:txBody>${properties}${paragraphs}</p:txBody>`;
     expect(replaceTextBodyParagraphs({}, shape('', body('<a:p>old</a:p>')))).toBe(shape('', body('<a:p/>')));

@@ -1,6 +1,6 @@
 /**
- * Changes a piece of XML by putting other text into it. Everything beside the change stays as the file has it: nothing
- * is parsed and written anew. What cannot be found is left as it is.
+ * Edits XML by replacing parts of the string, so that everything else keeps its exact bytes. If the element to change
+ * isn't found, the string is returned unchanged.
  */
 import { attributesOf, escapeXml, parseXml, type XmlElement, xmlOf } from '../../../../shared/office/xmlElements.ts';
 import { walkXmlTags } from '../../../../shared/office/xmlTags.ts';
@@ -21,17 +21,17 @@ export function applyEdits(source: string, edits: readonly TextEdit[]): string {
   return text + source.slice(at);
 }
 
-/** The first element of a fragment; undefined when it is not well formed. */
+/** Returns the root element of a fragment, undefined if the XML is invalid. */
 export function fragmentElement(fragment: string): XmlElement | undefined {
   try {
     return parseXml(fragment);
   } catch {
-    // Callers answer such a fragment unchanged.
+    // Callers return such a fragment unchanged.
     return undefined;
   }
 }
 
-/** Undefined takes an attribute away. Answers the start tag alone, as open or empty as it was. */
+/** Returns the start tag with changed attributes. Undefined removes an attribute. */
 export function startTagXml(
   element: XmlElement,
   changes: Readonly<Record<string, string | number | undefined>>,
@@ -56,15 +56,15 @@ export function withAttributes(
 }
 
 interface ChildChange {
-  /** In the order in which the schema wants the children. Programs offer to repair a file that has another one. */
+  /** The children in schema order. PowerPoint reports a damaged file if the order is wrong. */
   order: readonly string[];
-  /** The names of the children that the new one takes the place of. */
+  /** The children to replace. */
   replaces: readonly string[];
-  /** An empty text takes them away. */
+  /** An empty string removes them. */
   xml: string;
 }
 
-/** Answers the element with the child put in, replaced or taken out. */
+/** Inserts, replaces or removes a child element. */
 export function withChild(elementXml: string, { order, replaces, xml }: ChildChange): string {
   const element = fragmentElement(elementXml);
   if (!element) return elementXml;
@@ -80,7 +80,7 @@ export function withChild(elementXml: string, { order, replaces, xml }: ChildCha
   return applyEdits(elementXml, [{ start: at, end: at, text: xml }]);
 }
 
-/** An empty element with content. */
+/** Adds content to an empty element such as `<a/>`. */
 function opened(element: XmlElement, content: string): string {
   const tag = xmlOf(element).replace(/\s*\/>$/, '>');
   return `${element.source.slice(0, element.start)}${tag}${content}</${element.name}>`;
@@ -92,7 +92,7 @@ export interface ChildRange {
   end: number;
 }
 
-/** The elements directly between the offsets. */
+/** Lists the top-level elements between two offsets. */
 export function listChildElements(text: string, from: number, to: number): ChildRange[] {
   const found: ChildRange[] = [];
   let depth = 0;
@@ -110,7 +110,7 @@ export function listChildElements(text: string, from: number, to: number): Child
   return found;
 }
 
-/** Of the tag that the fragment begins with. */
+/** Sets the attribute on the first tag of the fragment. */
 export function setTypefaceAttribute(fragment: string, typeface: string): string {
   const element = fragment.startsWith('<') ? fragmentElement(fragment) : undefined;
   return element ? withAttributes(element, { typeface }) + fragment.slice(element.end) : fragment;
@@ -118,11 +118,11 @@ export function setTypefaceAttribute(fragment: string, typeface: string): string
 
 export interface ExtensionEntry {
   uri: string;
-  /** What stands inside the entry. */
+  /** The content of the entry. */
   xml: string;
 }
 
-/** An entry takes the place of one with the same address. */
+/** Replaces entries with the same `uri`. */
 export function setExtensionList(fragment: string, entries: readonly ExtensionEntry[]): string {
   const element = fragmentElement(fragment);
   if (!element) return fragment;

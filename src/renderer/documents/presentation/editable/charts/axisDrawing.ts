@@ -1,4 +1,4 @@
-/** The grid, the labels and the titles of the axes, and the room that they leave to the plot. */
+/** Draws grid lines, axis labels and titles, and computes the remaining area for the plot. */
 import type { ChartAxis, ChartModel } from '../../model/chart.ts';
 import type { AxisPlaces } from './axisPlaces.ts';
 import { type Area, type ChartObject, drawPath, drawText, polyline, rectangle, textWidth } from './chartCanvas.ts';
@@ -14,7 +14,7 @@ export interface PlotRoom {
   labels: readonly string[];
 }
 
-/** A file may say where the plot stands; otherwise the labels leave it what they do not need. */
+/** Uses the plot's position in the file, or else the area that the labels leave free. */
 export function plotArea(chart: ChartModel, { room, frame, scale, isHorizontal, values, labels }: PlotRoom): Area {
   const { plotLayout: layout, catAxis, valAxis } = chart;
   if (layout) {
@@ -120,12 +120,12 @@ export function drawAxisLabels(
   ];
 }
 
-/** What the file leaves to the program is light in charts of newer programs and dark in older ones. */
+/** The default grid color is light gray in newer charts and dark in older ones. */
 export function gridColor({ hasStylePart }: ChartModel, axis: ChartAxis | undefined): string | undefined {
   return axis?.gridColorAuto && !hasStylePart ? '#868686' : axis?.gridColor;
 }
 
-/** So that no label runs into the next. */
+/** Skips labels that would overlap. */
 function labelInterval(
   labels: readonly string[],
   { categorySize, isHorizontal }: AxisPlaces,

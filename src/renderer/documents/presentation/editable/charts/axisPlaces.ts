@@ -1,4 +1,4 @@
-/** Where the values of bars, lines and areas stand between the two axes. */
+/** Maps the values of bars, lines and areas to positions in the plot. */
 import type { Point } from '../../geometry/pathCommands.ts';
 import type { ChartAxis, ChartModel, ChartSeries } from '../../model/chart.ts';
 import type { Area } from './chartCanvas.ts';
@@ -9,7 +9,7 @@ export interface PlacedValue {
   to: number;
 }
 
-/** The series with the places of their values on the value axis; undefined where a value is missing. */
+/** The series with the start and end of each value on the value axis; undefined for missing values. */
 export interface PlottedSeries {
   series: ChartSeries;
   kind: 'bar' | 'area' | 'line';
@@ -51,7 +51,7 @@ export function plotSeries(chart: ChartModel): PlottedSeries[] {
 }
 
 export interface AxisPlaces {
-  /** The point of a value in a category; `share` goes from 0 to 1 across the category. */
+  /** Returns the position of a value. `share` is the position within the category, from 0 to 1. */
   point: (category: number, value: number, scale: AxisScale, share?: number) => Point;
   categorySize: number;
   isHorizontal: boolean;
@@ -63,10 +63,10 @@ export function axisPlaces(
   { isHorizontal, count }: { isHorizontal: boolean; count: number },
 ): AxisPlaces {
   const length = isHorizontal ? area.h : area.w;
-  // Areas reach from one edge to the other; everything else stands in the middle of its category.
+  // Areas fill the whole width of the plot. Other points are in the center of their category.
   const isEdgeToEdge = kind === 'area' && count > 1;
   const categorySize = length / Math.max(1, isEdgeToEdge ? count - 1 : count);
-  // Horizontal bars begin at the bottom, unless the axis is turned round.
+  // The first horizontal bar is at the bottom, unless the axis is reversed.
   const isBackwards = (catAxis?.reversed ?? false) !== isHorizontal;
   const point = (category: number, value: number, scale: AxisScale, share = 0.5): Point => {
     const across = (category + (isEdgeToEdge ? 0 : share)) * categorySize;

@@ -1,4 +1,4 @@
-/** The objects that a chart is drawn with. All lengths are page pixels. */
+/** Creates the objects of a chart. All lengths are in page pixels. */
 import type { PathCommand, Point } from '../../geometry/pathCommands.ts';
 import type { OverlayPath, OverlayText } from '../overlayObjects.ts';
 import { pathBounds } from '../pathBounds.ts';

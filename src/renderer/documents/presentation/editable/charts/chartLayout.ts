@@ -1,4 +1,4 @@
-/** Divides the frame of a chart among its title, legend and plot, and draws the first two. */
+/** Draws the title and the legend, and computes the remaining area for the plot. */
 import type { ChartModel } from '../../model/chart.ts';
 import { singleFillColor } from '../fillColors.ts';
 import { type Area, type ChartObject, drawPath, drawText, polyline, rectangle, textWidth } from './chartCanvas.ts';
@@ -10,7 +10,7 @@ interface LegendEntry {
   isLine: boolean;
 }
 
-/** What is drawn before the plot, and the room that is left for it. */
+/** The objects drawn so far, and the remaining area for the plot. */
 export interface ChartFrame {
   objects: ChartObject[];
   plot: Area;

@@ -6,7 +6,7 @@ import type { TextLook } from './chartCanvas.ts';
 const OFFICE_PALETTE = ['#4472C4', '#ED7D31', '#A5A5A5', '#FFC000', '#5B9BD5', '#70AD47'];
 const DEFAULT_TEXT_PT = 10;
 
-/** After the six accents come darker and then lighter ones. */
+/** After the six accent colors, darker and then lighter variants follow. */
 export function paletteColor({ themePalette = OFFICE_PALETTE }: ChartModel, index: number): string {
   const color = themePalette[index % 6] ?? '#4472C4';
   const round = Math.floor(index / 6) % 3;
@@ -18,7 +18,7 @@ export function seriesColor(chart: ChartModel, series: ChartSeries): string {
   return series.color ?? paletteColor(chart, series.paletteIdx ?? chart.series.indexOf(series));
 }
 
-/** Null for a point that is not painted. */
+/** Returns null for a point without a fill. */
 export function pointColor(series: ChartSeries, index: number, fallback: string): string | null {
   if (series.pointNoFill?.[index]) return null;
   return series.pointColors?.[index] ?? singleFillColor(series.pointFills?.[index]).color ?? fallback;

@@ -1,4 +1,4 @@
-/** The values along an axis, and how numbers are written. */
+/** Computes axis ranges and formats numbers. */
 import { formatExcelDate, isDateFormat } from '../../charts/excelDates.ts';
 import type { ChartAxis } from '../../model/chart.ts';
 
@@ -6,11 +6,11 @@ export interface AxisScale {
   min: number;
   max: number;
   ticks: number[];
-  /** From 0 at the smaller end to 1, whatever the direction. */
+  /** The position of a value from 0 (minimum) to 1 (maximum). */
   place: (value: number) => number;
 }
 
-/** About as many steps as a chart of usual size has room for. */
+/** The preferred number of grid lines. */
 const WANTED_STEPS = 7;
 const MAX_TICKS = 60;
 
@@ -22,7 +22,7 @@ export function createScale(values: readonly number[], axis: ChartAxis = {}): Ax
 }
 
 function linearScale(low: number, high: number, axis: ChartAxis): AxisScale {
-  // Values that lie close together are shown from near the lowest one, all others from zero.
+  // The axis starts at zero, unless all values are close together.
   const isNarrow = low > 0 ? (high - low) / high < 1 / 6 : high < 0 && (low - high) / low < 1 / 6;
   const from = axis.min ?? (isNarrow ? low - (high - low) / 2 : Math.min(0, low));
   const to = axis.max ?? (isNarrow ? high + (high - low) / 20 : Math.max(0, high));
@@ -30,7 +30,7 @@ function linearScale(low: number, high: number, axis: ChartAxis): AxisScale {
   const step = axis.majorUnit && range / axis.majorUnit <= MAX_TICKS ? axis.majorUnit : niceStep(range / WANTED_STEPS);
   const min = axis.min ?? Math.floor(from / step + 1e-9) * step;
   let max = axis.max ?? Math.ceil((from + range) / step - 1e-9) * step;
-  // The highest value does not touch the upper edge.
+  // Leaves space above the highest value.
   if (axis.max === undefined && high > 0 && max - high < step / 20) max += step;
   const count = Math.min(MAX_TICKS, Math.floor((max - min) / step + 1e-6));
   const ticks = Array.from({ length: count + 1 }, (_, index) => Number((min + index * step).toPrecision(12)));
@@ -56,7 +56,7 @@ function logarithmicScale(low: number, high: number, { logBase = 10, min, max }:
   };
 }
 
-/** Follows the usual formats: digits after the point, thousands, percent and plain text around the number. */
+/** Supports decimals, thousands separators, percentages and literal text around the number. */
 export function formatChartNumber(value: number, format?: string): string {
   if (!format) return String(Number(value.toPrecision(10)));
   if (isDateFormat(format)) return formatExcelDate(value, format) ?? String(value);

@@ -32,7 +32,7 @@ function categoryLabels(chart: ChartModel, plotted: readonly PlottedSeries[]): s
   return Array.from({ length: count }, (_, index) => chart.categories[index] ?? '');
 }
 
-/** One object for all bars of a color, so that a large chart stays a few objects. */
+/** Draws all bars of one color as a single object, so that large charts don't create thousands of objects. */
 function drawBars(chart: ChartModel, bars: readonly PlottedSeries[], at: AxisPlaces): ChartObject[] {
   return bars.flatMap((plotted) => {
     const { series, values } = plotted;
@@ -117,7 +117,7 @@ export function drawPointLine(
   ];
 }
 
-/** Through all points, at each in the direction from the point before to the one after it. */
+/** A smooth curve through all points. */
 function curve(points: readonly Point[]): PathCommand[] {
   const handle = (point: Point, before: Point, after: Point, side: number) => ({
     x: point.x + (side * (after.x - before.x)) / 6,
@@ -131,7 +131,7 @@ function curve(points: readonly Point[]): PathCommand[] {
   });
 }
 
-/** From the highest to the lowest price of each day, with a box from the opening to the closing one. */
+/** Draws a line from high to low and a box from open to close for each day. */
 function drawStock(
   { stock }: ChartModel,
   plotted: readonly PlottedSeries[],

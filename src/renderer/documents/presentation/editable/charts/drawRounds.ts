@@ -1,4 +1,4 @@
-/** Charts without axes at right angles: pies, rings, radars and funnels. */
+/** Draws pie, doughnut, radar, funnel and sunburst charts. */
 import type { Point } from '../../geometry/pathCommands.ts';
 import type { ChartModel } from '../../model/chart.ts';
 import { type Area, type ChartObject, drawPath, drawText, polyline, rectangle, sector } from './chartCanvas.ts';
@@ -18,7 +18,7 @@ export function drawPie(chart: ChartModel, area: Area, scale: number): ChartObje
   const center = centerOf(area);
   const outer = (Math.min(area.w, area.h) / 2) * 0.9;
   const hole = (chart.holePct ?? 0) / 100;
-  // A ring chart shows all its series, one around the other; a pie only the first.
+  // A doughnut chart shows each series as a ring, a pie chart only the first series.
   const rings = hole > 0 ? chart.series : chart.series.slice(0, 1);
   const thickness = (outer * (1 - hole)) / Math.max(1, rings.length);
   const look = chartText(chart, scale, { sizePt: chart.dataLabelPt, bold: chart.dataLabelBold });
@@ -96,7 +96,7 @@ export function drawRadar(chart: ChartModel, area: Area, scale: number): ChartOb
   ];
 }
 
-/** Bars in the middle, one below the other. */
+/** Draws centered bars below each other. */
 export function drawFunnel(chart: ChartModel, area: Area, scale: number): ChartObject[] {
   const [series] = chart.series;
   const look = chartText(chart, scale);
@@ -120,7 +120,7 @@ export function drawFunnel(chart: ChartModel, area: Area, scale: number): ChartO
   });
 }
 
-/** One ring a level, each part as wide as everything outside it together. */
+/** Draws one ring per level. The angle of a segment is the sum of its children. */
 export function drawSunburst(chart: ChartModel, area: Area, scale: number): ChartObject[] {
   const { levels = [], sizes = [], pointColors } = chart.sunburst ?? {};
   // The file lists the outermost level first.
@@ -151,7 +151,7 @@ export function drawSunburst(chart: ChartModel, area: Area, scale: number): Char
   });
 }
 
-/** Neighbors with one name under one parent are one part. */
+/** Neighbors with the same name and parent are one segment. */
 function joinEqual(
   names: readonly string[],
   parents: readonly (readonly string[])[],

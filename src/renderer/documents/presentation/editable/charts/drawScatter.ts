@@ -1,4 +1,4 @@
-/** Points and bubbles between two axes of values. */
+/** Draws scatter and bubble charts. */
 import type { Point } from '../../geometry/pathCommands.ts';
 import type { ChartModel, ChartSeries } from '../../model/chart.ts';
 import { drawAxisTitles, gridColor } from './axisDrawing.ts';
@@ -48,7 +48,7 @@ export function drawScatter(chart: ChartModel, room: Area, frame: Area, scale: n
   ];
 }
 
-/** Without values of their own the points stand at 1, 2, 3 and so on. */
+/** Without x values, the points are at 1, 2, 3 and so on. */
 function xValues({ xValues: own, values }: ChartSeries): number[] {
   return values.map((_, index) => own?.[index] ?? index + 1);
 }
@@ -99,7 +99,7 @@ function drawBubbles(
     1e-9,
     ...all.flatMap((series) => (series.bubbleSizes ?? []).map((size) => Math.abs(size ?? 0))),
   );
-  // The largest bubble takes a quarter of the shorter side.
+  // The diameter of the largest bubble is a quarter of the shorter side.
   const reach = (Math.min(area.w, area.h) / 8) * (bubbleScale / 100);
   const bubbles = points.flatMap((point, index) => {
     const share = Math.abs(bubbleSizes[index] ?? 0) / largest;

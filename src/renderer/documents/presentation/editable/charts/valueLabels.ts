@@ -1,7 +1,7 @@
 import type { ChartModel, ChartSeries } from '../../model/chart.ts';
 import { formatChartNumber } from './chartNumbers.ts';
 
-/** The text beside a point; undefined where it has none. `share` is that of the whole pie. */
+/** Returns the label of a point, undefined if it has none. `share` is the fraction of the whole pie. */
 export function valueLabel(chart: ChartModel, series: ChartSeries, index: number, share?: number): string | undefined {
   const own = series.dLblOverrides?.find(({ idx }) => idx === index);
   const value = series.values[index];

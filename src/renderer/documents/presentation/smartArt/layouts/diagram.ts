@@ -1,4 +1,4 @@
-/** What the layouts of diagrams get and answer. Their proportions are fixed, each in shares of the frame. */
+/** Types and helpers for diagram layouts. Their proportions are fixed fractions of the frame. */
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { flattenDescendantTexts, type SmartArtNode } from '../diagramNodes.ts';
 import type { DiagramFill, DiagramLine, DiagramShape } from '../diagramShapes.ts';
@@ -10,10 +10,10 @@ export interface Diagram {
   w: number;
   h: number;
   layoutId: string;
-  /** The layout definition that the file brings. */
+  /** The layout definition in the file. */
   definition?: XmlElement;
   fillOf: (node: SmartArtNode, index: number) => DiagramFill;
-  /** The colors of a style label, or those of all nodes without one. */
+  /** Returns the colors of a style label, or the default colors. */
   colorsOf: (label?: string) => readonly string[];
 }
 

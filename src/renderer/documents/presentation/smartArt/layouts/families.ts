@@ -1,4 +1,4 @@
-/** Which layout draws which diagrams. Their ids are names with a number, such as "hList3" or "process4". */
+/** Maps the ids of diagram layouts, such as "hList3" or "process4", to the functions that draw them. */
 
 import { chevronRow, colProcess, columns, hierarchy, pictureList, procCards, ruleArrow, tableList } from './columns.ts';
 import type { Diagram, DiagramLayout } from './diagram.ts';
@@ -7,7 +7,7 @@ import { orgChart } from './orgChart.ts';
 import { arrowRing, cycle, cycleMatrix, pyramid } from './rounds.ts';
 import { arrowBands, boxList, chevronList, sideList, stacked, stepped, strips } from './rows.ts';
 
-/** The first match counts. */
+/** The first match wins. */
 const FAMILIES: readonly (readonly [RegExp, DiagramLayout])[] = [
   [/^cycle4$/, cycleMatrix],
   [/^arrow5/, arrowRing],

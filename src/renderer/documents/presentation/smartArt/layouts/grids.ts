@@ -16,7 +16,7 @@ interface Grid {
   height: number;
 }
 
-/** `aspect` and `gap` count in widths of a cell, `usedHeight` in heights of the frame. */
+/** `aspect` and `gap` are relative to the width of a cell, `usedHeight` to the height of the frame. */
 interface GridForm {
   aspect: number;
   gap: number;
@@ -24,7 +24,7 @@ interface GridForm {
   isLastRowCentered: boolean;
 }
 
-/** Takes the number of columns that gives the largest cells. */
+/** Picks the number of columns with the largest cells. */
 function layoutGrid({ nodes, w, h }: Diagram, form: GridForm): Grid {
   const { aspect, gap, usedHeight, isLastRowCentered } = form;
   let width = 0;

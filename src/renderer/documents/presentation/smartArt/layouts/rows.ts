@@ -42,7 +42,7 @@ export const sideList: DiagramLayout = ({ nodes, w, h, fillOf }) => {
   });
 };
 
-/** Each row stands further to the right, with an arrow down to the next. */
+/** Each row is further to the right, with an arrow down to the next. */
 export const stepped: DiagramLayout = ({ nodes, w, h, fillOf }) => {
   const gap = 0.055 * h;
   const height = pieceOf(h, nodes.length, gap);
@@ -76,7 +76,7 @@ export const chevronList: DiagramLayout = ({ nodes, w, h, fillOf }) => {
     const details = descendantTexts(node);
     const bodySize = fitSmartArtTextSize(0.92 * height, 0.94 * (w - bodyLeft), details, 13);
     return [
-      // It is drawn lying and then turned, so its box is as wide as the row is high.
+      // The arrow is rotated by 90 degrees, so the width and height of its box are swapped.
       {
         ...{ x: (band - height) / 2, y: y + (height - band) / 2, cx: height, cy: band },
         ...{ prst: 'chevron', rot: 5_400_000, fill },
