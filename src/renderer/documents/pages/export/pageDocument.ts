@@ -1,4 +1,5 @@
-/** A page as one document without anything outside of it, for prints and PDFs. */
+/** A page as one document that needs nothing from outside, for prints and PDFs. */
+import { pageStyles } from '../../../board/frames/pageStyles.ts';
 
 const PICTURES_MS = 20_000;
 
@@ -17,18 +18,20 @@ const PAPER = `
 `;
 
 export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<string> {
-  await picturesOf(surface);
+  const [styles] = await Promise.all([pageStyles(), picturesOf(surface)]);
   const page = document.implementation.createHTMLDocument(title);
   page.documentElement.lang = document.documentElement.lang;
   page.documentElement.dataset.theme = 'light';
   page.documentElement.dataset.mantineColorScheme = 'light';
   const style = page.createElement('style');
-  style.textContent = stylesOfWindow() + PAPER;
+  style.textContent = styles + PAPER;
   const heading = page.createElement('h1');
   heading.className = 'paper-title';
   heading.textContent = title;
   page.head.append(style);
   page.body.append(heading, page.importNode(surface, true));
+  // Nobody can open a toggle on paper.
+  for (const toggle of page.querySelectorAll('.bn-toggle-button')) toggle.setAttribute('aria-expanded', 'true');
   return `<!doctype html>${page.documentElement.outerHTML}`;
 }
 
@@ -38,13 +41,4 @@ async function picturesOf(surface: HTMLElement): Promise<void> {
   const isWaiting = () => [...surface.querySelectorAll('img')].some((img) => !img.src || !img.complete);
   do await new Promise((resolve) => setTimeout(resolve, 200));
   while (isWaiting() && performance.now() < end);
-}
-
-/** Faces of type lie in files that the printed document cannot reach; it falls back to those of the system. */
-function stylesOfWindow(): string {
-  return [...document.styleSheets]
-    .flatMap((sheet) => [...sheet.cssRules])
-    .filter((rule) => !(rule instanceof CSSFontFaceRule))
-    .map(({ cssText }) => cssText)
-    .join('\n');
 }
