@@ -1,5 +1,5 @@
 /** The screen behind every route of the main window. A new page needs its name in `PageRoute` and its line here. */
-import { CircleUserRound, FileText, FolderOpen, Frame, House, Sparkles } from 'lucide-react';
+import { CircleUserRound, FileText, FolderOpen, Frame, House, Presentation, Sparkles } from 'lucide-react';
 import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts';
 
 export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
@@ -21,6 +21,12 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     icon: FileText,
     ofOne: true,
     load: () => import('../../documents/pages/PagesPage.tsx'),
+  },
+  slides: {
+    title: 'common:pages.slides',
+    icon: Presentation,
+    ofOne: true,
+    load: () => import('../../documents/slides/SlidesPage.tsx'),
   },
   textToImage: {
     title: 'common:pages.textToImage',

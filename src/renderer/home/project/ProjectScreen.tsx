@@ -2,6 +2,7 @@ import { ChevronRight, Frame, Plus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { SlideSection } from '../../documents/slides/list/SlideSection.tsx';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
@@ -105,6 +106,7 @@ function Project({ item }: { item: ProjectItem }) {
         </ListState>
       </SectionHome>
       <PageSection boardId={board.id} canEdit={canEditItems} />
+      <SlideSection boardId={board.id} canEdit={canEditItems} />
       <PointMenu anchor={menu} groups={() => groupsFor(item).slice(1)} onClose={() => setMenu(null)} />
       {dialogs}
     </div>

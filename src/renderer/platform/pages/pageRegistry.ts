@@ -6,7 +6,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { TextKey } from '../../locales/index.ts';
 
-export type PageRoute = 'home' | 'project' | 'board' | 'pages' | 'textToImage' | 'account';
+export type PageRoute = 'home' | 'project' | 'board' | 'pages' | 'slides' | 'textToImage' | 'account';
 
 export interface PageProps {
   /** What the address says beside the route, for example a board's id. */

@@ -1,0 +1,64 @@
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { openPage } from '../../platform/pages/navigation.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { canEditProjectItems } from '../../project/access/editRights.ts';
+import { projects } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { Button, Message } from '../../ui/index.ts';
+import { describeSlideError } from './errorWords.ts';
+import SlideWorkspace from './panels/SlideWorkspace.tsx';
+import styles from './SlidesPage.module.css';
+import { drawingSpaceOf } from './session/drawingCalls.ts';
+import { createSlideSession, type SlideSession } from './session/slideSession.ts';
+
+/** `#/slides?id=<project>&document=<slides>`, with `page` for one of its pages. */
+export default function SlidesPage({ params: { id = '', document: documentId = '', page, canvas } }: PageProps) {
+  const { t } = useTranslation(['markup', 'common']);
+  const { status } = useStore(projects.store);
+  const [session, setSession] = useState<SlideSession | null>(null);
+  const isReady = status !== 'loading';
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page is only where the document opens
+  useEffect(() => {
+    if (!isReady || !documentId) return;
+    const place = findBoard(projects.store.getState().projects, id);
+    // A project that is only on this computer has only this user.
+    const isReadOnly = place !== null && place.board.isOnlyHere !== true && !canEditProjectItems(place);
+    const opened = createSlideSession({ documentSpace: drawingSpaceOf(id), id: documentId }, { isReadOnly });
+    setSession(opened);
+    void opened.open(page);
+    return () => setSession(null);
+  }, [id, documentId, isReady]);
+
+  if (!documentId) {
+    return (
+      <Message title={t('gone')}>
+        <Button onClick={() => openPage('project', { id })}>{t('backToProject')}</Button>
+      </Message>
+    );
+  }
+  if (!session) return <div className={styles.waiting} role="status" aria-label={t('opening')} />;
+  return <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} />;
+}
+
+function OpenedSlides({ session, boardId, canvas }: { session: SlideSession; boardId: string; canvas: string | null }) {
+  const { t } = useTranslation(['markup', 'common']);
+  const { status, error, document } = useStore(session.store);
+  if (status === 'failed') {
+    const isGone = error === 'drawing_document_not_found';
+    return (
+      <Message
+        role="alert"
+        title={t(isGone ? 'gone' : 'openFailed')}
+        detail={isGone ? t('goneDetail') : describeSlideError(error ?? '')}
+      >
+        <Button onClick={() => openPage('project', { id: boardId })}>{t('backToProject')}</Button>
+        {!isGone && <Button onClick={() => void session.open()}>{t('common:actions.retry')}</Button>}
+      </Message>
+    );
+  }
+  if (!document) return <div className={styles.waiting} role="status" aria-label={t('opening')} />;
+  return <SlideWorkspace session={session} boardId={boardId} canvas={canvas} />;
+}

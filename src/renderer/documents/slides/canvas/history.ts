@@ -1,0 +1,49 @@
+/** Undo for one page. A step keeps the texts of the objects that it shares with the one before. */
+
+export interface PageState {
+  /** The stored objects as JSON, the lowest first. */
+  objects: readonly string[];
+  /** What belongs to the page beside its objects, also as JSON. */
+  page: string;
+}
+
+const MAX_STEPS = 100;
+
+export type History = ReturnType<typeof createHistory>;
+
+export function createHistory(start: PageState) {
+  let steps: PageState[] = [start];
+  let position = 0;
+
+  const current = () => steps[position] ?? start;
+
+  return {
+    current,
+    canUndo: () => position > 0,
+    canRedo: () => position < steps.length - 1,
+    /** Answers false when nothing has changed. */
+    record({ objects, page }: PageState): boolean {
+      const before = current();
+      const known = new Map(before.objects.map((json) => [json, json]));
+      const next = { objects: objects.map((json) => known.get(json) ?? json), page };
+      const isSame =
+        page === before.page &&
+        next.objects.length === before.objects.length &&
+        next.objects.every((json, index) => json === before.objects[index]);
+      if (isSame) return false;
+      steps = [...steps.slice(0, position + 1), next].slice(-MAX_STEPS);
+      position = steps.length - 1;
+      return true;
+    },
+    undo(): PageState | null {
+      if (position === 0) return null;
+      position -= 1;
+      return current();
+    },
+    redo(): PageState | null {
+      if (position >= steps.length - 1) return null;
+      position += 1;
+      return current();
+    },
+  };
+}

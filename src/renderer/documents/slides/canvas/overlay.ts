@@ -1,0 +1,154 @@
+/** Which objects a page shows: its own, and above them those of the master page with their texts filled in. */
+import type { DrawingPage } from '../../../../shared/drawing/drawingPages.ts';
+import type { DrawingChromeOverrides } from '../../../../shared/drawing/pageChrome.ts';
+import { createPageCoordinateFrame, type DrawingPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
+import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+
+/** What a page fills into the texts of the master page. */
+export interface PageTexts {
+  documentTitle: string;
+  pageTitle: string;
+  /** From 1. */
+  pageNumber: number;
+  pageCount: number;
+}
+
+export interface ShownPage {
+  overlayJson: unknown;
+  chromeOverrides: DrawingChromeOverrides;
+  texts: PageTexts;
+}
+
+interface Frame {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+const LOCK_FIELDS = [
+  'sornMasterObject',
+  'sornLocked',
+  'selectable',
+  'evented',
+  'lockMovementX',
+  'lockMovementY',
+  'lockScalingX',
+  'lockScalingY',
+  'lockRotation',
+];
+
+export function composePageOverlay(
+  page: ShownPage,
+  master: unknown,
+  frame: DrawingPageCoordinateFrame,
+): { own: LooseRecord[]; master: LooseRecord[] } {
+  return {
+    own: objectsIn(page.overlayJson, frame),
+    master: objectsIn(master, frame).map((object) => ({
+      ...object,
+      ...boundText(object, page.texts),
+      visible: masterObjectVisible(object, page.chromeOverrides),
+      sornMasterObject: true,
+      sornLocked: true,
+      selectable: false,
+      evented: false,
+    })),
+  };
+}
+
+/** The objects of the master page as they are edited. */
+export function unlockedOverlay(master: unknown, frame: DrawingPageCoordinateFrame, texts: PageTexts): LooseRecord[] {
+  return objectsIn(master, frame).map((object) => {
+    const free = Object.fromEntries(Object.entries(object).filter(([key]) => !LOCK_FIELDS.includes(key)));
+    return { ...free, ...boundText(object, texts) };
+  });
+}
+
+/** The stored form of a bound text names what it shows, so that no page's own title ends up on the master page. */
+export function unboundText(object: LooseRecord): LooseRecord {
+  return typeof object.sornMasterBinding === 'string' ? { ...object, text: object.sornMasterBinding } : object;
+}
+
+export function masterObjectVisible(object: LooseRecord, overrides: DrawingChromeOverrides): boolean {
+  if (object.visible === false) return false;
+  switch (object.sornMasterBinding) {
+    case 'page-title':
+    case 'document-title':
+      return overrides.titleEnabled !== false;
+    case 'page-number':
+    case 'page-total':
+      return overrides.pageNumberEnabled !== false;
+    default:
+      return true;
+  }
+}
+
+/** Marks that were drawn on a canvas of another size land in the same place of the page. */
+export function remapOverlayObjectToBackground(object: LooseRecord, from: Frame | null, to: Frame | null): LooseRecord {
+  if (!from || !to) return { ...object };
+  const [ratioX, ratioY] = [to.width / from.width, to.height / from.height];
+  const mapped: Record<string, unknown> = { ...object };
+  const change = (key: string, map: (value: number) => number) => {
+    const value = finiteNumberOf(object[key]);
+    if (value !== null) mapped[key] = map(value);
+  };
+  change('left', (left) => to.left + (left - from.left) * ratioX);
+  change('top', (top) => to.top + (top - from.top) * ratioY);
+  change('scaleX', (scale) => scale * ratioX);
+  change('scaleY', (scale) => scale * ratioY);
+  return mapped;
+}
+
+export function pageTextsOf(
+  document: { title: string; pages: readonly { id: string; title: string }[] },
+  page: Pick<DrawingPage, 'id' | 'chromeOverrides'>,
+): PageTexts {
+  const index = document.pages.findIndex(({ id }) => id === page.id);
+  return {
+    documentTitle: document.title,
+    pageTitle: page.chromeOverrides.title || document.pages[index]?.title || '',
+    pageNumber: index + 1,
+    pageCount: document.pages.length,
+  };
+}
+
+function boundText(object: LooseRecord, texts: PageTexts): { text?: string } {
+  switch (object.sornMasterBinding) {
+    case 'document-title':
+      return { text: texts.documentTitle };
+    case 'page-title':
+      return { text: texts.pageTitle };
+    case 'page-total':
+      return { text: String(texts.pageCount) };
+    case 'page-number': {
+      const hasTotal = object.sornMasterPageNumberFormat === 'number-total';
+      return { text: hasTotal ? `${texts.pageNumber} / ${texts.pageCount}` : String(texts.pageNumber) };
+    }
+    default:
+      return {};
+  }
+}
+
+function objectsIn(overlay: unknown, frame: DrawingPageCoordinateFrame): LooseRecord[] {
+  const { objects, background } = recordOf(overlay);
+  const from = effectiveFrame(background);
+  const isSame = !from || (['left', 'top', 'width', 'height'] as const).every((side) => from[side] === frame[side]);
+  const list = Array.isArray(objects) ? objects.filter(isRecord) : [];
+  return isSame ? list : list.map((object) => remapOverlayObjectToBackground(object, from, effectiveFrame(frame)));
+}
+
+function effectiveFrame(value: unknown): Frame | null {
+  const { left, top, width, height, scaleX, scaleY } = recordOf(value);
+  const frame = {
+    left: finiteNumberOf(left) ?? 0,
+    top: finiteNumberOf(top) ?? 0,
+    width: (finiteNumberOf(width) ?? 0) * (finiteNumberOf(scaleX) ?? 1),
+    height: (finiteNumberOf(height) ?? 0) * (finiteNumberOf(scaleY) ?? 1),
+  };
+  return frame.width > 0 && frame.height > 0 ? frame : null;
+}
+
+export function overlayOf(objects: readonly LooseRecord[], pageSetup: unknown): LooseRecord {
+  return { schemaVersion: 1, objects, background: createPageCoordinateFrame(pageSetup) };
+}

@@ -1,0 +1,267 @@
+/**
+ * The drawing surface of one page: its objects, what is selected, undo, and the view. It knows no document: whoever shows
+ * a page on it is told of every change and stores it.
+ */
+import { ActiveSelection, Canvas, type FabricObject } from 'fabric';
+import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/drawing/pageView.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
+import { createLegend, isLegendCurrent, type MeasureWords, redrawnMeasure } from '../objects/measures.ts';
+import { markScaleOf } from '../objects/style.ts';
+import { createPaper } from './background.ts';
+import { applyControls, isLocked, setControlLook } from './controls.ts';
+import { createHistory, type History } from './history.ts';
+import { newObjectId } from './markupObject.ts';
+import { attachSnapping } from './snapping.ts';
+import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
+import { createViewport } from './viewport.ts';
+
+export interface CanvasPage {
+  width: number;
+  height: number;
+  background: DrawingBackground;
+  own: readonly LooseRecord[];
+  /** Shown above the page's own objects, out of reach. */
+  master: readonly LooseRecord[];
+  viewport: DrawingViewport | null;
+  measure: DrawingPageMeasure;
+  isReadOnly: boolean;
+}
+
+export interface CanvasPorts {
+  mediaAddress: MediaAddress;
+  words: () => MeasureWords;
+  /** The page has other objects, or another scale, than it was stored with. */
+  onChange: () => void;
+  onSelection: () => void;
+  onView: () => void;
+}
+
+export type SlideCanvas = ReturnType<typeof createSlideCanvas>;
+
+export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts) {
+  setControlLook();
+  const canvas = new Canvas(element, {
+    preserveObjectStacking: true,
+    renderOnAddRemove: false,
+    fireRightClick: true,
+    stopContextMenu: true,
+    selectionColor: 'rgba(79,127,232,0.1)',
+    selectionBorderColor: '#4f7fe8',
+  });
+  const view = createViewport(canvas, ports.onView);
+  let page: CanvasPage | null = null;
+  let history: History = createHistory({ objects: [], page: '' });
+  /** Rises with every page that is shown: what was loaded for an earlier one is dropped. */
+  let showing = 0;
+  attachSnapping(canvas, () => page ?? { width: 1, height: 1 });
+
+  const ownObjects = () =>
+    canvas
+      .getObjects()
+      .filter((object) => !object.sornMasterObject && !object.sornDraft && object.sornRole !== 'background');
+
+  /** What the page is stored as. */
+  function storedObjects(): LooseRecord[] {
+    // Of a multiple selection, the canvas writes each object with its place on the page.
+    const { objects } = recordOf(canvas.toObject());
+    return Array.isArray(objects) ? objects.map(storedObject).filter((object) => object !== null) : [];
+  }
+
+  const stateOf = () => ({
+    objects: storedObjects().map((object) => JSON.stringify(object)),
+    page: JSON.stringify(page?.measure ?? null),
+  });
+
+  async function show(next: CanvasPage): Promise<void> {
+    showing += 1;
+    const turn = showing;
+    const [own, master] = await Promise.all([
+      createStoredObjects(next.own, ports.mediaAddress),
+      createStoredObjects(next.master, ports.mediaAddress),
+    ]);
+    if (turn !== showing) return;
+    page = next;
+    canvas.discardActiveObject();
+    canvas.remove(...canvas.getObjects());
+    for (const object of master) object.set({ sornMasterObject: true, excludeFromExport: true });
+    canvas.add(createPaper(next, next.background), ...own, ...master);
+    for (const object of [...own, ...master]) applyAccess(object);
+    history = createHistory(stateOf());
+    view.showPage(next, next.viewport);
+    ports.onSelection();
+    canvas.requestRenderAll();
+  }
+
+  function applyAccess(object: FabricObject): void {
+    applyControls(object);
+    if (page?.isReadOnly) object.set({ selectable: false, evented: false });
+  }
+
+  /** Call it after every change that a user made, once per undo step. */
+  function commit(): void {
+    refreshLegend();
+    if (history.record(stateOf())) ports.onChange();
+    ports.onSelection();
+    canvas.requestRenderAll();
+  }
+
+  async function step(state: ReturnType<History['undo']>): Promise<void> {
+    if (!state || !page) return;
+    canvas.discardActiveObject();
+    const turn = showing;
+    const left = new Map<string, FabricObject[]>();
+    const texts = stateOf().objects;
+    for (const [index, object] of ownObjects().entries()) {
+      const json = texts[index] ?? '';
+      left.set(json, [...(left.get(json) ?? []), object]);
+    }
+    const objects = await Promise.all(
+      state.objects.map(async (json) => {
+        const kept = left.get(json)?.pop();
+        if (kept) return kept;
+        const [object] = await createStoredObjects([recordOf(parsedJson(json))], ports.mediaAddress);
+        if (object) applyAccess(object);
+        return object;
+      }),
+    );
+    if (turn !== showing) return;
+    page = { ...page, measure: parsedJson(state.page) as DrawingPageMeasure };
+    const master = canvas.getObjects().filter(({ sornMasterObject }) => sornMasterObject);
+    canvas.remove(...ownObjects(), ...master);
+    canvas.add(...objects.filter((object) => object !== undefined), ...master);
+    ports.onChange();
+    ports.onSelection();
+    canvas.requestRenderAll();
+  }
+
+  /** Above the page's own objects, below those of the master page. */
+  function add(...objects: FabricObject[]): void {
+    for (const object of objects) {
+      object.id ??= newObjectId();
+      applyAccess(object);
+    }
+    const master = canvas.getObjects().findIndex(({ sornMasterObject }) => sornMasterObject);
+    canvas.insertAt(master < 0 ? canvas.size() : master, ...objects);
+    canvas.requestRenderAll();
+  }
+
+  /** Puts an object in the place of another one, with its name, its lock and its place in the stack. */
+  function replace(old: FabricObject, next: FabricObject): void {
+    const wasActive = canvas.getActiveObject() === old;
+    const index = canvas.getObjects().indexOf(old);
+    if (index < 0) return;
+    next.set({ id: old.id, sornLocked: old.sornLocked, visible: old.visible, opacity: old.opacity });
+    canvas.remove(old);
+    canvas.insertAt(index, next);
+    applyAccess(next);
+    if (wasActive) canvas.setActiveObject(next);
+    canvas.requestRenderAll();
+  }
+
+  /** All measures say their values in the new scale. */
+  function setMeasure(measure: DrawingPageMeasure): void {
+    if (!page) return;
+    page = { ...page, measure };
+    canvas.discardActiveObject();
+    for (const object of ownObjects()) {
+      const scale = object.sornMarkScale ?? markScaleOf(page);
+      const next = redrawnMeasure(object, { measure, scale }, ports.words());
+      if (next) replace(object, next);
+    }
+    commit();
+  }
+
+  function refreshLegend(): void {
+    if (!page) return;
+    const objects = ownObjects();
+    const { measure } = page;
+    const words = ports.words();
+    for (const legend of objects.filter(({ sornMeasure }) => sornMeasure?.kind === 'legend')) {
+      if (isLegendCurrent(legend, objects, measure, words)) continue;
+      const place = legend.getPositionByOrigin('left', 'top');
+      replace(legend, createLegend(objects, place, { measure, scale: markScaleOf(page), words }));
+    }
+  }
+
+  function select(objects: readonly FabricObject[]): void {
+    const free = objects.filter((object) => object.selectable);
+    canvas.discardActiveObject();
+    const [only] = free;
+    if (only && free.length === 1) canvas.setActiveObject(only);
+    else if (free.length > 1) canvas.setActiveObject(new ActiveSelection([...free], { canvas }));
+    ports.onSelection();
+    canvas.requestRenderAll();
+  }
+
+  /** A selection of several objects never moves a locked one along. */
+  function dropLockedFromSelection(): void {
+    const active = canvas.getActiveObjects();
+    if (active.length > 1 && active.some(isLocked)) select(active.filter((object) => !isLocked(object)));
+  }
+
+  canvas.on('selection:created', () => {
+    dropLockedFromSelection();
+    ports.onSelection();
+  });
+  canvas.on('selection:updated', () => {
+    dropLockedFromSelection();
+    ports.onSelection();
+  });
+  canvas.on('selection:cleared', ports.onSelection);
+  canvas.on('object:modified', commit);
+  canvas.on('text:editing:exited', ({ target }) => {
+    if (!target.text.trim() && !target.sornMasterBinding) canvas.remove(target);
+    commit();
+  });
+
+  return {
+    canvas,
+    view,
+    show,
+    commit,
+    add,
+    replace,
+    select,
+    setMeasure,
+    /** After a change of an object's lock. */
+    refresh: applyAccess,
+    ownObjects,
+    storedObjects,
+    page: () => page,
+    markScale: () => (page ? markScaleOf(page) : 1),
+    selected: (): FabricObject[] => canvas.getActiveObjects(),
+    undo: () => step(history.undo()),
+    redo: () => step(history.redo()),
+    canUndo: () => history.canUndo(),
+    canRedo: () => history.canRedo(),
+    setBackground(background: DrawingBackground): void {
+      if (!page) return;
+      page = { ...page, background };
+      const old = canvas.getObjects().find(({ sornRole }) => sornRole === 'background');
+      if (old) canvas.remove(old);
+      canvas.insertAt(0, createPaper(page, background));
+      canvas.requestRenderAll();
+    },
+    resize(size: { width: number; height: number }): void {
+      canvas.setDimensions(size);
+    },
+    /** The page as a small picture. */
+    preview: (width: number) => (page ? drawPicture(canvas.getObjects(), page, width) : null),
+    dispose: () => canvas.dispose(),
+  };
+}
+
+/** Only what lies on the page, without handles. */
+function drawPicture(objects: readonly FabricObject[], page: { width: number; height: number }, width: number): string {
+  const scale = width / page.width;
+  const surface = document.createElement('canvas');
+  surface.width = width;
+  surface.height = Math.round(page.height * scale);
+  const pen = surface.getContext('2d');
+  if (!pen) throw codedError('drawing_canvas_export_context_unavailable');
+  pen.scale(scale, scale);
+  for (const object of objects) if (!object.sornDraft) object.render(pen);
+  return surface.toDataURL('image/jpeg', 0.82);
+}

@@ -1,0 +1,103 @@
+/** Moved objects stick to the edges and middles of the others and of the page, with a line that shows to what. */
+import type { Canvas, FabricObject, TBBox, TMat2D } from 'fabric';
+
+export interface SnapGuide {
+  axis: 'x' | 'y';
+  value: number;
+  from: number;
+  to: number;
+}
+
+const REACH_PX = 6;
+const GUIDE_COLOR = '#e5484d';
+/** With more objects on the page everything would stick to something. */
+const MOST_TARGETS = 300;
+
+interface Candidate {
+  value: number;
+  from: number;
+  to: number;
+}
+
+export function attachSnapping(canvas: Canvas, page: () => { width: number; height: number }): void {
+  let candidates: { x: Candidate[]; y: Candidate[] } | null = null;
+  let guides: SnapGuide[] = [];
+
+  canvas.on('before:transform', ({ transform }) => {
+    candidates = null;
+    const moving = new Set<FabricObject>([transform.target, ...canvas.getActiveObjects()]);
+    const others = canvas.getObjects().filter((object) => !moving.has(object) && object.visible && !object.sornDraft);
+    if (others.length > MOST_TARGETS) return;
+    const { width, height } = page();
+    const boxes = [{ left: 0, top: 0, width, height }, ...others.map((object) => object.getBoundingRect())];
+    candidates = { x: boxes.flatMap((box) => edges(box, 'x')), y: boxes.flatMap((box) => edges(box, 'y')) };
+  });
+
+  canvas.on('object:moving', ({ target, e }) => {
+    guides = [];
+    if (!candidates || e.ctrlKey || e.metaKey) return;
+    target.setCoords();
+    const box = target.getBoundingRect();
+    const reach = REACH_PX / canvas.getZoom();
+    const x = nearest(edges(box, 'x'), candidates.x, reach);
+    const y = nearest(edges(box, 'y'), candidates.y, reach);
+    if (x) target.left += x.shift;
+    if (y) target.top += y.shift;
+    if (x || y) target.setCoords();
+    if (x) guides.push({ axis: 'x', ...x.guide });
+    if (y) guides.push({ axis: 'y', ...y.guide });
+  });
+
+  canvas.on('after:render', () => {
+    if (guides.length === 0) return;
+    drawSnapGuides(canvas.contextTop, guides, canvas.viewportTransform);
+    canvas.contextTopDirty = true;
+  });
+  canvas.on('mouse:up', () => {
+    if (guides.length === 0) return;
+    guides = [];
+    canvas.requestRenderAll();
+  });
+}
+
+export function drawSnapGuides(
+  context: CanvasRenderingContext2D,
+  guides: readonly SnapGuide[],
+  [scaleX, , , scaleY, offsetX, offsetY]: TMat2D,
+): void {
+  context.save();
+  context.strokeStyle = GUIDE_COLOR;
+  context.lineWidth = 1;
+  context.setLineDash([4, 3]);
+  for (const { axis, value, from, to } of guides) {
+    context.beginPath();
+    if (axis === 'x') {
+      context.moveTo(value * scaleX + offsetX, from * scaleY + offsetY);
+      context.lineTo(value * scaleX + offsetX, to * scaleY + offsetY);
+    } else {
+      context.moveTo(from * scaleX + offsetX, value * scaleY + offsetY);
+      context.lineTo(to * scaleX + offsetX, value * scaleY + offsetY);
+    }
+    context.stroke();
+  }
+  context.restore();
+}
+
+function edges({ left, top, width, height }: TBBox, axis: 'x' | 'y'): Candidate[] {
+  const [start, size] = axis === 'x' ? [left, width] : [top, height];
+  const across = axis === 'x' ? { from: top, to: top + height } : { from: left, to: left + width };
+  return [start, start + size / 2, start + size].map((value) => ({ value, ...across }));
+}
+
+function nearest(own: readonly Candidate[], others: readonly Candidate[], reach: number) {
+  let best: { shift: number; guide: Omit<SnapGuide, 'axis'> } | null = null;
+  for (const edge of own) {
+    for (const other of others) {
+      const shift = other.value - edge.value;
+      if (Math.abs(shift) > (best ? Math.abs(best.shift) - 0.01 : reach)) continue;
+      const guide = { value: other.value, from: Math.min(edge.from, other.from), to: Math.max(edge.to, other.to) };
+      best = { shift, guide };
+    }
+  }
+  return best;
+}

@@ -1,0 +1,118 @@
+/** Objects between their stored form and the canvas. No stored object holds pixels; pictures name a file of the document. */
+import { type FabricObject, Rect, util } from 'fabric';
+import { normalizeTable } from '../../../../shared/board/table/tableModel.ts';
+import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
+import { applyControls } from './controls.ts';
+import { newObjectId, unusedFieldsOf } from './markupObject.ts';
+
+/** Answers an address that shows the picture, or null when its file cannot be read. */
+export type MediaAddress = (mediaId: string) => Promise<string | null>;
+
+/** The library writes its class names; documents hold these. */
+const STORED_TYPES: Readonly<Record<string, string>> = { IText: 'i-text', Image: DRAWING_IMAGE_TYPE };
+const PLACE_KEYS = ['left', 'top', 'scaleX', 'scaleY', 'angle', 'originX', 'originY', 'flipX', 'flipY', 'sornLocked'];
+/** Of a table, the cells are drawn anew from the model. */
+const TABLE_KEYS = [...PLACE_KEYS, 'id', 'type', 'sornTool', 'sornTable', 'opacity', 'visible'];
+
+export async function createStoredObjects(
+  stored: readonly LooseRecord[],
+  mediaAddress: MediaAddress,
+): Promise<FabricObject[]> {
+  return Promise.all(stored.map((record) => createStoredObject(record, mediaAddress)));
+}
+
+/** An object that cannot be drawn stands in as an outline, and is stored again as it was. */
+async function createStoredObject(record: LooseRecord, mediaAddress: MediaAddress): Promise<FabricObject> {
+  const object = await drawnObject(record, mediaAddress).catch((error: unknown) => {
+    console.warn('[slides] an object cannot be drawn:', error);
+    return null;
+  });
+  const shown = object ?? keptObject(record);
+  shown.id ??= newObjectId();
+  const sornExtra = unusedFieldsOf(record);
+  if (sornExtra) shown.set({ sornExtra });
+  applyControls(shown);
+  return shown;
+}
+
+async function drawnObject(record: LooseRecord, mediaAddress: MediaAddress): Promise<FabricObject | null> {
+  if (isRecord(record.sornTable)) {
+    const { left, top, scaleX, scaleY, angle, originX, originY, id, sornLocked } = withOrigin(record);
+    const table = createTableObject(normalizeTable(record.sornTable), {
+      ...(typeof record.width === 'number' && { width: record.width }),
+      ...(typeof record.height === 'number' && { height: record.height }),
+    });
+    table.set({ originX, originY, left, top, scaleX: scaleX ?? 1, scaleY: scaleY ?? 1, angle: angle ?? 0 });
+    table.set({ id, sornLocked, visible: record.visible !== false });
+    return table;
+  }
+  const ready = await withPictures(record, mediaAddress);
+  if (!ready) return null;
+  const [object] = await util.enlivenObjects<FabricObject>([ready]);
+  return object ?? null;
+}
+
+/** Null when a picture's file is missing. */
+async function withPictures(record: LooseRecord, mediaAddress: MediaAddress): Promise<LooseRecord | null> {
+  const { type, sornDrawingMediaId, objects } = record;
+  if (type === DRAWING_IMAGE_TYPE) {
+    const src = await mediaAddress(String(sornDrawingMediaId));
+    return src ? { ...withOrigin(record), type: 'image', src } : null;
+  }
+  if (!Array.isArray(objects)) return withOrigin(record);
+  const members = await Promise.all(objects.filter(isRecord).map((member) => withPictures(member, mediaAddress)));
+  return members.includes(null) ? null : { ...withOrigin(record), objects: members };
+}
+
+/** Without an origin, stored positions mean the top left corner. */
+function withOrigin(record: LooseRecord): LooseRecord {
+  return { originX: 'left', originY: 'top', ...record };
+}
+
+function keptObject(record: LooseRecord): FabricObject {
+  const { left, top, width, height, scaleX, scaleY, angle, originX, originY } = withOrigin(record);
+  const numberOr = (value: unknown, other: number) =>
+    typeof value === 'number' && Number.isFinite(value) ? value : other;
+  return new Rect({
+    ...({ left: numberOr(left, 0), top: numberOr(top, 0), originX, originY } as object),
+    width: numberOr(width, 240),
+    height: numberOr(height, 160),
+    scaleX: numberOr(scaleX, 1),
+    scaleY: numberOr(scaleY, 1),
+    angle: numberOr(angle, 0),
+    fill: 'rgba(140,140,140,0.12)',
+    stroke: '#8c8c8c',
+    strokeWidth: 2,
+    strokeDashArray: [8, 6],
+    strokeUniform: true,
+    sornKept: record,
+    ...(typeof record.id === 'string' && { id: record.id }),
+  });
+}
+
+/** Null for what is never stored. */
+export function storedObject(written: unknown): LooseRecord | null {
+  const record = recordOf(written);
+  if (isRecord(record.sornKept)) return { ...record.sornKept, ...pick(record, PLACE_KEYS) };
+  if (isRecord(record.sornTable)) {
+    const [width, height] = [Number(record.width) - TABLE_BORDER, Number(record.height) - TABLE_BORDER];
+    return { ...pick(record, TABLE_KEYS), type: 'table', width, height };
+  }
+  const { type, src: _src, crossOrigin: _origin, filters: _filters, version: _version, sornExtra, ...fields } = record;
+  if (type === 'Image' && !fields.sornDrawingMediaId) return null;
+  const members = Array.isArray(fields.objects) && {
+    objects: fields.objects.map(storedObject).filter((member) => member !== null),
+  };
+  return {
+    ...fields,
+    ...recordOf(sornExtra),
+    ...members,
+    type: STORED_TYPES[String(type)] ?? String(type).toLowerCase(),
+  };
+}
+
+function pick(record: LooseRecord, keys: readonly string[]): LooseRecord {
+  return Object.fromEntries(keys.filter((key) => record[key] !== undefined).map((key) => [key, record[key]]));
+}

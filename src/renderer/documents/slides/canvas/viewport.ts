@@ -1,0 +1,71 @@
+/** Zoom and pan: the wheel moves the page, with Ctrl or Cmd it zooms, and the space bar turns the pointer into a hand. */
+import { type Canvas, Point } from 'fabric';
+import type { DrawingViewport } from '../../../../shared/drawing/pageView.ts';
+import { clampNumber } from '../../../../shared/records/numbers.ts';
+
+const ZOOMS = [0.05, 32] as const;
+const MARGIN = 40;
+/** Of a wheel's step; a pinch sends many small ones. */
+const WHEEL_SPEED = 0.002;
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+export type CanvasViewport = ReturnType<typeof createViewport>;
+
+export function createViewport(canvas: Canvas, changed: () => void) {
+  let page: Size = { width: 1, height: 1 };
+
+  function set({ zoom, panX, panY }: DrawingViewport): void {
+    canvas.setViewportTransform([zoom, 0, 0, zoom, panX, panY]);
+    changed();
+  }
+
+  function get(): DrawingViewport {
+    const [zoom, , , , panX, panY] = canvas.viewportTransform;
+    return { zoom, panX, panY };
+  }
+
+  function zoomTo(zoom: number, at = new Point(canvas.width / 2, canvas.height / 2)): void {
+    canvas.zoomToPoint(at, clampNumber(zoom, ...ZOOMS));
+    changed();
+  }
+
+  function showWhole(): void {
+    const room = { width: Math.max(80, canvas.width - 2 * MARGIN), height: Math.max(80, canvas.height - 2 * MARGIN) };
+    const zoom = clampNumber(Math.min(room.width / page.width, room.height / page.height), ...ZOOMS);
+    const [panX, panY] = [(canvas.width - page.width * zoom) / 2, (canvas.height - page.height * zoom) / 2];
+    set({ zoom, panX, panY });
+  }
+
+  function pan(x: number, y: number): void {
+    canvas.relativePan(new Point(x, y));
+    changed();
+  }
+
+  canvas.on('mouse:wheel', ({ e, viewportPoint }) => {
+    e.preventDefault();
+    e.stopPropagation();
+    const unit = e.deltaMode === 1 ? 16 : 1;
+    if (e.ctrlKey || e.metaKey) zoomTo(canvas.getZoom() * Math.exp(-e.deltaY * unit * WHEEL_SPEED), viewportPoint);
+    else if (e.shiftKey) pan(-e.deltaY * unit, 0);
+    else pan(-e.deltaX * unit, -e.deltaY * unit);
+  });
+
+  return {
+    get,
+    set,
+    showWhole,
+    pan,
+    zoomTo,
+    zoomBy: (factor: number) => zoomTo(canvas.getZoom() * factor),
+    /** A page is shown whole until somebody has looked closer. */
+    showPage(size: Size, viewport: DrawingViewport | null): void {
+      page = size;
+      if (viewport) set(viewport);
+      else showWhole();
+    },
+  };
+}

@@ -1,0 +1,170 @@
+/** Makes slides of a draft. Until they are complete nobody sees them, and the draft stays where it is. */
+
+import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
+import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
+import { formatSlideDraftErrors, validateSlideDraft } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
+import type {
+  NormalizedSlideDraft,
+  SlideDraftImage,
+  SlideDraftPage,
+} from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { currentExpectedUserId } from '../../../bridge/index.ts';
+import { createAccountAssets } from '../../../project/pictures/accountAssets.ts';
+import { newObjectId } from '../canvas/markupObject.ts';
+import { overlayOf } from '../canvas/overlay.ts';
+import { storedObject } from '../canvas/storedObjects.ts';
+import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+import { draftElementObjects, draftImagePlaceholder } from './draftObjects.ts';
+
+export const DRAFT_INVALID = 'markup_draft_invalid';
+
+/** Answers the id of the slides. */
+export async function openDraft(boardId: string, draftId: string, pictureMissing: string): Promise<string> {
+  const ofDraft = { draftId, expectedAccountUserId: currentExpectedUserId() ?? '' };
+  const claimed = await askDrawings('drawing-document:ai-draft-claim', ofDraft);
+  const documentSpace = drawingSpaceOf(boardId);
+  let created: string | null = null;
+  try {
+    const checked = validateSlideDraft(claimed.draft);
+    if (!checked.ok) throw codedError(DRAFT_INVALID, { message: formatSlideDraftErrors(checked) });
+    const { draft } = checked;
+    const isNew = claimed.documentId === null;
+    const { document } = isNew
+      ? await createHidden(boardId, draft)
+      : await askDrawings('drawing-document:load', { documentSpace, id: claimed.documentId ?? '' });
+    if (isNew) created = document.id;
+    await fillDocument(document, draft, {
+      documentSpace,
+      boardId,
+      pictureMissing,
+      afterPageId: claimed.afterPageId,
+      isNew,
+    });
+    await askDrawings('drawing-document:ai-draft-finish', { ...ofDraft, documentId: document.id });
+    return document.id;
+  } catch (error) {
+    if (created) await askDrawings('drawing-document:delete', { documentSpace, id: created }).catch(() => {});
+    // Others may open it again at once, not only when the claim has run out.
+    await askDrawings('drawing-document:ai-draft-release', ofDraft).catch(() => {});
+    throw error;
+  }
+}
+
+function createHidden(boardId: string, { title, pageSetup, background }: NormalizedSlideDraft) {
+  return askDrawings('drawing-document:create', {
+    ...{ documentSpace: drawingSpaceOf(boardId), boardId, title, unsaved: true, fileImportPending: true },
+    pageSetup: { preset: pageSetup },
+    ...(background && { canvasBackground: { ...background, patternScale: 1 } }),
+  });
+}
+
+interface Filling {
+  documentSpace: ReturnType<typeof drawingSpaceOf>;
+  boardId: string;
+  pictureMissing: string;
+  /** New pages of slides that exist already stand behind this one. */
+  afterPageId: string | null;
+  isNew: boolean;
+}
+
+async function fillDocument(
+  start: PublicDrawingDocument,
+  draft: NormalizedSlideDraft,
+  filling: Filling,
+): Promise<void> {
+  const { documentSpace, isNew, afterPageId } = filling;
+  const place = { documentSpace, id: start.id };
+  const assets = createAccountAssets({ sharedBoardId: filling.boardId });
+  const media = new Map<string, { id: string; width: number; height: number } | null>();
+  let document = start;
+  const save = async (change: object): Promise<void> => {
+    const request = { ...place, expectedRevision: document.revision, activePageId: document.activePageId, ...change };
+    ({ document } = await askDrawings('drawing-document:save', request as never));
+  };
+
+  async function picture(assetId: string) {
+    const known = media.get(assetId);
+    if (known !== undefined) return known;
+    try {
+      const file = await assets.readFile(assetId);
+      const buffer = new Uint8Array(await file.arrayBuffer());
+      const request = { ...place, pageId: document.activePageId, expectedRevision: document.revision, buffer };
+      const answer = await askDrawings('drawing-document:import-overlay-media', request);
+      if (!('media' in answer)) return null;
+      document = answer.document;
+      media.set(assetId, answer.media);
+      return answer.media;
+    } catch (error) {
+      console.warn('[slides] a picture of a draft is missing:', error);
+      media.set(assetId, null);
+      return null;
+    }
+  }
+
+  async function overlayFor(page: SlideDraftPage): Promise<LooseRecord> {
+    const objects: LooseRecord[] = [];
+    for (const element of page.elements) {
+      const file = element.kind === 'image' ? await picture(element.assetId) : null;
+      if (element.kind === 'image' && file) objects.push(imageObject(element, file));
+      else {
+        const drawn =
+          element.kind === 'image'
+            ? draftImagePlaceholder(element, filling.pictureMissing)
+            : draftElementObjects(element);
+        for (const object of drawn) objects.push({ ...storedObject(object.toObject()), id: newObjectId() });
+      }
+    }
+    // In the draft's own frame, since the slides may have another paper.
+    return { ...overlayOf(objects, null), background: createPageCoordinateFrame(draft.pageSize) };
+  }
+
+  const added: string[] = [];
+  for (const [index, page] of draft.pages.entries()) {
+    if (index > 0 || !isNew) {
+      const known = new Set(document.pages.map(({ id }) => id));
+      await save({ operation: 'create-page', title: page.title, canvasBackground: start.canvasBackground });
+      const next = document.pages.find(({ id }) => !known.has(id));
+      if (!next) throw codedError('drawing_document_page_not_found');
+      ({ document } = await askDrawings('drawing-document:load', { ...place, pageId: next.id }));
+    }
+    added.push(document.activePageId);
+    const overlayJson = await overlayFor(page);
+    const { activePageId: pageId, pageRevision: expectedPageRevision } = document;
+    await save({ operation: 'save-page', pageId, expectedPageRevision, pageTitle: page.title, overlayJson });
+  }
+  if (afterPageId) {
+    const others = document.pages.map(({ id }) => id).filter((id) => !added.includes(id));
+    others.splice(others.indexOf(afterPageId) + 1, 0, ...added);
+    await save({ operation: 'reorder-pages', pageIds: others });
+  }
+  if (!isNew) return;
+  const expectedMasterRevision = document.masterPage.revision;
+  await save({ operation: 'save-master', expectedMasterRevision, overlayJson: shownMaster(document, draft.master) });
+  await save({ operation: 'update-document', unsaved: false });
+}
+
+function imageObject({ x, y, w, h, fit, angle }: SlideDraftImage, file: { id: string; width: number; height: number }) {
+  const placed = createSourceImageDescriptor(file.id, w, h, file);
+  const stretched = fit === 'fill' && { scaleX: w / file.width, scaleY: h / file.height };
+  return { ...placed, ...stretched, id: newObjectId(), left: x + w / 2, top: y + h / 2, angle };
+}
+
+/** A new master page has both texts, hidden. */
+function shownMaster(
+  { masterPage }: PublicDrawingDocument,
+  { documentTitle, pageNumber }: NormalizedSlideDraft['master'],
+) {
+  const overlay = recordOf(masterPage.overlayJson);
+  const objects = Array.isArray(overlay.objects) ? overlay.objects.map(recordOf) : [];
+  return {
+    ...overlay,
+    objects: objects.map((object) => {
+      if (object.sornMasterBinding === 'document-title') return { ...object, visible: documentTitle };
+      if (object.sornMasterBinding !== 'page-number') return object;
+      return { ...object, visible: pageNumber !== false, sornMasterPageNumberFormat: pageNumber || 'number' };
+    }),
+  };
+}

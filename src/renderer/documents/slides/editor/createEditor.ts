@@ -1,0 +1,254 @@
+/** Everything around the canvas that has a state: the chosen tool and its look, the selection, texts being edited. */
+import { type FabricObject, IText, PencilBrush, type TPointerEventInfo } from 'fabric';
+import { createStore } from 'zustand';
+import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
+import type { SlideCanvas } from '../canvas/slideCanvas.ts';
+import type { MeasureWords } from '../objects/measures.ts';
+import type { StampKind } from '../objects/reviewMarks.ts';
+import { ellipsePoints, rectanglePoints } from '../objects/shapes.ts';
+import { DEFAULT_STYLE, dashArrayOf, type MarkupStyle } from '../objects/style.ts';
+import {
+  areaTool,
+  bubbleTool,
+  cloudTool,
+  lineTool,
+  pinTool,
+  shapeTool,
+  stampTool,
+  tableTool,
+  textTool,
+} from '../tools/drawingTools.ts';
+import { brushCursor, eraserRadius, eraserTool } from '../tools/eraser.ts';
+import { magicWandTool } from '../tools/magicWand.ts';
+import { calibrateTool, legendTool, measureTool, polygonTool } from '../tools/measureTools.ts';
+import type { ToolContext, ToolEvent, ToolRun } from '../tools/toolContext.ts';
+import type { ToolId } from '../tools/toolList.ts';
+import { type SelectionRecord, selectionRecordOf } from './selectionRecord.ts';
+import { createTextEditing, type OpenText } from './textEditing.ts';
+
+export interface EditorState {
+  tool: ToolId;
+  style: MarkupStyle;
+  stampKind: StampKind;
+  selection: SelectionRecord | null;
+  /** The chosen cells of the selected table. */
+  cells: TableSelection | null;
+  zoom: number;
+  canUndo: boolean;
+  canRedo: boolean;
+  openText: OpenText | null;
+  /** The length on the page that waits for its real one. */
+  calibrating: number | null;
+}
+
+export interface EditorPorts {
+  words: () => MeasureWords;
+  stampLabel: (kind: StampKind) => string;
+  author: () => string;
+  numberBase: () => number;
+  choosePicture: () => void;
+}
+
+export type Editor = ReturnType<typeof createEditor>;
+
+export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
+  const { canvas } = surface;
+  const store = createStore<EditorState>(() => ({
+    tool: 'select',
+    style: DEFAULT_STYLE,
+    stampKind: 'approved',
+    selection: null,
+    cells: null,
+    zoom: 1,
+    canUndo: false,
+    canRedo: false,
+    openText: null,
+    calibrating: null,
+  }));
+  const get = store.getState;
+  let draft: FabricObject | null = null;
+  let run: ToolRun = {};
+  let panFrom: { x: number; y: number } | null = null;
+  let isSpaceHeld = false;
+  const texts = createTextEditing(surface, store);
+
+  const context: ToolContext = {
+    surface,
+    style: () => get().style,
+    stampKind: () => get().stampKind,
+    stampLabel: ports.stampLabel,
+    author: ports.author,
+    numberBase: ports.numberBase,
+    chooseTool,
+    edit: texts.edit,
+    calibrate: (length) => store.setState({ calibrating: length }),
+    preview(object) {
+      if (draft) canvas.remove(draft);
+      draft = object;
+      if (object) {
+        object.set({ sornDraft: true, selectable: false, evented: false, excludeFromExport: true });
+        canvas.add(object);
+      }
+      canvas.requestRenderAll();
+    },
+  };
+
+  function toolRun(tool: ToolId): ToolRun {
+    switch (tool) {
+      case 'eraser':
+        return eraserTool(context);
+      case 'text':
+        return textTool(context);
+      case 'rect':
+      case 'roundRect':
+      case 'ellipse':
+      case 'triangle':
+      case 'diamond':
+        return shapeTool(context, tool);
+      case 'line':
+      case 'arrow':
+      case 'arc':
+        return lineTool(context, tool);
+      case 'table':
+        return tableTool(context);
+      case 'bubble':
+        return bubbleTool(context, false);
+      case 'callout':
+        return bubbleTool(context, true);
+      case 'marqueeRect':
+        return areaTool(context, rectanglePoints);
+      case 'marqueeEllipse':
+        return areaTool(context, ellipsePoints);
+      case 'polygon':
+        return polygonTool(context);
+      case 'magicWand':
+        return magicWandTool(context);
+      case 'calibrate':
+        return calibrateTool(context);
+      case 'length':
+      case 'area':
+      case 'count':
+        return measureTool(context, tool, ports.words);
+      case 'legend':
+        return legendTool(context, ports.words);
+      case 'pin':
+        return pinTool(context);
+      case 'stamp':
+        return stampTool(context);
+      case 'cloud':
+        return cloudTool(context);
+      default:
+        return {};
+    }
+  }
+
+  function chooseTool(tool: ToolId): void {
+    const isOpen = surface.page()?.isReadOnly === false;
+    run.cancel?.();
+    if (tool === 'picture') ports.choosePicture();
+    const chosen = (isOpen && tool !== 'picture') || tool === 'hand' ? tool : 'select';
+    run = toolRun(chosen);
+    if (chosen !== 'select') canvas.discardActiveObject();
+    store.setState({ tool: chosen });
+    applyMode();
+  }
+
+  /** Only the pointer picks objects; every other tool draws over them. */
+  function applyMode(): void {
+    const { tool, style } = get();
+    const isPicking = tool === 'select' && !isSpaceHeld;
+    canvas.selection = isPicking;
+    canvas.skipTargetFind = !isPicking;
+    canvas.isDrawingMode = tool === 'pen' && !isSpaceHeld;
+    const cursor = isSpaceHeld || tool === 'hand' ? 'grab' : tool === 'eraser' ? eraserCursor() : 'crosshair';
+    canvas.defaultCursor = isPicking ? 'default' : cursor;
+    canvas.setCursor(canvas.defaultCursor);
+    if (tool === 'pen') {
+      const brush = new PencilBrush(canvas);
+      brush.color = style.color;
+      brush.width = style.strokeWidth;
+      brush.strokeDashArray = dashArrayOf(style.dash, style.strokeWidth);
+      brush.decimate = 2 / canvas.getZoom();
+      canvas.freeDrawingBrush = brush;
+      canvas.freeDrawingCursor = brushCursor((style.strokeWidth * canvas.getZoom()) / 2);
+    }
+    canvas.requestRenderAll();
+  }
+
+  const eraserCursor = () => brushCursor(eraserRadius(get().style.strokeWidth));
+
+  // Pointer
+
+  const eventOf = ({ scenePoint, e }: TPointerEventInfo): ToolEvent => ({
+    point: { x: scenePoint.x, y: scenePoint.y },
+    shift: e.shiftKey,
+    alt: e.altKey,
+  });
+  const isPanning = (e: object) => isSpaceHeld || get().tool === 'hand' || ('button' in e && e.button === 1);
+
+  canvas.on('mouse:down', (info) => {
+    const { e, viewportPoint } = info;
+    if (isPanning(e)) {
+      panFrom = viewportPoint;
+      canvas.setCursor('grabbing');
+    } else if (!('button' in e) || e.button === 0) run.down?.(eventOf(info));
+  });
+  canvas.on('mouse:move', (info) => {
+    if (panFrom) {
+      surface.view.pan(info.viewportPoint.x - panFrom.x, info.viewportPoint.y - panFrom.y);
+      panFrom = info.viewportPoint;
+    } else run.move?.(eventOf(info));
+  });
+  canvas.on('mouse:up', (info) => {
+    const { e } = info;
+    if (panFrom) panFrom = null;
+    else if (!('button' in e) || e.button === 0) run.up?.(eventOf(info));
+  });
+  canvas.on('mouse:dblclick', (info) => {
+    if (get().tool !== 'select') run.doubleClick?.(eventOf(info));
+    else if (info.target && !(info.target instanceof IText)) texts.edit(info.target, info.scenePoint);
+  });
+  canvas.on('path:created', ({ path }) => {
+    canvas.remove(path);
+    path.set({ sornTool: 'pen', opacity: get().style.opacity, strokeUniform: true });
+    surface.add(path);
+    surface.commit();
+  });
+
+  return {
+    store,
+    chooseTool,
+    editText: texts.edit,
+    changeTable: texts.changeSelectedTable,
+    setStyle(style: Partial<MarkupStyle>): void {
+      store.setState({ style: { ...get().style, ...style } });
+      applyMode();
+    },
+    holdSpace(held: boolean): void {
+      if (isSpaceHeld === held) return;
+      isSpaceHeld = held;
+      applyMode();
+    },
+    finish: () => run.finish?.(),
+    /** What Escape does: first the drawing, then the tool, then the selection. */
+    cancel(): void {
+      if (run.cancel?.()) return;
+      if (get().tool === 'select') surface.select([]);
+      else chooseTool('select');
+    },
+    closeText: () => store.setState({ openText: null }),
+    /** Follows what the canvas tells. */
+    refresh(): void {
+      const objects = surface.selected();
+      const before = get().selection;
+      const selection = selectionRecordOf(objects);
+      store.setState({
+        selection,
+        ...(selection?.id !== before?.id && { cells: null }),
+        canUndo: surface.canUndo(),
+        canRedo: surface.canRedo(),
+      });
+    },
+    followView: () => store.setState({ zoom: canvas.getZoom(), openText: null }),
+  };
+}

@@ -1,0 +1,180 @@
+/** Connects the open document with the canvas: pages go onto it, and what is drawn there goes into the document. */
+
+import { createMasterBindingDescriptor, type MasterBinding } from '../../../../shared/drawing/defaultMasterPage.ts';
+import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
+import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
+import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { newObjectId } from '../canvas/markupObject.ts';
+import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
+import { createSlideCanvas } from '../canvas/slideCanvas.ts';
+import { createStoredObjects } from '../canvas/storedObjects.ts';
+import type { MeasureWords } from '../objects/measures.ts';
+import { askDrawings } from '../session/drawingCalls.ts';
+import { createDocumentMedia } from '../session/media.ts';
+import type { SlideSession } from '../session/slideSession.ts';
+import { createEditor, type EditorPorts } from './createEditor.ts';
+import { createObjectCommands } from './objectCommands.ts';
+
+const PREVIEW_WIDTH = 512;
+/** A new picture leaves room around it. */
+const PICTURE_SHARE = 0.6;
+const PICTURES = 'image/png,image/jpeg,image/webp';
+
+export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author'> {
+  words: () => MeasureWords;
+  choosePictures: (accept: string) => Promise<File[]>;
+  onFailure: (error: unknown) => void;
+}
+
+export type Workspace = ReturnType<typeof createWorkspace>;
+
+export function createWorkspace(element: HTMLCanvasElement, session: SlideSession, ports: WorkspacePorts) {
+  const media = createDocumentMedia(session);
+  const surface = createSlideCanvas(element, {
+    mediaAddress: media.address,
+    words: ports.words,
+    onChange: session.changed,
+    onSelection: () => editor.refresh(),
+    onView: () => editor.followView(),
+  });
+  const numberBase = () => {
+    const { document } = session.store.getState();
+    return document?.pages.find(({ id }) => id === document.activePageId)?.reviewMaxNumber ?? 0;
+  };
+  const editor = createEditor(surface, {
+    ...ports,
+    numberBase,
+    choosePicture: () => void ports.choosePictures(PICTURES).then(insertPictures),
+  });
+  const commands = createObjectCommands(surface, {
+    mediaAddress: media.address,
+    numberBase,
+    author: ports.author,
+    documentId: () => session.id,
+    async adoptMedia(documentId, mediaId) {
+      const { documentSpace } = session;
+      const { buffer } = await askDrawings('drawing-document:read-overlay-media', {
+        documentSpace,
+        id: documentId,
+        mediaId,
+      });
+      return (await session.importPicture(new Uint8Array(buffer))).id;
+    },
+  });
+  let fittedPage = '';
+
+  session.connect({
+    content() {
+      const { document, isMasterOpen } = session.store.getState();
+      const objects = surface.storedObjects();
+      const page = surface.page();
+      return {
+        overlayJson: overlayOf(isMasterOpen ? objects.map(unboundText) : objects, document?.pageSetup),
+        measure: page?.measure ?? { mmPerPx: null, unit: 'mm', calibratedAt: null },
+        viewport: surface.view.get(),
+      };
+    },
+    preview: () => surface.preview(PREVIEW_WIDTH),
+  });
+
+  async function showPage(): Promise<void> {
+    const { document, isMasterOpen, access } = session.store.getState();
+    if (!document) return;
+    // Texts are measured when they are drawn for the first time.
+    await window.document.fonts.load('16px Pretendard');
+    const { page, masterPage, pageSetup } = document;
+    const frame = createPageCoordinateFrame(pageSetup);
+    const texts = pageTextsOf(document, page);
+    const { own, master } = isMasterOpen
+      ? { own: unlockedOverlay(masterPage.overlayJson, frame, texts), master: [] }
+      : composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
+    // The window may have another size than the one in which the page was last looked at.
+    const key = `${document.id} ${page.id} ${pageSetup.width} ${pageSetup.height}`;
+    const viewport = key === fittedPage ? surface.view.get() : null;
+    fittedPage = key;
+    await surface.show({
+      ...{ width: pageSetup.width, height: pageSetup.height, own, master, viewport },
+      background: isMasterOpen ? { preset: 'none', color: '#FFFFFF', patternScale: 1 } : backgroundOf(document),
+      measure: page.measure,
+      isReadOnly: access !== 'editing',
+    });
+  }
+
+  async function insertPictures(files: readonly File[]): Promise<void> {
+    try {
+      for (const file of files) {
+        const picture = await session.importPicture(new Uint8Array(await file.arrayBuffer()));
+        const page = surface.page();
+        if (!page) return;
+        const size = { width: page.width * PICTURE_SHARE, height: page.height * PICTURE_SHARE };
+        const place = createSourceImageDescriptor(picture.id, size.width, size.height, picture);
+        const [object] = await createStoredObjects(
+          [{ ...place, id: newObjectId(), left: page.width / 2, top: page.height / 2 }],
+          media.address,
+        );
+        if (!object) continue;
+        surface.add(object);
+        surface.select([object]);
+        surface.commit();
+      }
+    } catch (error) {
+      ports.onFailure(error);
+    }
+  }
+
+  /** Shows or hides the title block's texts, which are objects of the master page. */
+  async function showOnEveryPage(binding: MasterBinding, isShown: boolean): Promise<void> {
+    await session.openMaster(true);
+    const { document, isMasterOpen } = session.store.getState();
+    if (!document || !isMasterOpen) return;
+    await showPage();
+    const existing = surface.ownObjects().find(({ sornMasterBinding }) => sornMasterBinding === binding);
+    if (existing) existing.set({ visible: isShown });
+    else if (isShown) surface.add(...(await createStoredObjects([bindingObject(document, binding)], media.address)));
+    surface.commit();
+    await session.flush();
+    await session.openMaster(false);
+  }
+
+  return {
+    session,
+    surface,
+    editor,
+    commands,
+    media,
+    words: ports.words,
+    showPage,
+    insertPictures,
+    showOnEveryPage,
+    isShownOnEveryPage(document: PublicDrawingDocument, binding: MasterBinding): boolean {
+      const { objects } = recordOf(document.masterPage.overlayJson);
+      const list: LooseRecord[] = Array.isArray(objects) ? objects : [];
+      return list.some((object) => object.sornMasterBinding === binding && object.visible !== false);
+    },
+    setMeasure: (measure: DrawingPageMeasure) => surface.setMeasure(measure),
+    async dispose(): Promise<boolean> {
+      const isSaved = await session.close();
+      session.connect(null);
+      await surface.dispose();
+      await media.dispose();
+      return isSaved;
+    },
+  };
+}
+
+function backgroundOf({ page, documentBackground }: PublicDrawingDocument) {
+  return page.canvasBackground.preset === 'none' ? documentBackground : page.canvasBackground;
+}
+
+function bindingObject({ pageChrome, pageSetup }: PublicDrawingDocument, binding: MasterBinding): LooseRecord {
+  const { title, pageNumber } = pageChrome;
+  if (binding !== 'page-number') {
+    const top = title.marginY + (binding === 'page-title' ? title.fontSize * 1.5 : 0);
+    return createMasterBindingDescriptor(binding, { ...title, enabled: true }, { left: title.marginX, top });
+  }
+  const place = { left: pageSetup.width - pageNumber.marginX, top: pageSetup.height - pageNumber.marginY };
+  const corner = { originX: 'right', originY: 'bottom' } as const;
+  return createMasterBindingDescriptor(binding, { ...pageNumber, enabled: true }, { ...place, ...corner });
+}

@@ -1,0 +1,155 @@
+/** What can be done with selected objects whatever they are: copy, order, group, lock, move. */
+import { type FabricObject, Group } from 'fabric';
+import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
+import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { isLocked } from '../canvas/controls.ts';
+import { newObjectId } from '../canvas/markupObject.ts';
+import type { SlideCanvas } from '../canvas/slideCanvas.ts';
+import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
+import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
+
+export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
+
+export interface CommandPorts {
+  mediaAddress: MediaAddress;
+  /** Adds a copied picture to the open document, and answers its id there. */
+  adoptMedia: (documentId: string, mediaId: string) => Promise<DrawingOverlayMediaEntry['id']>;
+  documentId: () => string;
+  numberBase: () => number;
+  author: () => string;
+}
+
+interface Clipboard {
+  documentId: string;
+  objects: LooseRecord[];
+}
+
+/** Of the whole window, so that objects travel between pages and documents. */
+let clipboard: Clipboard | null = null;
+const PASTE_OFFSET = 24;
+
+export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) {
+  const { canvas, select, commit } = surface;
+  const free = () => surface.selected().filter((object) => !isLocked(object));
+
+  function storedSelection(): LooseRecord[] {
+    const ids = new Set(surface.selected().map(({ id }) => id));
+    return surface.storedObjects().filter(({ id }) => ids.has(id as string));
+  }
+
+  function remove(): void {
+    const objects = free();
+    if (objects.length === 0) return;
+    canvas.discardActiveObject();
+    canvas.remove(...objects);
+    commit();
+  }
+
+  async function place({ documentId, objects }: Clipboard): Promise<void> {
+    const copies: LooseRecord[] = [];
+    let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
+    for (const object of objects) {
+      const adopted = documentId === ports.documentId() ? object : await adoptPictures(object, documentId);
+      const review = isRecord(object.sornReview) && { ...object.sornReview, ...idAndNumber(number++) };
+      copies.push({
+        ...adopted,
+        ...(review && { sornReview: review }),
+        id: newObjectId(),
+        sornLocked: false,
+        left: Number(object.left) + PASTE_OFFSET * surface.markScale(),
+        top: Number(object.top) + PASTE_OFFSET * surface.markScale(),
+      });
+    }
+    const created = await createStoredObjects(copies, ports.mediaAddress);
+    surface.add(...created);
+    select(created);
+    commit();
+  }
+
+  const idAndNumber = (number: number) => ({ id: newReviewMark(number, '').id, number });
+
+  /** Pictures belong to one document. */
+  async function adoptPictures(object: LooseRecord, documentId: string): Promise<LooseRecord> {
+    const mediaId = object.sornDrawingMediaId;
+    const members = Array.isArray(object.objects)
+      ? { objects: await Promise.all(object.objects.map((member) => adoptPictures(recordOf(member), documentId))) }
+      : {};
+    if (typeof mediaId !== 'string') return { ...object, ...members };
+    return { ...object, sornDrawingMediaId: await ports.adoptMedia(documentId, mediaId) };
+  }
+
+  return {
+    remove,
+    copy(): void {
+      const objects = storedSelection();
+      if (objects.length) clipboard = { documentId: ports.documentId(), objects };
+    },
+    cut(): void {
+      const objects = storedSelection();
+      if (!objects.length) return;
+      clipboard = { documentId: ports.documentId(), objects };
+      remove();
+    },
+    hasClipboard: () => clipboard !== null,
+    async paste(): Promise<void> {
+      if (!clipboard) return;
+      await place(clipboard);
+      // The next paste lands beside this one.
+      clipboard = { documentId: ports.documentId(), objects: storedSelection() };
+    },
+    duplicate: () => place({ documentId: ports.documentId(), objects: storedSelection() }),
+    selectAll: () => select(surface.ownObjects().filter((object) => !isLocked(object))),
+    order(direction: StackDirection): void {
+      const own = surface.ownObjects();
+      const objects = surface.selected();
+      const lowest = canvas.getObjects().findIndex(({ sornRole }) => sornRole === 'background') + 1;
+      const highest = lowest + own.length - 1;
+      const moves: Record<StackDirection, (object: FabricObject, index: number) => number> = {
+        front: () => highest,
+        back: (_object, index) => lowest + index,
+        forward: (object) => Math.min(highest, canvas.getObjects().indexOf(object) + 1),
+        backward: (object) => Math.max(lowest, canvas.getObjects().indexOf(object) - 1),
+      };
+      const inOrder = own.filter((object) => objects.includes(object));
+      if (direction === 'forward') inOrder.reverse();
+      for (const [index, object] of inOrder.entries()) canvas.moveObjectTo(object, moves[direction](object, index));
+      commit();
+    },
+    setLocked(locked: boolean): void {
+      const objects = surface.selected();
+      for (const object of objects) object.set({ sornLocked: locked });
+      canvas.discardActiveObject();
+      // Puts the new locks into effect.
+      for (const object of objects) surface.refresh(object);
+      if (objects.length === 1 || !locked) select(objects);
+      commit();
+    },
+    group(): void {
+      const objects = surface.ownObjects().filter((object) => free().includes(object));
+      if (objects.length < 2) return;
+      canvas.discardActiveObject();
+      canvas.remove(...objects);
+      const group = new Group(objects, { sornTool: 'object-group' });
+      surface.add(group);
+      select([group]);
+      commit();
+    },
+    ungroup(): void {
+      const [group] = free();
+      if (!(group instanceof Group) || group.sornTool !== 'object-group') return;
+      canvas.discardActiveObject();
+      canvas.remove(group);
+      const parts = group.removeAll();
+      surface.add(...parts);
+      select(parts);
+      commit();
+    },
+    nudge(x: number, y: number): void {
+      const active = canvas.getActiveObject();
+      if (!active || free().length === 0) return;
+      active.set({ left: active.left + x, top: active.top + y });
+      active.setCoords();
+      commit();
+    },
+  };
+}

@@ -1,0 +1,204 @@
+/** What the panel beside the canvas shows of the selected objects, and how a change there reaches them. */
+import { type FabricObject, FabricText, Group, IText } from 'fabric';
+import { isBubble, isLocked, takeParts } from '../canvas/controls.ts';
+import type { ReviewMark } from '../canvas/markupObject.ts';
+import type { SlideCanvas } from '../canvas/slideCanvas.ts';
+import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
+import { isLineObject, redrawLine } from '../objects/lines.ts';
+import { type MeasureWords, redrawnMeasure } from '../objects/measures.ts';
+import { createPin } from '../objects/reviewMarks.ts';
+import { type DashStyle, dashArrayOf, dashStyleOf } from '../objects/style.ts';
+
+export interface TextLook {
+  fontFamily: string;
+  fontSize: number;
+  bold: boolean;
+  italic: boolean;
+  underline: boolean;
+  align: string;
+}
+
+export interface SelectionRecord {
+  count: number;
+  id: string;
+  /** Of a single object; "several" for more. */
+  kind:
+    | 'text'
+    | 'shape'
+    | 'line'
+    | 'picture'
+    | 'table'
+    | 'bubble'
+    | 'review'
+    | 'stamp'
+    | 'measure'
+    | 'group'
+    | 'other'
+    | 'several';
+  locked: boolean;
+  opacity: number;
+  /** Absent where it cannot be changed. */
+  color?: string;
+  strokeWidth?: number;
+  dash?: DashStyle;
+  filled?: boolean;
+  text?: TextLook;
+  review?: ReviewMark;
+  measureName?: string;
+  canUngroup: boolean;
+}
+
+export interface LookChange {
+  color?: string;
+  strokeWidth?: number;
+  opacity?: number;
+  dash?: DashStyle;
+  filled?: boolean;
+  text?: Partial<TextLook>;
+}
+
+type TextStyle = Pick<FabricText, 'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign'>;
+
+const BOLD = 700;
+
+export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRecord | null {
+  const [object] = objects;
+  if (!object) return null;
+  const kind = objects.length > 1 ? 'several' : kindOf(object);
+  const record: SelectionRecord = {
+    count: objects.length,
+    id: object.id ?? '',
+    kind,
+    locked: objects.every(isLocked),
+    opacity: object.opacity,
+    canUngroup: objects.length === 1 && object.sornTool === 'object-group',
+  };
+  const color = colorOf(object);
+  if (color) record.color = color;
+  if (['shape', 'line', 'other', 'several'].includes(kind) && object.stroke) {
+    record.strokeWidth = object.strokeWidth;
+    record.dash = dashStyleOf(object.strokeDashArray, object.strokeWidth);
+  }
+  if (kind === 'shape') record.filled = object.fill !== 'transparent';
+  const text = textOf(object);
+  if (text && kind !== 'several') record.text = textLookOf(text);
+  if (object.sornReview && kind !== 'several') record.review = object.sornReview;
+  const measure = object.sornMeasure;
+  if (measure && measure.kind !== 'legend' && kind === 'measure') record.measureName = measure.name;
+  return record;
+}
+
+function kindOf(object: FabricObject): SelectionRecord['kind'] {
+  if (object.sornDrawingMediaId) return 'picture';
+  if (object.sornTable) return 'table';
+  if (object.sornMeasure) return 'measure';
+  if (object.sornTool === 'speech-bubble') return 'bubble';
+  if (object.sornReview) return 'review';
+  if (object.sornTool === 'review-stamp') return 'stamp';
+  if (isLineObject(object)) return 'line';
+  if (object instanceof FabricText) return 'text';
+  if (object instanceof Group) return 'group';
+  return object.sornShapeType || object.stroke ? 'shape' : 'other';
+}
+
+function colorOf(object: FabricObject): string | undefined {
+  if (object.sornMeasure) return object.sornMeasure.color || undefined;
+  const parts = speechBubbleParts(object);
+  const color = object.sornMarkColor ?? (object instanceof FabricText ? object.fill : (parts?.border ?? object).stroke);
+  return typeof color === 'string' && color.startsWith('#') ? color : undefined;
+}
+
+function textOf(object: FabricObject): TextStyle | null {
+  if (object instanceof FabricText) return object;
+  return object.sornTool === 'speech-bubble' ? (speechBubbleParts(object)?.text ?? null) : null;
+}
+
+function textLookOf(text: TextStyle): TextLook {
+  const { fontFamily, fontSize, fontWeight, fontStyle, underline, textAlign: align } = text;
+  const bold = fontWeight === 'bold' || Number(fontWeight) >= 600;
+  return { fontFamily, fontSize: Math.round(fontSize), bold, italic: fontStyle === 'italic', underline, align };
+}
+
+/** Marks that are made of parts are drawn again. */
+export function changeLook(
+  surface: SlideCanvas,
+  objects: readonly FabricObject[],
+  change: LookChange,
+  words: MeasureWords,
+): void {
+  for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change, words);
+  surface.commit();
+}
+
+function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange, words: MeasureWords): void {
+  const { color, strokeWidth, opacity, dash, filled, text } = change;
+  if (opacity !== undefined) object.set({ opacity });
+  const page = surface.page();
+  if (object.sornMeasure && color && page) {
+    const scale = object.sornMarkScale ?? surface.markScale();
+    const next = redrawnMeasure(object, { measure: page.measure, scale, color }, words);
+    if (next) surface.replace(object, next);
+  } else if (isBubble(object) && (color || text?.fontSize)) {
+    const next = changedBubble(object, { ...(color && { color }), ...(text?.fontSize && { fontSize: text.fontSize }) });
+    if (next) takeParts(object, next);
+  } else if (object.sornTool === 'review-pin' && color) {
+    redrawPin(surface, object, object.sornReview, color);
+  } else if (object instanceof FabricText) changeText(object, change);
+  else if (!(object instanceof Group) && !object.sornDrawingMediaId) {
+    const width = strokeWidth ?? object.strokeWidth;
+    const isFilled = filled ?? (object.fill !== 'transparent' && object.fill !== null);
+    const style = dash ?? dashStyleOf(object.strokeDashArray, object.strokeWidth);
+    if (color && object.stroke) object.set({ stroke: color });
+    if ((color || filled !== undefined) && object.sornTool === 'shape') {
+      object.set({ fill: isFilled ? (color ?? object.stroke ?? '#000000') : 'transparent' });
+    }
+    if (object.stroke) object.set({ strokeWidth: width, strokeDashArray: dashArrayOf(style, width) });
+    if (isLineObject(object)) redrawLine(object);
+  }
+  object.set({ dirty: true });
+  object.setCoords();
+}
+
+/** While characters are selected, only they change. */
+function changeText(object: FabricText, { color, text }: LookChange): void {
+  const look = {
+    ...(color && { fill: color }),
+    ...(text?.fontFamily && { fontFamily: text.fontFamily }),
+    ...(text?.fontSize && { fontSize: text.fontSize }),
+    ...(text?.bold !== undefined && { fontWeight: text.bold ? BOLD : 400 }),
+    ...(text?.italic !== undefined && { fontStyle: text.italic ? ('italic' as const) : ('normal' as const) }),
+    ...(text?.underline !== undefined && { underline: text.underline }),
+  };
+  if (object instanceof IText && object.isEditing && object.selectionStart !== object.selectionEnd) {
+    object.setSelectionStyles(look);
+  } else {
+    object.set(look);
+    for (const key of Object.keys(look)) object.removeStyle(key as 'fill');
+  }
+  if (text?.align) object.set({ textAlign: text.align as 'left' });
+  object.initDimensions();
+}
+
+/** Only the fields that the panel offers. */
+export function updateReview(
+  surface: SlideCanvas,
+  object: FabricObject,
+  { status, memo }: Partial<Pick<ReviewMark, 'status' | 'memo'>>,
+): void {
+  const review = object.sornReview;
+  if (!review || (status === undefined && memo === undefined)) return;
+  const changed = { ...review, ...(status && { status }), ...(memo !== undefined && { memo }) };
+  if (isBubble(object)) {
+    object.set({ sornReview: changed });
+    const next = changedBubble(object, { review: changed, ...(memo !== undefined && { text: memo }) });
+    if (next) takeParts(object, next);
+  } else redrawPin(surface, object, changed, object.sornMarkColor);
+  surface.commit();
+}
+
+function redrawPin(surface: SlideCanvas, pin: FabricObject, review: ReviewMark | undefined, color?: string): void {
+  if (!review) return;
+  const next = createPin(pin.getCenterPoint(), review, color, pin.sornMarkScale ?? surface.markScale());
+  next.set({ scaleX: pin.scaleX, scaleY: pin.scaleY });
+  surface.replace(pin, next);
+}

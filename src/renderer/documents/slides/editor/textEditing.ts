@@ -1,0 +1,182 @@
+/** Texts inside of objects, such as the cells of a table, are written in a field over the canvas. */
+import { type FabricObject, Group, IText, Point, util } from 'fabric';
+import type { StoreApi } from 'zustand';
+import { applyTableCommand, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
+import {
+  cellIndex,
+  expandRectToMerges,
+  type TableSelection,
+  visibleTableCells,
+} from '../../../../shared/board/table/tableModel.ts';
+import { isBubble, isLocked, takeParts } from '../canvas/controls.ts';
+import type { SlideCanvas } from '../canvas/slideCanvas.ts';
+import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
+import { createTableObject, TABLE_BORDER, tableCellBoxes } from '../objects/table.ts';
+import { updateReview } from './selectionRecord.ts';
+
+export interface OpenText {
+  text: string;
+  /** In screen pixels from the corner of the canvas. */
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  fontSize: number;
+  align: string;
+  done: (text: string) => void;
+  /** Of a table: opens the cell beside it. */
+  next?: (step: 1 | -1) => void;
+}
+
+interface TextState {
+  openText: OpenText | null;
+  /** The chosen cells of the selected table. */
+  cells: TableSelection | null;
+}
+
+interface Box {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+const CELL_COLOR = 'rgba(79,127,232,0.18)';
+
+export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<TextState>, 'getState' | 'setState'>) {
+  const { canvas } = surface;
+
+  function edit(object: FabricObject, at?: Point): void {
+    if (isLocked(object) || surface.page()?.isReadOnly) return;
+    if (object instanceof IText) {
+      canvas.setActiveObject(object);
+      object.enterEditing();
+      object.selectAll();
+    } else if (isBubble(object)) openBubble(object);
+    else if (isTable(object)) {
+      const cell = at && cellAt(object, at);
+      openCell(object, cell?.row ?? 0, cell?.column ?? 0);
+    }
+  }
+
+  function openBubble(bubble: Group): void {
+    const words = speechBubbleParts(bubble)?.text;
+    if (!words) return;
+    const { left, top, width, height, fontSize, text } = words;
+    open(
+      bubble,
+      { left: left - width / 2, top: top - height / 2, width, height },
+      {
+        ...{ text: text.trim(), fontSize, align: 'left' },
+        done(written) {
+          if (bubble.sornReview) return updateReview(surface, bubble, { memo: written });
+          const next = changedBubble(bubble, { text: written });
+          if (next) takeParts(bubble, next);
+          surface.commit();
+        },
+      },
+    );
+  }
+
+  function openCell(object: Group, row: number, column: number): void {
+    const boxes = tableCellBoxes(object);
+    const index = boxes.findIndex((box) => box.row === row && box.column === column);
+    const box = boxes[index];
+    const table = object.sornTable;
+    if (!box || !table) return;
+    const cell = table.cells[cellIndex(table, row, column)];
+    store.setState({ cells: { row, column, endRow: row, endColumn: column, mode: 'cell' } });
+    let current = object;
+    open(object, box, {
+      ...{ text: cell?.text ?? '', fontSize: cell?.fontSize ?? 14, align: cell?.textAlign ?? 'left' },
+      done(text) {
+        current = changeTable(object, { action: 'change-cells', payload: { text } }) ?? object;
+      },
+      next(step) {
+        const target = boxes[index + step];
+        if (target) openCell(current, target.row, target.column);
+      },
+    });
+  }
+
+  function open(object: FabricObject, box: Box, field: Omit<OpenText, keyof Box>): void {
+    const corner = new Point(box.left, box.top)
+      .transform(object.calcTransformMatrix())
+      .transform(canvas.viewportTransform);
+    const scale = object.getObjectScaling().x * canvas.getZoom();
+    const place = { left: corner.x, top: corner.y, width: box.width * scale, height: box.height * scale };
+    store.setState({ openText: { ...field, ...place, fontSize: field.fontSize * scale } });
+  }
+
+  function changeTable(object: Group, command: TableCommand): Group | null {
+    const { sornTable: before, scaleX, scaleY, angle } = object;
+    const state = applyTableCommand(before, store.getState().cells, command);
+    if (!state || !before) return null;
+    // New rows and columns are as large as the others are on average.
+    const next = createTableObject(state.model, {
+      width: ((object.width - TABLE_BORDER) / before.columns) * state.model.columns,
+      height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
+    });
+    const { x: left, y: top } = object.getPositionByOrigin('left', 'top');
+    next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
+    surface.replace(object, next);
+    store.setState({ cells: state.selection });
+    surface.commit();
+    return next;
+  }
+
+  // A click on the selected table chooses a cell, with Shift all up to there.
+  let pressed: FabricObject | null = null;
+  canvas.on('mouse:down:before', () => {
+    pressed = canvas.getActiveObject() ?? null;
+  });
+  canvas.on('mouse:up', ({ target, isClick, scenePoint, e }) => {
+    if (!isClick || !target || target !== pressed || !isTable(target) || !target.sornTable) return;
+    const cell = cellAt(target, scenePoint);
+    if (!cell) return;
+    const { row, column } = cell;
+    const from = e.shiftKey ? store.getState().cells : null;
+    const rect = {
+      row: Math.min(row, from?.row ?? row),
+      column: Math.min(column, from?.column ?? column),
+      endRow: Math.max(row, from?.endRow ?? row),
+      endColumn: Math.max(column, from?.endColumn ?? column),
+    };
+    store.setState({ cells: { ...expandRectToMerges(rect, visibleTableCells(target.sornTable)), mode: 'cell' } });
+    canvas.requestRenderAll();
+  });
+  canvas.on('after:render', ({ ctx }) => {
+    const { cells } = store.getState();
+    const table = canvas.getActiveObject();
+    if (!cells || !table || !isTable(table) || ctx !== canvas.getContext()) return;
+    ctx.save();
+    ctx.scale(canvas.getRetinaScaling(), canvas.getRetinaScaling());
+    ctx.transform(...canvas.viewportTransform);
+    ctx.transform(...table.calcTransformMatrix());
+    ctx.fillStyle = CELL_COLOR;
+    for (const { row, column, left, top, width, height } of tableCellBoxes(table)) {
+      const isChosen = row >= cells.row && row <= cells.endRow && column >= cells.column && column <= cells.endColumn;
+      if (isChosen) ctx.fillRect(left, top, width, height);
+    }
+    ctx.restore();
+  });
+
+  return {
+    edit,
+    changeSelectedTable(command: TableCommand): void {
+      const [object] = surface.selected();
+      if (object && isTable(object)) changeTable(object, command);
+    },
+  };
+}
+
+function isTable(object: FabricObject): object is Group {
+  return object instanceof Group && object.sornTable !== undefined;
+}
+
+function cellAt(table: Group, place: Point) {
+  const { x, y } = place.transform(util.invertTransform(table.calcTransformMatrix()));
+  return tableCellBoxes(table).find(
+    ({ left, top, width, height }) => x >= left && y >= top && x <= left + width && y <= top + height,
+  );
+}

@@ -1,0 +1,103 @@
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { i18n } from '../../../locales/index.ts';
+import { addToast, Button, Dialog, Progress, Radio } from '../../../ui/index.ts';
+import styles from './PdfDialog.module.css';
+import { MAX_PDF_PAGES } from './pageReads.ts';
+import type { PdfVariant } from './slidePdf.ts';
+
+const CHOICES = [
+  { variant: 'notes', label: 'pdfExport.withNotes', hint: 'pdfExport.withNotesHint' },
+  { variant: 'clean', label: 'pdfExport.clean', hint: 'pdfExport.cleanHint' },
+] as const;
+
+export interface PdfDialogProps {
+  place: { documentSpace: DrawingSpace; id: string };
+  /** What is unsaved has to be in the file. */
+  beforeReading?: () => Promise<unknown>;
+  onClose: () => void;
+}
+
+export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose }: PdfDialogProps) {
+  const { t } = useTranslation(['markup', 'common']);
+  const [variant, setVariant] = useState<PdfVariant>('notes');
+  const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
+  const abort = useRef<AbortController | null>(null);
+  useEffect(() => () => abort.current?.abort(), []);
+
+  async function start(): Promise<void> {
+    abort.current = new AbortController();
+    const { signal } = abort.current;
+    setProgress({ done: 0, total: 1 });
+    try {
+      await beforeReading?.();
+      const { downloadSlidesPdf } = await import('./slidePdf.ts');
+      const isSaved = await downloadSlidesPdf({
+        ...{ place: { documentSpace, id }, variant, signal },
+        words: {
+          notes: t('pdfExport.notes'),
+          page: (number) => t('pdfExport.page', { number }),
+          status: (status) => t(`review.${status}`),
+        },
+        onProgress: (done, total) => setProgress({ done, total }),
+      });
+      if (isSaved) addToast({ type: 'success', message: t('pdfExport.saved') });
+      onClose();
+    } catch (error) {
+      if (signal.aborted) return;
+      console.warn('[slides] PDF failed:', error);
+      addToast({ type: 'error', message: pdfDownloadErrorMessage(error) });
+      setProgress(null);
+    }
+  }
+
+  return (
+    <Dialog
+      open
+      insistent={progress !== null}
+      onClose={onClose}
+      title={t('pdfExport.title')}
+      actions={
+        <>
+          <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
+          {!progress && (
+            <Button variant="primary" onClick={() => void start()}>
+              {t('pdfExport.title')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {progress ? (
+        <Progress
+          label={t('pdfExport.running')}
+          percent={(progress.done / progress.total) * 100}
+          detail={t('import.progress', progress)}
+        />
+      ) : (
+        <Radio.Group
+          value={variant}
+          onChange={(next) => setVariant(next as PdfVariant)}
+          aria-label={t('pdfExport.title')}
+        >
+          <div className={styles.choices}>
+            {CHOICES.map(({ variant: value, label, hint }) => (
+              <Radio key={value} value={value} label={t(label)} description={t(hint)} />
+            ))}
+          </div>
+        </Radio.Group>
+      )}
+    </Dialog>
+  );
+}
+
+function pdfDownloadErrorMessage(error: unknown): string {
+  const code = codeOf(error) ?? messageOf(error);
+  if (code === 'drawing_pdf_export_too_many_pages')
+    return i18n.t('markup:pdfExport.tooManyPages', { limit: MAX_PDF_PAGES });
+  const key = `markup:pdfExport.errors.${code}`;
+  const isKnown = /^[a-z_]+$/.test(code) && i18n.exists(key);
+  return String(i18n.t((isKnown ? key : 'markup:pdfExport.failed') as 'markup:pdfExport.failed'));
+}

@@ -1,0 +1,160 @@
+/** Slides as a PDF in the size of their paper. Lines and texts stay what they are, so they are sharp at any zoom. */
+import { type FabricObject, StaticCanvas } from 'fabric';
+import { escapeHtml } from '../../../../shared/board/text/html.ts';
+import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import { createPageCoordinateFrame, type DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
+import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
+import { pageStyles } from '../../../board/frames/pageStyles.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { createPaper } from '../canvas/background.ts';
+import { composePageOverlay, pageTextsOf } from '../canvas/overlay.ts';
+import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
+import { askDrawings } from '../session/drawingCalls.ts';
+import { MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
+import { reviewPinsFromOverlay } from './reviewPins.ts';
+
+/** With the comments of a review and their list, or without any mark of it. */
+export type PdfVariant = 'notes' | 'clean';
+
+export interface PdfWords {
+  notes: string;
+  page: (number: number) => string;
+  status: (status: DrawingReviewItem['status']) => string;
+}
+
+export interface PdfRun {
+  place: { documentSpace: DrawingSpace; id: string };
+  variant: PdfVariant;
+  words: PdfWords;
+  signal: AbortSignal;
+  onProgress: (done: number, total: number) => void;
+}
+
+/** In millimeters a pixel: the long side of A4 has 1684. */
+const PAPER_MM = 297 / 1684;
+/** Larger pictures are compressed, since a print does not show the difference. */
+const LARGE_PICTURE = 2 * 1024 * 1024;
+
+/** Answers false when nobody chose a place for the file. */
+export async function downloadSlidesPdf(run: PdfRun): Promise<boolean> {
+  const { place, variant, words, signal, onProgress } = run;
+  const read = (pageId: string | null) =>
+    withPageReadTimeout(askDrawings('drawing-document:load', { ...place, pageId }), signal);
+  const { document: first } = await read(null);
+  const { pages, pageSetup, title, revision } = first;
+  if (pages.length > MAX_PDF_PAGES) throw codedError('drawing_pdf_export_too_many_pages');
+  const mediaAddress = printedMedia(place);
+  const sections: string[] = [];
+  const notes: string[] = [];
+  for (const [index, { id }] of pages.entries()) {
+    const { document } = id === first.activePageId ? { document: first } : await read(id);
+    if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
+    sections.push(`<section>${await pageSvg(document, variant, mediaAddress)}</section>`);
+    if (variant === 'notes') notes.push(...noteRows(document.page.overlayJson, index + 1, words));
+    signal.throwIfAborted();
+    onProgress(index + 1, pages.length);
+  }
+  const html = await documentOf(sections, notes, { pageSetup, title, words });
+  const printed = await invokeMain('export:page-print-to-pdf', { html });
+  signal.throwIfAborted();
+  if (!printed.success) throw codedError('drawing_pdf_export_failed', { cause: printed.error });
+  const saved = await invokeMain('export:save-download-interactive', {
+    source: { base64: printed.base64 },
+    defaultName: `${title.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'slides'}.pdf`,
+    mimeType: 'application/pdf',
+  });
+  if (saved.success) return true;
+  if ('canceled' in saved) return false;
+  throw codedError('drawing_pdf_export_failed', { cause: saved.error });
+}
+
+async function pageSvg(
+  document: PublicDrawingDocument,
+  variant: PdfVariant,
+  mediaAddress: MediaAddress,
+): Promise<string> {
+  const { page, masterPage, pageSetup } = document;
+  const { width, height } = pageSetup;
+  const texts = pageTextsOf(document, page);
+  const frame = createPageCoordinateFrame(pageSetup);
+  const { own, master } = composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
+  const isShown = ({ sornTool }: { sornTool?: unknown }) =>
+    variant === 'notes' || typeof sornTool !== 'string' || !sornTool.startsWith('review-');
+  const objects: FabricObject[] = await createStoredObjects([...own.filter(isShown), ...master], mediaAddress);
+  const paper = createPaper(pageSetup, page.canvasBackground);
+  paper.set({ shadow: null, excludeFromExport: false });
+  const canvas = new StaticCanvas(undefined, { width, height, renderOnAddRemove: false });
+  try {
+    canvas.add(paper, ...objects);
+    const viewBox = { x: 0, y: 0, width, height };
+    const svg = canvas.toSVG({ suppressPreamble: true, width: '100%', height: '100%', viewBox });
+    // The document that is printed brings the typeface under its technical name.
+    return svg.replace(/(font-family="[^"]*)Pretendard\b/g, '$1Pretendard Variable');
+  } finally {
+    void canvas.dispose();
+  }
+}
+
+/** The printer reaches nothing outside of the document, so pictures travel inside. */
+function printedMedia(place: PdfRun['place']): MediaAddress {
+  const known = new Map<string, Promise<string | null>>();
+  async function read(mediaId: string): Promise<string | null> {
+    const { buffer, media } = await askDrawings('drawing-document:read-overlay-media', { ...place, mediaId });
+    const picture = new Blob([new Uint8Array(buffer)], { type: media.mimeType });
+    return dataUrlOf(picture.size > LARGE_PICTURE ? await compressed(picture) : picture);
+  }
+  return (mediaId) => {
+    const address = known.get(mediaId) ?? read(mediaId).catch(() => null);
+    known.set(mediaId, address);
+    return address;
+  };
+}
+
+/** Keeps its size in pixels, and its type where it is transparent. */
+async function compressed(picture: Blob): Promise<Blob> {
+  const bitmap = await createImageBitmap(picture);
+  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
+  const pen = canvas.getContext('2d', { willReadFrequently: true });
+  if (!pen) return picture;
+  pen.drawImage(bitmap, 0, 0);
+  bitmap.close();
+  const pixels = new Uint32Array(pen.getImageData(0, 0, canvas.width, canvas.height).data.buffer);
+  if (!pixels.every((pixel) => pixel >>> 24 === 255)) return picture;
+  const smaller = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
+  return smaller.size < picture.size ? smaller : picture;
+}
+
+function noteRows(overlay: unknown, page: number, words: PdfWords): string[] {
+  return reviewPinsFromOverlay(overlay).map(({ number, status, memo, author }) => {
+    const cells = [words.page(page), String(number), words.status(status), memo, author];
+    return `<tr>${cells.map((cell) => `<td>${escapeHtml(cell)}</td>`).join('')}</tr>`;
+  });
+}
+
+async function documentOf(
+  sections: readonly string[],
+  notes: readonly string[],
+  { pageSetup, title, words }: { pageSetup: DrawingPageSetup; title: string; words: PdfWords },
+): Promise<string> {
+  const [width, height] = [pageSetup.width, pageSetup.height].map((side) => (side * PAPER_MM).toFixed(2));
+  const styles = `
+    @page { size: ${width}mm ${height}mm; margin: 0; }
+    html, body { height: auto !important; margin: 0; overflow: visible !important; background: #fff !important; }
+    section { width: ${width}mm; height: ${height}mm; overflow: hidden; break-after: page; }
+    section:last-child { break-after: auto; }
+    section > svg { display: block; width: 100%; height: 100%; }
+    .notes { height: auto; padding: 14mm; box-sizing: border-box; overflow: visible; font: 11pt/1.5 var(--sorn-font); color: #2c2a27; }
+    .notes h1 { margin: 0 0 6mm; font-size: 16pt; }
+    .notes table { width: 100%; border-collapse: collapse; }
+    .notes td { padding: 2mm 3mm 2mm 0; border-top: 0.2mm solid #ccc8c0; vertical-align: top; }
+    .notes td:not(:nth-child(4)) { white-space: nowrap; }
+    tr { break-inside: avoid; }
+  `;
+  const list = notes.length
+    ? `<section class="notes"><h1>${escapeHtml(words.notes)}</h1><table>${notes.join('')}</table></section>`
+    : '';
+  const { lang } = window.document.documentElement;
+  return `<!doctype html><html lang="${lang}" data-theme="light"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${await pageStyles()}</style><style>${styles}</style></head><body>${sections.join('')}${list}</body></html>`;
+}

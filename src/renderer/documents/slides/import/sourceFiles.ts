@@ -1,0 +1,132 @@
+/** What can become pages: PDFs and pictures, each page as one picture. */
+
+import { inferPagePreset, type NamedPagePreset } from '../../../../shared/drawing/pageSetup.ts';
+import { ALLOWED_SOURCE_MIMES } from '../../../../shared/drawing/sourcePictures.ts';
+import type { DrawingTextLayer, DrawingTextRun } from '../../../../shared/drawing/textLayer.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { openPdf, type PdfPages, pictureOf, renderPage } from '../../../board/files/pdfRenderer.ts';
+import { MAX_PDF_MB } from '../errorWords.ts';
+
+export interface SourcePage {
+  key: string;
+  title: string;
+  /** In points, or in pixels for a picture. */
+  width: number;
+  height: number;
+  thumbnail: () => Promise<string>;
+  /** The bytes of its picture, large enough to print. */
+  read: () => Promise<{ bytes: Uint8Array; textLayer: DrawingTextLayer | null }>;
+}
+
+export interface OpenedSources {
+  pages: SourcePage[];
+  close: () => void;
+}
+
+/** Fine lines of a plan stay readable when somebody zooms in. */
+const PAGE_SIDE = 4200;
+const THUMBNAIL_SIDE = 260;
+/** A page of A4 has as many pixels a point. */
+const PIXELS_PER_POINT = 2;
+
+export function isImportable({ type }: File): boolean {
+  return type === 'application/pdf' || ALLOWED_SOURCE_MIMES.some((known) => known === type);
+}
+
+export async function openSources(files: readonly File[]): Promise<OpenedSources> {
+  const documents: PdfPages[] = [];
+  const addresses: string[] = [];
+  const pages: SourcePage[] = [];
+  for (const file of files.filter(isImportable)) {
+    if (file.type !== 'application/pdf') {
+      const address = URL.createObjectURL(file);
+      addresses.push(address);
+      pages.push(await picturePage(file, address));
+      continue;
+    }
+    if (file.size > MAX_PDF_MB * 1024 * 1024) throw codedError('drawing_pdf_too_large');
+    const document = await openPdf(new Uint8Array(await file.arrayBuffer()));
+    documents.push(document);
+    for (let number = 1; number <= document.numPages; number++) pages.push(await pdfPage(file, document, number));
+  }
+  if (pages.length === 0) throw codedError('drawing_document_source_signature_invalid');
+  return {
+    pages,
+    close() {
+      for (const document of documents) void document.cleanup();
+      for (const address of addresses) URL.revokeObjectURL(address);
+    },
+  };
+}
+
+/** The paper that a new document gets. */
+export function presetFor({ width, height }: Pick<SourcePage, 'width' | 'height'>): NamedPagePreset {
+  const preset = inferPagePreset(width * PIXELS_PER_POINT, height * PIXELS_PER_POINT);
+  if (preset !== 'legacy') return preset;
+  return width >= height ? 'a4-landscape' : 'a4-portrait';
+}
+
+export function drawingPdfImportErrorCode(failure: unknown): string {
+  const code = codeOf(failure) ?? messageOf(failure);
+  const name = failure instanceof Error ? failure.name : '';
+  if (/^drawing_(pdf|document)_/.test(code)) return code;
+  if (name === 'PasswordException' || /password/i.test(messageOf(failure))) return 'drawing_pdf_password_unsupported';
+  return name === 'AbortError' ? 'drawing_pdf_import_canceled' : 'drawing_pdf_invalid';
+}
+
+export function nameWithoutExtension(name: string): string {
+  return name.replace(/\.[^.]+$/, '').trim();
+}
+
+async function picturePage(file: File, address: string): Promise<SourcePage> {
+  const image = new Image();
+  image.src = address;
+  await image.decode().catch((cause: unknown) => {
+    throw codedError('drawing_document_source_signature_invalid', { cause });
+  });
+  return {
+    key: address,
+    title: nameWithoutExtension(file.name),
+    ...{ width: image.naturalWidth, height: image.naturalHeight },
+    thumbnail: async () => address,
+    read: async () => ({ bytes: new Uint8Array(await file.arrayBuffer()), textLayer: null }),
+  };
+}
+
+async function pdfPage(file: File, document: PdfPages, number: number): Promise<SourcePage> {
+  const page = await document.getPage(number);
+  const { width, height } = page.getViewport({ scale: 1 });
+  return {
+    key: `${file.name} ${file.lastModified} ${number}`,
+    title: document.numPages > 1 ? `${nameWithoutExtension(file.name)} ${number}` : nameWithoutExtension(file.name),
+    ...{ width, height },
+    async thumbnail() {
+      return URL.createObjectURL(await pictureOf(await renderPage(document, number, THUMBNAIL_SIDE), 'image/webp'));
+    },
+    async read() {
+      const picture = await pictureOf(await renderPage(document, number, PAGE_SIDE), 'image/png');
+      return { bytes: new Uint8Array(await picture.arrayBuffer()), textLayer: await textLayerOf(document, number) };
+    },
+  };
+}
+
+/** A page is imported without its text when that cannot be read. */
+async function textLayerOf(document: PdfPages, number: number): Promise<DrawingTextLayer | null> {
+  try {
+    const page = await document.getPage(number);
+    const viewport = page.getViewport({ scale: 1 });
+    const { items } = await page.getTextContent();
+    const runs = items.flatMap((item): DrawingTextRun[] => {
+      if (!('str' in item) || !item.str.trim()) return [];
+      const [, , skew, size, x, y] = item.transform as [number, number, number, number, number, number];
+      const height = Math.hypot(skew, size) || item.height;
+      const [left, top] = viewport.convertToViewportPoint(x, y) as [number, number];
+      const { width: pageWidth, height: pageHeight } = viewport;
+      return [[left / pageWidth, (top - height) / pageHeight, item.width / pageWidth, height / pageHeight, item.str]];
+    });
+    return runs.length ? { version: 1, runs } : null;
+  } catch (error) {
+    console.warn('[slides] the text of a PDF page could not be read:', error);
+    return null;
+  }
+}

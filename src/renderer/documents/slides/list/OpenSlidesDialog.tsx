@@ -1,0 +1,62 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Dialog, ListState, Message, SegmentedControl, SkeletonTiles } from '../../../ui/index.ts';
+import { drawingSpaceOf } from '../session/drawingCalls.ts';
+import { SlideCard } from './SlideCard.tsx';
+import styles from './slides.module.css';
+import { useSlideList } from './useSlideList.ts';
+
+type View = 'current' | 'all';
+
+export function OpenSlidesDialog({
+  boardId,
+  onOpen,
+  onClose,
+}: {
+  boardId: string;
+  onOpen: (id: string) => void;
+  onClose: () => void;
+}) {
+  const { t } = useTranslation('markup');
+  const [view, setView] = useState<View>('current');
+  const isTeam = drawingSpaceOf(boardId).kind === 'team';
+  return (
+    <Dialog open onClose={onClose} title={t('documents.open')} width={720}>
+      {!isTeam && (
+        <SegmentedControl
+          className={styles.views ?? ''}
+          aria-label={t('documents.boardView')}
+          value={view}
+          data={[
+            { value: 'current', label: t('documents.thisBoard') },
+            { value: 'all', label: t('documents.allBoards') },
+          ]}
+          onChange={(next) => setView(next as View)}
+        />
+      )}
+      <Choices key={view} boardId={boardId} view={view} onOpen={onOpen} />
+    </Dialog>
+  );
+}
+
+function Choices({ boardId, view, onOpen }: { boardId: string; view: View; onOpen: (id: string) => void }) {
+  const { t } = useTranslation('markup');
+  const [loaded, reload] = useSlideList(boardId, view);
+  const rows = loaded.status === 'ready' ? loaded.value : [];
+  return (
+    <ListState
+      status={loaded.status}
+      failure={t('documents.listFailed')}
+      onRetry={() => void reload()}
+      skeleton={<SkeletonTiles count={3} />}
+      isEmpty={rows.length === 0}
+      empty={<Message title={t('documents.empty')} />}
+    >
+      <ul className={styles.cards}>
+        {rows.map((row) => (
+          <SlideCard key={row.id} row={row} onOpen={() => onOpen(row.id)} />
+        ))}
+      </ul>
+    </ListState>
+  );
+}

@@ -1,0 +1,135 @@
+/** Speech bubbles and review callouts: a text in a box whose tail points at a place of the page. */
+import { type FabricObject, Group, Path, Point, Textbox, type TSimplePathData, util, type XY } from 'fabric';
+import type { ReviewMark } from '../canvas/markupObject.ts';
+import { createNumberBadge, statusColorOf } from './reviewMarks.ts';
+import { breaksBetweenCharacters, MARKUP_FONT, PAPER_COLOR } from './style.ts';
+
+export interface BubbleLook {
+  text: string;
+  /** The middle of the box. */
+  center: XY;
+  /** Where the tail ends. */
+  anchor: XY;
+  color: string;
+  scale: number;
+  fontSize?: number;
+  /** Makes it a review callout. */
+  review?: ReviewMark | undefined;
+}
+
+const TEXT = { fontSize: 22, minWidth: 120, maxWidth: 360, color: '#2C2A27' };
+const PADDING = 14;
+const BORDER = 2.5;
+const TAIL = 12;
+
+export function createBubble({ text, center, anchor, color, scale, fontSize, review }: BubbleLook): Group {
+  const tone = review ? statusColorOf(review, color) : color;
+  const words = createCalloutText(text || ' ', scale, fontSize ?? TEXT.fontSize * scale);
+  words.set({ left: center.x, top: center.y, sornRole: review ? 'callout-text' : 'speech-text' });
+  const half = { x: words.width / 2 + PADDING * scale, y: words.height / 2 + PADDING * scale };
+  const border = new Path(bubblePath(center, half, anchor, TAIL * scale), {
+    fill: PAPER_COLOR,
+    stroke: tone,
+    strokeWidth: BORDER * scale,
+    strokeLineJoin: 'round',
+    sornRole: 'speech-border',
+  });
+  const badge = review
+    ? createNumberBadge(review.number, { x: center.x - half.x, y: center.y - half.y }, tone, scale)
+    : [];
+  const bubble = new Group([border, words, ...badge], {
+    sornTool: review ? 'review-callout' : 'speech-bubble',
+    sornMarkColor: color,
+    ...(review && { sornReview: review }),
+  });
+  const middle = bubble.getCenterPoint();
+  bubble.sornCalloutAnchor = { x: anchor.x - middle.x, y: anchor.y - middle.y };
+  return bubble;
+}
+
+/** As wide as its longest line, within bounds. */
+function createCalloutText(text: string, scale: number, fontSize: number): Textbox {
+  const maxWidth = TEXT.maxWidth * scale;
+  const words = new Textbox(text, {
+    width: maxWidth,
+    fontFamily: MARKUP_FONT,
+    fontSize,
+    fill: TEXT.color,
+    splitByGrapheme: breaksBetweenCharacters(text, maxWidth, fontSize),
+  });
+  const widest = Math.max(1, ...words.textLines.map((_line, index) => words.getLineWidth(index)));
+  words.set({ width: Math.min(maxWidth, Math.max(TEXT.minWidth * scale, Math.ceil(widest) + 2)) });
+  words.initDimensions();
+  return words;
+}
+
+export function speechBubbleParts(object: FabricObject): { border: FabricObject; text: Textbox } | null {
+  if (!(object instanceof Group)) return null;
+  const parts = object.getObjects();
+  const border =
+    parts.find(({ sornRole }) => sornRole === 'speech-border') ?? parts.find((part) => part instanceof Path);
+  const text = parts.find((part) => part instanceof Textbox);
+  return border && text ? { border, text } : null;
+}
+
+/** Draws it again with another text, place or look, as large as it is now. */
+export function changedBubble(bubble: Group, change: Partial<BubbleLook>): Group | null {
+  const parts = speechBubbleParts(bubble);
+  if (!parts) return null;
+  const matrix = bubble.calcTransformMatrix();
+  const placed = (point: XY): XY => new Point(point).transform(matrix);
+  const { scaleX } = util.qrDecompose(matrix);
+  const { text, border } = parts;
+  return createBubble({
+    text: text.text.trim(),
+    center: placed({ x: text.left, y: text.top }),
+    anchor: bubble.sornCalloutAnchor ? placed(bubble.sornCalloutAnchor) : bubble.getCenterPoint(),
+    color: bubble.sornMarkColor ?? String(border.stroke),
+    scale: (Number(border.strokeWidth) / BORDER) * scaleX,
+    fontSize: text.fontSize * scaleX,
+    review: bubble.sornReview,
+    ...change,
+  });
+}
+
+/** A rounded box, open where the tail leaves it. */
+function bubblePath(center: XY, half: XY, anchor: XY, tail: number): TSimplePathData {
+  const radius = Math.min(half.x, half.y, tail);
+  const [left, right, top, bottom] = [center.x - half.x, center.x + half.x, center.y - half.y, center.y + half.y];
+  const isBeside = Math.abs(anchor.x - center.x) / half.x > Math.abs(anchor.y - center.y) / half.y;
+  const isInside = Math.abs(anchor.x - center.x) < half.x && Math.abs(anchor.y - center.y) < half.y;
+  const within = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
+  const foot = isBeside
+    ? within(anchor.y, top + radius + tail, bottom - radius - tail)
+    : within(anchor.x, left + radius + tail, right - radius - tail);
+  const leaves = (side: 'top' | 'right' | 'bottom' | 'left'): TSimplePathData => {
+    const isHere =
+      !isInside &&
+      (isBeside
+        ? side === (anchor.x > center.x ? 'right' : 'left')
+        : side === (anchor.y > center.y ? 'bottom' : 'top'));
+    if (!isHere) return [];
+    const sign = side === 'top' || side === 'right' ? -1 : 1;
+    const at = (offset: number): ['L', number, number] =>
+      isBeside
+        ? ['L', side === 'right' ? right : left, foot + offset]
+        : ['L', foot + offset, side === 'top' ? top : bottom];
+    return [at(sign * tail), ['L', anchor.x, anchor.y], at(-sign * tail)];
+  };
+  return [
+    ['M', left + radius, top],
+    ...leaves('top'),
+    ['L', right - radius, top],
+    ['Q', right, top, right, top + radius],
+    ...leaves('right'),
+    ['L', right, bottom - radius],
+    ['Q', right, bottom, right - radius, bottom],
+    ...leaves('bottom'),
+    ['L', left + radius, bottom],
+    ['Q', left, bottom, left, bottom - radius],
+    ...leaves('left'),
+    ['L', left, top + radius],
+    ['Q', left, top, left + radius, top],
+    ['Z'],
+  ];
+}

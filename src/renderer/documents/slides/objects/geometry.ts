@@ -1,0 +1,109 @@
+/** Points, polygons and strokes. No canvas is needed here. */
+import type { XY } from 'fabric';
+
+export function distance(a: XY, b: XY): number {
+  return Math.hypot(a.x - b.x, a.y - b.y);
+}
+
+/** Twice the signed area; negative when the points run the other way round. */
+export function shoelace(points: readonly XY[]): number {
+  return points.reduce((sum, point, index) => {
+    const next = points[(index + 1) % points.length] ?? point;
+    return sum + point.x * next.y - next.x * point.y;
+  }, 0);
+}
+
+export function polygonArea(points: readonly XY[]): number {
+  return Math.abs(shoelace(points)) / 2;
+}
+
+/** The centroid where it lies inside; the middle of the bounding box for an L-shaped room. */
+export function polygonLabelPoint(points: readonly XY[]): XY {
+  const doubled = shoelace(points);
+  if (Math.abs(doubled) > 1e-9) {
+    const centroid = { x: 0, y: 0 };
+    for (const [index, point] of points.entries()) {
+      const next = points[(index + 1) % points.length] ?? point;
+      const term = point.x * next.y - next.x * point.y;
+      centroid.x += ((point.x + next.x) * term) / (3 * doubled);
+      centroid.y += ((point.y + next.y) * term) / (3 * doubled);
+    }
+    if (isInside(centroid, points)) return centroid;
+  }
+  const { left, top, width, height } = boundsOf(points);
+  return { x: left + width / 2, y: top + height / 2 };
+}
+
+export function isInside({ x, y }: XY, polygon: readonly XY[]): boolean {
+  let inside = false;
+  for (const [index, a] of polygon.entries()) {
+    const b = polygon[(index + 1) % polygon.length] ?? a;
+    if (a.y > y !== b.y > y && x < ((b.x - a.x) * (y - a.y)) / (b.y - a.y) + a.x) inside = !inside;
+  }
+  return inside;
+}
+
+export function boundsOf(points: readonly XY[]): { left: number; top: number; width: number; height: number } {
+  const xs = points.map(({ x }) => x);
+  const ys = points.map(({ y }) => y);
+  const [left, top] = [Math.min(...xs), Math.min(...ys)];
+  return { left, top, width: Math.max(...xs) - left, height: Math.max(...ys) - top };
+}
+
+/** Keeps a side straight: with Shift, lines turn in steps of 45 degrees. */
+export function constrainedLine(start: XY, end: XY, isConstrained: boolean): XY {
+  if (!isConstrained) return end;
+  const step = Math.PI / 4;
+  const angle = Math.round(Math.atan2(end.y - start.y, end.x - start.x) / step) * step;
+  const length = distance(start, end);
+  return { x: start.x + Math.cos(angle) * length, y: start.y + Math.sin(angle) * length };
+}
+
+/** With Shift, boxes are squares. */
+export function constrainedBox(start: XY, end: XY, isConstrained: boolean): XY {
+  if (!isConstrained) return end;
+  const side = Math.max(Math.abs(end.x - start.x), Math.abs(end.y - start.y));
+  return {
+    x: start.x + side * (Math.sign(end.x - start.x) || 1),
+    y: start.y + side * (Math.sign(end.y - start.y) || 1),
+  };
+}
+
+/** What is left of a stroke, or null when the eraser does not touch it. */
+export function eraseFromPolyline(points: readonly XY[], eraser: XY, radius: number, extra = 0): XY[][] | null {
+  if (points.length < 2) return null;
+  const reach = Math.max(0, radius) + Math.max(0, extra);
+  const hit = new Set<number>();
+  for (const [index, point] of points.entries()) {
+    if (distance(point, eraser) < reach) hit.add(index);
+    const next = points[index + 1];
+    if (next && distanceToSegment(eraser, point, next) < reach) hit.add(index).add(index + 1);
+  }
+  if (hit.size === 0) return null;
+  const pieces: XY[][] = [[]];
+  for (const [index, point] of points.entries()) {
+    if (hit.has(index)) pieces.push([]);
+    else pieces.at(-1)?.push(point);
+  }
+  return pieces.filter((piece) => piece.length >= 2);
+}
+
+function distanceToSegment(point: XY, from: XY, to: XY): number {
+  const squared = (to.x - from.x) ** 2 + (to.y - from.y) ** 2;
+  const share = squared && ((point.x - from.x) * (to.x - from.x) + (point.y - from.y) * (to.y - from.y)) / squared;
+  const along = Math.min(1, Math.max(0, share));
+  return distance(point, { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along });
+}
+
+/** Points close enough together that cutting a gap out of the stroke looks round. */
+export function densePolyline(points: readonly XY[], step: number): XY[] {
+  return points.flatMap((point, index) => {
+    const next = points[index + 1];
+    if (!next) return [point];
+    const count = Math.max(1, Math.ceil(distance(point, next) / step));
+    return Array.from({ length: count }, (_, part) => ({
+      x: point.x + ((next.x - point.x) * part) / count,
+      y: point.y + ((next.y - point.y) * part) / count,
+    }));
+  });
+}

@@ -1,0 +1,233 @@
+/** Lengths, areas, counts, and the legend that sums them up. All are drawn anew when the page gets another scale. */
+import { Circle, type FabricObject, Group, Line, Path, Point, Polygon, Rect, type XY } from 'fabric';
+import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+import type { MeasureKind } from '../canvas/markupObject.ts';
+import { distance, polygonArea, polygonLabelPoint } from './geometry.ts';
+import { createLabel, createText } from './labels.ts';
+import { PAPER_COLOR, withAlpha } from './style.ts';
+
+export interface MeasureLook {
+  kind: Exclude<MeasureKind, 'legend'>;
+  /** On the canvas. */
+  points: readonly XY[];
+  name: string;
+  color: string;
+  measure: DrawingPageMeasure;
+  scale: number;
+}
+
+/** Words that stand on the page. */
+export interface MeasureWords {
+  legend: string;
+  pieces: (count: number) => string;
+}
+
+const STROKE = 3;
+const DASH = [12, 8];
+const FILL = 0.14;
+const SQUARE_MM = 1_000_000;
+const MAX_NAME_LENGTH = 40;
+
+export function createMeasure(look: MeasureLook, words: MeasureWords): Group {
+  const group = new Group(measureParts(look, words), {
+    sornTool: `measure-${look.kind}`,
+    sornMarkScale: look.scale,
+  });
+  const center = group.getCenterPoint();
+  group.sornMeasure = {
+    kind: look.kind,
+    name: normalizeMeasureName(look.name),
+    color: look.color,
+    points: look.points.map(({ x, y }) => ({ x: x - center.x, y: y - center.y })),
+  };
+  return group;
+}
+
+export function normalizeMeasureName(name: string): string {
+  return name.replace(/\s+/g, ' ').trim().slice(0, MAX_NAME_LENGTH);
+}
+
+export function measurePointsOnCanvas(object: FabricObject, minimum: number): XY[] | null {
+  const points = object.sornMeasure?.points;
+  if (!Array.isArray(points) || points.length < minimum) return null;
+  if (!points.every(({ x, y }) => Number.isFinite(x) && Number.isFinite(y))) return null;
+  const matrix = object.calcTransformMatrix();
+  return points.map(({ x, y }) => {
+    const placed = new Point(x, y).transform(matrix);
+    return { x: placed.x, y: placed.y };
+  });
+}
+
+/** The same measure with the scale of the page as it is now, or null for what is none. */
+export function redrawnMeasure(
+  object: FabricObject,
+  change: Pick<MeasureLook, 'measure' | 'scale'> & { name?: string; color?: string },
+  words: MeasureWords,
+): Group | null {
+  const mark = object.sornMeasure;
+  const points = measurePointsOnCanvas(object, 1);
+  if (!mark || mark.kind === 'legend' || !points) return null;
+  return createMeasure({ ...mark, kind: mark.kind, ...change, points }, words);
+}
+
+/** What a measure says: "거실 3.20 m". */
+export function measureText(
+  { kind, points, measure, name }: Omit<MeasureLook, 'color' | 'scale'>,
+  words: MeasureWords,
+) {
+  const value =
+    kind === 'count'
+      ? words.pieces(points.length)
+      : kind === 'area'
+        ? areaText(polygonArea(points), measure)
+        : lengthText(polylineLength(points), measure);
+  return [normalizeMeasureName(name), value].filter(Boolean).join(' ');
+}
+
+/** Without a scale, the length on the page. */
+export function lengthText(length: number, { mmPerPx, unit }: DrawingPageMeasure): string {
+  if (mmPerPx === null) return `${Math.round(length).toLocaleString('en')} px`;
+  const millimeters = length * mmPerPx;
+  if (unit === 'm') return `${fixed(millimeters / 1000, 2)} m`;
+  return `${Math.round(millimeters).toLocaleString('en')} mm`;
+}
+
+export function areaText(area: number, { mmPerPx }: DrawingPageMeasure): string {
+  if (mmPerPx === null) return `${Math.round(area).toLocaleString('en')} px²`;
+  return `${fixed((area * mmPerPx ** 2) / SQUARE_MM, 2)} m²`;
+}
+
+export function createLegend(
+  measures: readonly FabricObject[],
+  place: XY,
+  { measure, scale, words }: Pick<MeasureLook, 'measure' | 'scale'> & { words: MeasureWords },
+): Group {
+  const rows = legendRows(measures, measure, words);
+  const height = 34 * scale;
+  const title = createText(
+    words.legend,
+    { x: 0, y: 0 },
+    { fontSize: 22 * scale, fontWeight: 700, fill: '#2C2A27', originX: 'left' },
+  );
+  const lines = rows.flatMap(({ color, text }, index) => {
+    const y = (index + 1) * height + 6 * scale;
+    return [
+      new Rect({ left: 8 * scale, top: y, width: 16 * scale, height: 16 * scale, fill: color, strokeWidth: 0 }),
+      createText(text, { x: 28 * scale, y }, { fontSize: 19 * scale, fill: '#2C2A27', originX: 'left' }),
+    ];
+  });
+  const content = [title, ...lines];
+  const width = Math.max(...content.map((part) => part.left + part.width)) + 36 * scale;
+  const frame = new Rect({
+    originX: 'left',
+    originY: 'top',
+    left: -18 * scale,
+    top: -26 * scale,
+    width,
+    height: (rows.length + 1) * height + 24 * scale,
+    fill: PAPER_COLOR,
+    stroke: '#8A8781',
+    strokeWidth: scale,
+  });
+  return new Group([frame, ...content], {
+    originX: 'left',
+    originY: 'top',
+    left: place.x,
+    top: place.y,
+    sornTool: 'measure-legend',
+    sornMeasure: {
+      kind: 'legend',
+      name: rows.map(({ color, text }) => color + text).join('\n'),
+      color: '',
+      points: [],
+    },
+  });
+}
+
+/** Whether the legend still says what the page shows. */
+export function isLegendCurrent(
+  legend: FabricObject,
+  measures: readonly FabricObject[],
+  measure: DrawingPageMeasure,
+  words: MeasureWords,
+): boolean {
+  const rows = legendRows(measures, measure, words);
+  return legend.sornMeasure?.name === rows.map(({ color, text }) => color + text).join('\n');
+}
+
+function legendRows(measures: readonly FabricObject[], measure: DrawingPageMeasure, words: MeasureWords) {
+  return measures.flatMap((object) => {
+    const mark = object.sornMeasure;
+    const points = measurePointsOnCanvas(object, 1);
+    if (!mark || !points || mark.kind === 'legend') return [];
+    return [{ color: mark.color, text: measureText({ ...mark, kind: mark.kind, points, measure }, words) }];
+  });
+}
+
+function measureParts(look: MeasureLook, words: MeasureWords): FabricObject[] {
+  const { kind, points, color, scale } = look;
+  const text = measureText(look, words);
+  const strokeWidth = STROKE * scale;
+  if (kind === 'count') {
+    const last = points.at(-1) ?? { x: 0, y: 0 };
+    return [
+      ...points.flatMap((point, index) => [
+        new Circle({ left: point.x, top: point.y, radius: 12 * scale, fill: color, strokeWidth: 0 }),
+        createText(String(index + 1), point, { fontSize: 14 * scale, fontWeight: 700, fill: PAPER_COLOR }),
+      ]),
+      ...createLabel(text, { x: last.x, y: last.y - 34 * scale }, { tone: color, filled: false, scale }),
+    ];
+  }
+  if (kind === 'area') {
+    const polygon = new Polygon([...points], {
+      fill: withAlpha(color, FILL),
+      stroke: color,
+      strokeWidth,
+      strokeDashArray: DASH.map((length) => length * scale),
+      objectCaching: false,
+    });
+    return [polygon, ...createLabel(text, polygonLabelPoint(points), { tone: color, filled: true, scale })];
+  }
+  const path = new Path(
+    points.map(({ x, y }, index) => [index ? 'L' : 'M', x, y] as ['L', number, number]),
+    { fill: 'transparent', stroke: color, strokeWidth, strokeLineJoin: 'round' },
+  );
+  const ends = [endTick(points[0], points[1], look), endTick(points.at(-1), points.at(-2), look)];
+  return [path, ...ends.flat(), ...createLabel(text, middleOf(points), { tone: color, filled: false, scale })];
+}
+
+/** A short line across the end, as on a dimension line. */
+function endTick(end: XY | undefined, other: XY | undefined, { color, scale }: MeasureLook): FabricObject[] {
+  if (!end || !other) return [];
+  const length = distance(end, other) || 1;
+  const across = { x: (-(other.y - end.y) / length) * 10 * scale, y: ((other.x - end.x) / length) * 10 * scale };
+  return [
+    new Line([end.x - across.x, end.y - across.y, end.x + across.x, end.y + across.y], {
+      stroke: color,
+      strokeWidth: STROKE * scale,
+    }),
+  ];
+}
+
+function polylineLength(points: readonly XY[]): number {
+  return points.reduce((sum, point, index) => sum + (index ? distance(points[index - 1] ?? point, point) : 0), 0);
+}
+
+function middleOf(points: readonly XY[]): XY {
+  let left = polylineLength(points) / 2;
+  for (const [index, point] of points.entries()) {
+    const next = points[index + 1];
+    if (!next) break;
+    const length = distance(point, next);
+    if (length >= left) {
+      const share = length ? left / length : 0;
+      return { x: point.x + (next.x - point.x) * share, y: point.y + (next.y - point.y) * share };
+    }
+    left -= length;
+  }
+  return points[0] ?? { x: 0, y: 0 };
+}
+
+function fixed(value: number, digits: number): string {
+  return value.toLocaleString('en', { minimumFractionDigits: digits, maximumFractionDigits: digits });
+}

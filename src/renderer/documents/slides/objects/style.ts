@@ -1,0 +1,58 @@
+/** How new objects look: what the user has chosen beside the tools, and what a page's size makes of it. */
+import { SLIDE_DRAFT_DASHES, SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
+
+export const DASH_STYLES = ['solid', 'dash', 'dot', 'dashDot'] as const;
+export type DashStyle = (typeof DASH_STYLES)[number];
+
+export interface MarkupStyle {
+  color: string;
+  strokeWidth: number;
+  opacity: number;
+  fill: 'fill' | 'outline';
+  dash: DashStyle;
+  fontFamily: string;
+  fontSize: number;
+}
+
+export const DEFAULT_STYLE: MarkupStyle = {
+  color: '#E5484D',
+  strokeWidth: 4,
+  opacity: 1,
+  fill: 'outline',
+  dash: 'solid',
+  fontFamily: SLIDE_DRAFT_FONTS.Pretendard,
+  fontSize: 32,
+};
+
+export const MARKUP_FONT = SLIDE_DRAFT_FONTS.Pretendard;
+export const PAPER_COLOR = '#FFFFFF';
+const A4_LONG_SIDE = 1684;
+
+/** Marks are as large on an A3 sheet, relative to it, as on an A4 one. */
+export function markScaleOf({ width, height }: { width: number; height: number }): number {
+  return Math.max(width, height) / A4_LONG_SIDE;
+}
+
+/** In units of the page. Null for a solid line. */
+export function dashArrayOf(dash: DashStyle, strokeWidth: number): number[] | null {
+  const lengths = SLIDE_DRAFT_DASHES[dash];
+  return lengths.length ? lengths.map((length) => length * strokeWidth) : null;
+}
+
+export function dashStyleOf(lengths: readonly number[] | null | undefined, strokeWidth: number): DashStyle {
+  const ratios = lengths?.map((length) => Math.round(length / strokeWidth)).join();
+  return DASH_STYLES.find((dash) => SLIDE_DRAFT_DASHES[dash].join() === (ratios ?? '')) ?? 'dash';
+}
+
+export function withAlpha(color: string, alpha: number): string {
+  const [red, green, blue] = [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16) || 0);
+  return `rgba(${red},${green},${blue},${alpha})`;
+}
+
+/** Hangul breaks between any two syllables; a long word without spaces would otherwise stick out of its box. */
+export function breaksBetweenCharacters(text: string, width: number, fontSize: number): boolean {
+  return text.split(/\s+/).some((word) => {
+    const length = [...word].reduce((sum, character) => sum + (character > '\u2e7f' ? 1 : 0.55), 0);
+    return length * fontSize > width;
+  });
+}

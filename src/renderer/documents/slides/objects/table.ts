@@ -1,0 +1,106 @@
+/** A table on a page: drawn from its model, and drawn anew whenever the model changes. */
+import { FixedLayout, Group, LayoutManager, Rect, Textbox } from 'fabric';
+import { naturalTableSize, type TableModel, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
+import { breaksBetweenCharacters, MARKUP_FONT } from './style.ts';
+
+/** The grid reaches over the size of the table by the width of one line. */
+export const TABLE_BORDER = 1;
+const GRID_COLOR = '#8A8781';
+const PADDING = 8;
+
+interface CellBox {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+/** Rows grow with their texts. */
+export function createTableObject(table: TableModel, size: { width?: number; height?: number } = {}): Group {
+  const natural = naturalTableSize(table);
+  const columns = trackStarts(table.columnWidths, size.width ?? natural.width);
+  const heights = shares(table.rowHeights, size.height ?? natural.height);
+  const cells = visibleTableCells(table).map((visible) => {
+    const { row, column, columnSpan, rowSpan, cell } = visible;
+    const left = columns[column] ?? 0;
+    const width = (columns[column + columnSpan] ?? 0) - left;
+    const inner = Math.max(4, width - 2 * PADDING);
+    const text = new Textbox(cell.text, {
+      originX: 'left',
+      originY: 'top',
+      width: inner,
+      fontFamily: cell.fontFamily || MARKUP_FONT,
+      fontSize: cell.fontSize,
+      fontWeight: cell.fontWeight,
+      fontStyle: cell.fontStyle as 'normal',
+      underline: cell.underline,
+      linethrough: cell.linethrough,
+      fill: cell.textColor || '#222222',
+      textAlign: cell.textAlign as 'left',
+      splitByGrapheme: breaksBetweenCharacters(cell.text, inner, cell.fontSize),
+    });
+    if (rowSpan === 1) heights[row] = Math.max(heights[row] ?? 0, text.height + PADDING);
+    return { ...visible, left, width, text };
+  });
+  const rows = starts(heights);
+  const height = rows.at(-1) ?? 0;
+  const width = columns.at(-1) ?? 0;
+  const objects = cells.flatMap(({ row, rowSpan, left, width: cellWidth, cell, text }) => {
+    const top = rows[row] ?? 0;
+    const box: CellBox = { left, top, width: cellWidth, height: (rows[row + rowSpan] ?? 0) - top };
+    const free = box.height - text.height;
+    const align = { top: PADDING / 2, bottom: free - PADDING / 2 }[cell.verticalAlign] ?? free / 2;
+    text.set({ left: left + PADDING, top: top + align + TABLE_BORDER / 2 });
+    const frame = new Rect({
+      ...box,
+      originX: 'left',
+      originY: 'top',
+      fill: cell.backgroundColor || 'transparent',
+      stroke: GRID_COLOR,
+      strokeWidth: TABLE_BORDER,
+    });
+    return cell.text ? [frame, text] : [frame];
+  });
+  return new Group(objects, {
+    layoutManager: new LayoutManager(new FixedLayout()),
+    left: (width + TABLE_BORDER) / 2,
+    top: (height + TABLE_BORDER) / 2,
+    width: width + TABLE_BORDER,
+    height: height + TABLE_BORDER,
+    sornTool: 'table',
+    sornTable: { ...table, rowHeights: heights },
+  });
+}
+
+/** Where the cells lie, from the middle of the table. */
+export function tableCellBoxes(object: Group): (CellBox & { row: number; column: number })[] {
+  const table = object.sornTable;
+  if (!table) return [];
+  const columns = trackStarts(table.columnWidths, object.width - TABLE_BORDER);
+  const rows = trackStarts(table.rowHeights, object.height - TABLE_BORDER);
+  return visibleTableCells(table).map(({ row, column, rowSpan, columnSpan }) => {
+    const [left, top] = [columns[column] ?? 0, rows[row] ?? 0];
+    return {
+      row,
+      column,
+      left: left - object.width / 2,
+      top: top - object.height / 2,
+      width: (columns[column + columnSpan] ?? 0) - left,
+      height: (rows[row + rowSpan] ?? 0) - top,
+    };
+  });
+}
+
+function trackStarts(tracks: readonly number[], size: number): number[] {
+  return starts(shares(tracks, size));
+}
+
+function shares(tracks: readonly number[], size: number): number[] {
+  const total = tracks.reduce((sum, track) => sum + track, 0) || 1;
+  return tracks.map((track) => (track / total) * size);
+}
+
+function starts(tracks: readonly number[]): number[] {
+  let position = 0;
+  return [0, ...tracks.map((track) => (position += track))];
+}

@@ -1,0 +1,68 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  DRAWING_MEASURE_MM_PER_PX_MAX,
+  DRAWING_MEASURE_MM_PER_PX_MIN,
+  type DrawingMeasureUnit,
+} from '../../../../shared/drawing/pageView.ts';
+import { Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
+import { useEditor, useWorkspace } from '../workspaceContext.ts';
+import { Field } from './LookFields.tsx';
+
+/** Asks for the real distance between the two points that were clicked. */
+export function CalibrateDialog() {
+  const calibrating = useEditor((state) => state.calibrating);
+  return calibrating === null ? null : <Calibration length={calibrating} />;
+}
+
+function Calibration({ length }: { length: number }) {
+  const { t } = useTranslation(['markup', 'common']);
+  const { editor, surface, setMeasure } = useWorkspace();
+  const [unit, setUnit] = useState<DrawingMeasureUnit>(surface.page()?.measure.unit ?? 'mm');
+  const [text, setText] = useState('');
+  const [isWrong, setWrong] = useState(false);
+  const close = () => editor.store.setState({ calibrating: null });
+  const apply = () => {
+    const millimeters = Number(text.replaceAll(',', '').trim()) * (unit === 'm' ? 1000 : 1);
+    const mmPerPx = millimeters / length;
+    if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return setWrong(true);
+    setMeasure({ mmPerPx, unit, calibratedAt: new Date().toISOString() });
+    close();
+    editor.chooseTool('length');
+  };
+  return (
+    <Dialog
+      open
+      onClose={close}
+      title={t('scale.title')}
+      actions={
+        <>
+          <Button onClick={close}>{t('common:actions.cancel')}</Button>
+          <Button variant="primary" onClick={apply}>
+            {t('scale.set')}
+          </Button>
+        </>
+      }
+    >
+      <Form onSubmit={apply}>
+        <TextField
+          label={t('scale.length')}
+          hint={t('scale.detail')}
+          error={isWrong ? t('scale.invalid') : null}
+          value={text}
+          inputMode="decimal"
+          data-autofocus
+          onChange={setText}
+        />
+        <Field label={t('scale.unit')}>
+          <SegmentedControl
+            aria-label={t('scale.unit')}
+            value={unit}
+            data={['mm', 'm']}
+            onChange={(next) => setUnit(next as DrawingMeasureUnit)}
+          />
+        </Field>
+      </Form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,75 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { OpenText } from '../editor/textEditing.ts';
+import { useEditor, useWorkspace } from '../workspaceContext.ts';
+import styles from './Workspace.module.css';
+
+/** What lies over the canvas: how the chosen tool works, and the field for a text inside of an object. */
+export function StageOverlay() {
+  const { t } = useTranslation('markup');
+  const { editor } = useWorkspace();
+  const { tool, openText } = useEditor((state) => state);
+  const hints: Partial<Record<string, string>> = t('hints', { returnObjects: true });
+  const hint = hints[tool];
+  return (
+    <>
+      {hint && (
+        <p className={styles.hint} role="status">
+          {hint}
+        </p>
+      )}
+      {openText && (
+        <TextInObject key={`${openText.left} ${openText.top}`} field={openText} onClose={editor.closeText} />
+      )}
+    </>
+  );
+}
+
+function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void }) {
+  const { t } = useTranslation('markup');
+  const [text, setText] = useState(field.text);
+  const isDone = useRef(false);
+  const area = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    // The canvas takes the focus at the end of the same press.
+    const timer = setTimeout(() => area.current?.select());
+    return () => clearTimeout(timer);
+  }, []);
+
+  function finish(step?: 1 | -1): void {
+    if (isDone.current) return;
+    isDone.current = true;
+    onClose();
+    if (text !== field.text || !field.next) field.done(text);
+    if (step) field.next?.(step);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    event.stopPropagation();
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Tab' && field.next) {
+      event.preventDefault();
+      finish(event.shiftKey ? -1 : 1);
+    } else if (event.key === 'Escape' || (event.key === 'Enter' && !event.shiftKey)) {
+      event.preventDefault();
+      finish();
+    }
+  }
+
+  return (
+    <textarea
+      ref={area}
+      className={styles.openText}
+      data-own-escape
+      aria-label={t(field.next ? 'table.cell' : 'review.memo')}
+      value={text}
+      style={{
+        ...{ left: field.left, top: field.top, width: Math.max(60, field.width), height: Math.max(28, field.height) },
+        ...{ fontSize: Math.max(8, field.fontSize), textAlign: field.align as 'left' },
+      }}
+      onChange={(event) => setText(event.currentTarget.value)}
+      onKeyDown={onKeyDown}
+      onBlur={() => finish()}
+    />
+  );
+}

@@ -1,0 +1,127 @@
+import {
+  ChevronLeft,
+  FileDown,
+  FilePlus2,
+  FolderOpen,
+  Redo2,
+  Save,
+  SaveAll,
+  Undo2,
+  ZoomIn,
+  ZoomOut,
+} from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { pageLink } from '../../../platform/pages/navigation.ts';
+import { InlineName } from '../../../ui/InlineName.tsx';
+import { ActionMenu, addToast, IconButton, Tip } from '../../../ui/index.ts';
+import { describeSlideError } from '../errorWords.ts';
+import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
+import { ServerMark, StatusPill } from './StatusPill.tsx';
+import styles from './Workspace.module.css';
+
+export interface HeaderProps {
+  boardId: string;
+  canvas: string | null;
+  onNew: () => void;
+  onOpen: () => void;
+  onSaveAs: () => void;
+  onDownload: () => void;
+}
+
+export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }: HeaderProps) {
+  const { t } = useTranslation('markup');
+  const { surface, session } = useWorkspace();
+  const { canUndo, canRedo, zoom } = useEditor((state) => state);
+  const canEdit = useSlides(({ access }) => access === 'editing');
+  const back = canvas ? pageLink('board', { id: boardId, canvas }) : pageLink('project', { id: boardId });
+  const percent = Math.round(zoom * 100);
+  const zooms = () => [
+    { entries: [{ label: t('zoom.fit'), shortcut: 'Mod+0', run: surface.view.showWhole }] },
+    {
+      entries: [50, 100, 200, 400].map((wanted) => ({
+        label: `${wanted}%`,
+        run: () => surface.view.zoomTo(wanted / 100),
+      })),
+    },
+  ];
+  return (
+    <header className={styles.header}>
+      <Tip label={t(canvas ? 'backToBoard' : 'backToProject')}>
+        <a className={styles.back} href={back} aria-label={t(canvas ? 'backToBoard' : 'backToProject')}>
+          <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
+        </a>
+      </Tip>
+      <DocumentName canEdit={canEdit} />
+      <StatusPill />
+      <ServerMark />
+      <span className={styles.gap} />
+      <fieldset className={styles.cluster} aria-label={t('header.documentMenu')}>
+        <IconButton icon={FilePlus2} label={t('documents.new')} onClick={onNew} />
+        <IconButton icon={FolderOpen} label={t('documents.open')} onClick={onOpen} />
+        <IconButton
+          icon={Save}
+          label={t('documents.save')}
+          shortcut="Mod+S"
+          disabled={!canEdit}
+          data-guide={canEdit ? 'slides.save' : undefined}
+          onClick={() => void session.flush({ withPreview: true })}
+        />
+        <IconButton icon={SaveAll} label={t('documents.saveAs')} disabled={!canEdit} onClick={onSaveAs} />
+      </fieldset>
+      <div className={styles.cluster}>
+        <IconButton
+          icon={Undo2}
+          label={t('header.undo')}
+          shortcut="Mod+Z"
+          disabled={!canUndo || !canEdit}
+          onClick={() => void surface.undo()}
+        />
+        <IconButton
+          icon={Redo2}
+          label={t('header.redo')}
+          shortcut="Mod+Shift+Z"
+          disabled={!canRedo || !canEdit}
+          onClick={() => void surface.redo()}
+        />
+      </div>
+      <div className={styles.cluster}>
+        <IconButton
+          icon={ZoomOut}
+          label={t('zoom.out')}
+          shortcut="Mod+-"
+          onClick={() => surface.view.zoomBy(1 / 1.25)}
+        />
+        <ActionMenu groups={zooms}>
+          <button type="button" className={styles.zoom}>
+            {t('zoom.current', { percent })}
+          </button>
+        </ActionMenu>
+        <IconButton icon={ZoomIn} label={t('zoom.in')} shortcut="Mod++" onClick={() => surface.view.zoomBy(1.25)} />
+      </div>
+      <IconButton icon={FileDown} label={t('header.download')} onClick={onDownload} />
+    </header>
+  );
+}
+
+function DocumentName({ canEdit }: { canEdit: boolean }) {
+  const { t } = useTranslation('markup');
+  const { session } = useWorkspace();
+  const title = useSlides(({ document }) => document?.title ?? '');
+  const [isNaming, setNaming] = useState(false);
+  if (isNaming) {
+    const rename = (name: string | null) => {
+      setNaming(false);
+      if (!name || name === title) return;
+      session.updateDocument({ title: name }).catch((error: unknown) => {
+        addToast({ type: 'error', message: describeSlideError(error) });
+      });
+    };
+    return <InlineName name={title} label={t('nameField')} onDone={rename} />;
+  }
+  return (
+    <button type="button" className={styles.name} title={title} disabled={!canEdit} onClick={() => setNaming(true)}>
+      {title || t('untitled')}
+    </button>
+  );
+}

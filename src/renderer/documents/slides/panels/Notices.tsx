@@ -1,0 +1,111 @@
+import type { ReactNode } from 'react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { openPage } from '../../../platform/pages/navigation.ts';
+import { addToast, Button } from '../../../ui/index.ts';
+import { describeSlideError } from '../errorWords.ts';
+import { useSlides, useWorkspace } from '../workspaceContext.ts';
+import styles from './Workspace.module.css';
+
+/** What keeps the slides from being edited, saved or sent, each with its way out. */
+export function Notices({ boardId }: { boardId: string }) {
+  const { t } = useTranslation('markup');
+  const { session, media } = useWorkspace();
+  const { access, server, saveState, error, isMasterOpen, shown } = useSlides((state) => state);
+  const [closed, setClosed] = useState<string | null>(null);
+  const [missing, setMissing] = useState(0);
+  // Pictures are read while the page is put onto the canvas.
+  useEffect(() => {
+    const timer = setInterval(() => setMissing(media.missing.size), 1_000);
+    return () => clearInterval(timer);
+  }, [media]);
+
+  const holder = server?.holder?.displayName ?? server?.holder?.email;
+  const link = () =>
+    session.linkToServer().catch((failure: unknown) => {
+      addToast({ type: 'error', message: describeSlideError(failure) });
+    });
+  const copyId = server?.conflictCopyId;
+  return (
+    <div className={styles.notices} data-shown={shown}>
+      {isMasterOpen && (
+        <Notice text={t('pages.masterOpen')}>
+          <Button size="sm" onClick={() => void session.openMaster(false)}>
+            {t('pages.masterDone')}
+          </Button>
+        </Notice>
+      )}
+      {access === 'elsewhere' && (
+        <Notice text={t('notice.elsewhere')}>
+          <Button size="sm" onClick={() => void session.claimAgain()}>
+            {t('notice.tryAgain')}
+          </Button>
+        </Notice>
+      )}
+      {access === 'locked' && (
+        <Notice text={holder ? t('notice.lockedBy', { name: holder }) : t('notice.lockedBySomebody')}>
+          <Button size="sm" onClick={() => void session.claimAgain()}>
+            {t('notice.tryAgain')}
+          </Button>
+        </Notice>
+      )}
+      {saveState === 'conflict' && (
+        <Notice text={t('notice.conflict')} isUrgent>
+          <Button size="sm" onClick={() => void session.settleConflict('theirs')}>
+            {t('notice.keepTheirs')}
+          </Button>
+          <Button size="sm" variant="primary" onClick={() => void session.settleConflict('mine')}>
+            {t('notice.keepMine')}
+          </Button>
+        </Notice>
+      )}
+      {saveState === 'failed' && (
+        <Notice text={`${t('notice.saveFailed')} ${describeSlideError(error ?? '')}`} isUrgent>
+          <Button size="sm" onClick={() => void session.flush()}>
+            {t('notice.tryAgain')}
+          </Button>
+        </Notice>
+      )}
+      {copyId && closed !== copyId && (
+        <Notice text={t('notice.conflictCopy', { title: server.conflictCopyTitle ?? t('untitled') })}>
+          <Button size="sm" onClick={() => setClosed(copyId)}>
+            {t('notice.close')}
+          </Button>
+          <Button size="sm" onClick={() => openPage('slides', { id: boardId, document: copyId })}>
+            {t('notice.openCopy')}
+          </Button>
+        </Notice>
+      )}
+      {server?.state === 'local' && server.error && (
+        <Notice text={t('notice.local')}>
+          <Button size="sm" onClick={() => void link()}>
+            {t('notice.linkToServer')}
+          </Button>
+        </Notice>
+      )}
+      {server?.mediaIssue && closed !== server.mediaIssue && (
+        <Notice text={t('notice.mediaIssue')}>
+          <Button size="sm" onClick={() => setClosed(server.mediaIssue ?? null)}>
+            {t('notice.close')}
+          </Button>
+        </Notice>
+      )}
+      {missing > 0 && (
+        <Notice text={t('notice.mediaMissing', { count: missing })}>
+          <Button size="sm" onClick={() => void session.reload()}>
+            {t('notice.tryAgain')}
+          </Button>
+        </Notice>
+      )}
+    </div>
+  );
+}
+
+function Notice({ text, isUrgent = false, children }: { text: string; isUrgent?: boolean; children: ReactNode }) {
+  return (
+    <div className={styles.notice} role={isUrgent ? 'alert' : 'status'} data-urgent={isUrgent || undefined}>
+      <span>{text}</span>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,176 @@
+import { ArrowDown, ArrowUp, Copy, FileInput, LayoutTemplate, PencilLine, Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
+import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import { InlineName } from '../../../ui/InlineName.tsx';
+import { addToast, IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
+import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { describeSlideError } from '../errorWords.ts';
+import type { SlideSession } from '../session/slideSession.ts';
+import { useSlides, useWorkspace } from '../workspaceContext.ts';
+import styles from './PageStrip.module.css';
+
+/** All pages with their small pictures. */
+export function PageStrip({ onImport }: { onImport: () => void }) {
+  const { t } = useTranslation('markup');
+  const { session } = useWorkspace();
+  const { document, isMasterOpen, access } = useSlides((state) => state);
+  const [menu, setMenu] = useState<{ page: PublicDrawingPageSummary; anchor: MenuAnchor } | null>(null);
+  const [renaming, setRenaming] = useState<string | null>(null);
+  const [dragged, setDragged] = useState<string | null>(null);
+  if (!document) return null;
+  const { pages, activePageId, pageSetup } = document;
+  const canEdit = access === 'editing';
+
+  const attempt = (work: Promise<unknown>) =>
+    work.catch((error: unknown) => {
+      addToast({ type: 'error', title: t('pages.failed'), message: describeSlideError(error) });
+    });
+  const order = (pageId: string, to: number) => {
+    const ids = pages.map(({ id }) => id).filter((id) => id !== pageId);
+    ids.splice(to, 0, pageId);
+    return attempt(session.changePages({ operation: 'reorder-pages', pageIds: ids }));
+  };
+
+  async function remove(page: PublicDrawingPageSummary): Promise<void> {
+    const index = pages.indexOf(page);
+    const next = activePageId === page.id ? (pages[index + 1] ?? pages[index - 1])?.id : activePageId;
+    await session.changePages({ operation: 'delete-page', pageId: page.id }, next ?? activePageId);
+    const restore = () => void attempt(session.changePages({ operation: 'restore-page', pageId: page.id }, page.id));
+    addToast({
+      message: t('pages.removed'),
+      duration: 10_000,
+      actions: [{ label: t('pages.restore'), onClick: restore }],
+    });
+  }
+
+  async function rename(page: PublicDrawingPageSummary, name: string | null): Promise<void> {
+    setRenaming(null);
+    if (!name || name === page.title) return;
+    if (page.id !== activePageId) await session.openPage(page.id);
+    await session.updatePage({ pageTitle: name });
+  }
+
+  function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {
+    const index = pages.findIndex(({ id }) => id === page.id);
+    const duplicate = () => void attempt(session.changePages({ operation: 'duplicate-page', pageId: page.id }));
+    return [
+      {
+        entries: [
+          { label: t('pages.rename'), icon: PencilLine, run: () => setRenaming(page.id) },
+          { label: t('pages.duplicate'), icon: Copy, run: duplicate },
+          index > 0 && { label: t('pages.moveUp'), icon: ArrowUp, run: () => void order(page.id, index - 1) },
+          index < pages.length - 1 && {
+            label: t('pages.moveDown'),
+            icon: ArrowDown,
+            run: () => void order(page.id, index + 1),
+          },
+        ],
+      },
+      {
+        entries: [
+          {
+            label: t('pages.remove'),
+            icon: Trash2,
+            danger: true,
+            disabled: pages.length === 1,
+            run: () => void attempt(remove(page)),
+          },
+        ],
+      },
+    ];
+  }
+
+  return (
+    <nav className={styles.strip} aria-label={t('pages.title')}>
+      <ol className={styles.pages}>
+        {pages.map((page, index) => {
+          const number = index + 1;
+          const isOpen = page.id === activePageId && !isMasterOpen;
+          return (
+            <li
+              key={page.id}
+              className={styles.page}
+              data-open={isOpen || undefined}
+              data-page-id={page.id}
+              draggable={canEdit && renaming !== page.id}
+              onDragStart={() => setDragged(page.id)}
+              onDragOver={(event) => dragged && event.preventDefault()}
+              onDrop={() => {
+                if (dragged && dragged !== page.id) void order(dragged, index);
+                setDragged(null);
+              }}
+              {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}
+            >
+              <button
+                type="button"
+                className={styles.picture}
+                style={{ aspectRatio: `${pageSetup.width} / ${pageSetup.height}` }}
+                aria-label={[number, page.title].join(' · ')}
+                aria-current={isOpen ? 'page' : undefined}
+                onClick={() => void session.openPage(page.id)}
+              >
+                {page.thumbnailUrl ? (
+                  <img src={page.thumbnailUrl} alt="" draggable={false} loading="lazy" />
+                ) : (
+                  <span>{`${number} · ${t('pages.previewStatus.none')}`}</span>
+                )}
+              </button>
+              <div className={styles.caption}>
+                {renaming === page.id ? (
+                  <InlineName
+                    name={page.title}
+                    label={t('pages.nameField', { number })}
+                    onDone={(name) => void attempt(rename(page, name))}
+                  />
+                ) : (
+                  <span title={page.title}>{[number, page.title].filter(Boolean).join(' · ')}</span>
+                )}
+                {canEdit && renaming !== page.id && (
+                  <MoreButton
+                    label={t('pages.menuOf', { number })}
+                    isOpen={menu?.page.id === page.id}
+                    onOpen={(anchor) => setMenu({ page, anchor })}
+                    onClose={() => setMenu(null)}
+                  />
+                )}
+              </div>
+            </li>
+          );
+        })}
+      </ol>
+      {canEdit && (
+        <footer className={styles.footer}>
+          <IconButton
+            icon={Plus}
+            label={t('pages.add')}
+            tipSide="top"
+            onClick={() => void attempt(addPage(session, document.page.canvasBackground))}
+          />
+          <IconButton icon={FileInput} label={t('pages.import')} tipSide="top" onClick={onImport} />
+          <IconButton
+            icon={LayoutTemplate}
+            label={t('pages.master')}
+            tipSide="top"
+            pressed={isMasterOpen}
+            onClick={() => void session.openMaster(!isMasterOpen)}
+          />
+        </footer>
+      )}
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        groups={() => (menu ? groupsFor(menu.page) : [])}
+        onClose={() => setMenu(null)}
+      />
+    </nav>
+  );
+}
+
+/** Opens the new page. */
+async function addPage(session: SlideSession, canvasBackground: DrawingBackground): Promise<void> {
+  const known = new Set(session.store.getState().document?.pages.map(({ id }) => id));
+  const { document } = await session.changePages({ operation: 'create-page', canvasBackground });
+  const added = document.pages.find(({ id }) => !known.has(id));
+  if (added && added.id !== document.activePageId) await session.openPage(added.id);
+}

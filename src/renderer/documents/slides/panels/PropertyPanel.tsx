@@ -1,0 +1,94 @@
+import { useTranslation } from 'react-i18next';
+import { Select } from '../../../ui/index.ts';
+import { STAMP_KINDS, type StampKind } from '../objects/reviewMarks.ts';
+import type { MarkupStyle } from '../objects/style.ts';
+import type { ToolId } from '../tools/toolList.ts';
+import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
+import { LookFields } from './LookFields.tsx';
+import { PageSetupPanel } from './PageSetupPanel.tsx';
+import styles from './PropertyPanel.module.css';
+import { ReviewList } from './ReviewList.tsx';
+import { SelectionPanel } from './SelectionPanel.tsx';
+
+type StylePart = 'color' | 'strokeWidth' | 'opacity' | 'dash' | 'fill' | 'text';
+
+const SHAPE: readonly StylePart[] = ['color', 'strokeWidth', 'opacity', 'fill', 'dash'];
+const LINE: readonly StylePart[] = ['color', 'strokeWidth', 'opacity', 'dash'];
+const MARK: readonly StylePart[] = ['color'];
+/** What can be chosen before something is drawn. */
+const TOOL_PARTS: Readonly<Partial<Record<ToolId, readonly StylePart[]>>> = {
+  pen: LINE,
+  eraser: ['strokeWidth'],
+  text: ['color', 'opacity', 'text'],
+  ...{ rect: SHAPE, roundRect: SHAPE, ellipse: SHAPE, triangle: SHAPE, diamond: SHAPE },
+  ...{ line: LINE, arrow: LINE, arc: LINE, bubble: MARK },
+  ...{ marqueeRect: MARK, marqueeEllipse: MARK, polygon: MARK, magicWand: MARK },
+  ...{ length: MARK, area: MARK, count: MARK, pin: MARK, callout: MARK, cloud: MARK },
+};
+
+/** The selected objects, else the chosen tool, else the page. */
+export function PropertyPanel() {
+  const { t } = useTranslation('markup');
+  const { tool, selection } = useEditor((state) => state);
+  const canEdit = useSlides(({ access }) => access === 'editing');
+  const isPage = !selection && tool !== 'stamp' && !TOOL_PARTS[tool];
+  return (
+    <aside className={styles.panel} aria-label={t('page.title')}>
+      {selection && <SelectionPanel selection={selection} />}
+      {!selection && canEdit && <ToolOptions tool={tool} />}
+      {isPage && <PageSetupPanel />}
+      {isPage && <ReviewList />}
+    </aside>
+  );
+}
+
+function ToolOptions({ tool }: { tool: ToolId }) {
+  const { t } = useTranslation('markup');
+  const { editor } = useWorkspace();
+  const { style, stampKind } = useEditor((state) => state);
+  const parts = TOOL_PARTS[tool];
+  if (tool === 'stamp') {
+    return (
+      <section className={styles.section}>
+        <h2>{t('tools.stamp')}</h2>
+        <Select
+          label={t('stamps.kind')}
+          data={STAMP_KINDS.map((value) => ({ value, label: t(`stamps.${value}`) }))}
+          value={stampKind}
+          allowDeselect={false}
+          onChange={(kind) => kind && editor.store.setState({ stampKind: kind as StampKind })}
+        />
+      </section>
+    );
+  }
+  if (!parts) return null;
+  return (
+    <section className={styles.section}>
+      <h2>{t(`tools.${tool}`)}</h2>
+      <LookFields
+        look={lookOf(style, parts)}
+        onChange={({ filled, text, ...change }) =>
+          editor.setStyle({
+            ...change,
+            ...(filled !== undefined && { fill: filled ? 'fill' : 'outline' }),
+            ...(text?.fontFamily && { fontFamily: text.fontFamily }),
+            ...(text?.fontSize && { fontSize: text.fontSize }),
+          })
+        }
+      />
+    </section>
+  );
+}
+
+function lookOf(style: MarkupStyle, parts: readonly StylePart[]) {
+  const { color, strokeWidth, opacity, dash, fill, fontFamily, fontSize } = style;
+  const plain = { bold: false, italic: false, underline: false, align: 'left' };
+  return {
+    ...(parts.includes('color') && { color }),
+    ...(parts.includes('strokeWidth') && { strokeWidth }),
+    ...(parts.includes('opacity') && { opacity }),
+    ...(parts.includes('dash') && { dash }),
+    ...(parts.includes('fill') && { filled: fill === 'fill' }),
+    ...(parts.includes('text') && { text: { fontFamily, fontSize, ...plain } }),
+  };
+}

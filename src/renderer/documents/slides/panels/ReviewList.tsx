@@ -1,0 +1,45 @@
+import { useTranslation } from 'react-i18next';
+import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
+import { useSlides, useWorkspace } from '../workspaceContext.ts';
+import styles from './PropertyPanel.module.css';
+
+/** The comments of all pages. A press leads to the mark. */
+export function ReviewList() {
+  const { t } = useTranslation('markup');
+  const { session, surface, showPage } = useWorkspace();
+  const document = useSlides((state) => state.document);
+  const pages = document?.pages ?? [];
+  const items = pages.flatMap((page, index) => page.reviews.map((review) => ({ page, number: index + 1, review })));
+
+  async function open(pageId: string, { id }: DrawingReviewItem): Promise<void> {
+    if (pageId !== session.store.getState().document?.activePageId) {
+      await session.openPage(pageId);
+      await showPage();
+    }
+    surface.select(surface.ownObjects().filter(({ sornReview }) => sornReview?.id === id));
+  }
+
+  if (items.length === 0) return null;
+  return (
+    <section className={styles.section}>
+      <h2>{t('review.list')}</h2>
+      <ul className={styles.reviews}>
+        {items.map(({ page, number, review }) => (
+          <li key={`${page.id} ${review.id}`}>
+            <button
+              type="button"
+              aria-label={t('review.show', { number: review.number })}
+              onClick={() => void open(page.id, review)}
+            >
+              <b data-status={review.status}>{review.number}</b>
+              <span>
+                {review.memo || t(`review.${review.status}`)}
+                <small>{[t('pdfExport.page', { number }), review.author].filter(Boolean).join(' · ')}</small>
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

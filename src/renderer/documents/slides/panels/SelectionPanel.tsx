@@ -1,0 +1,162 @@
+import {
+  ArrowDownToLine,
+  ArrowUpToLine,
+  Copy,
+  Group,
+  Lock,
+  LockOpen,
+  MoveDown,
+  MoveUp,
+  Trash2,
+  Ungroup,
+} from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { IconButton, SegmentedControl, TextArea, TextField } from '../../../ui/index.ts';
+import { changeLook, type SelectionRecord, updateReview } from '../editor/selectionRecord.ts';
+import { redrawnMeasure } from '../objects/measures.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+import { Field, LookFields } from './LookFields.tsx';
+import styles from './PropertyPanel.module.css';
+import { TableFields } from './TableFields.tsx';
+
+const STATUSES = ['open', 'in-progress', 'done'] as const;
+
+export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
+  const { t } = useTranslation('markup');
+  const { surface, words } = useWorkspace();
+  const { kind, count, locked, color, strokeWidth, opacity, dash, filled, text, review, measureName } = selection;
+  const look = {
+    opacity,
+    ...(color !== undefined && { color }),
+    ...(strokeWidth !== undefined && { strokeWidth }),
+    ...(dash !== undefined && { dash }),
+    ...(filled !== undefined && { filled }),
+    ...(text && { text }),
+  };
+  return (
+    <section className={styles.section}>
+      <h2>{kind === 'several' ? t('object.several', { count }) : t(`object.${kind}`)}</h2>
+      <ObjectActions selection={selection} />
+      {!locked && (
+        <>
+          {review && <ReviewFields key={review.id} review={review} />}
+          {measureName !== undefined && <MeasureName key={selection.id} name={measureName} />}
+          {kind === 'table' && <TableFields />}
+          <LookFields look={look} onChange={(change) => changeLook(surface, surface.selected(), change, words())} />
+        </>
+      )}
+    </section>
+  );
+}
+
+function ObjectActions({ selection: { locked, count, canUngroup } }: { selection: SelectionRecord }) {
+  const { t } = useTranslation('markup');
+  const { commands } = useWorkspace();
+  return (
+    <div className={styles.actions}>
+      <IconButton
+        icon={locked ? LockOpen : Lock}
+        size="sm"
+        label={t(locked ? 'object.unlock' : 'object.lock')}
+        onClick={() => commands.setLocked(!locked)}
+      />
+      <IconButton
+        icon={Copy}
+        size="sm"
+        label={t('object.duplicate')}
+        shortcut="Mod+D"
+        onClick={() => void commands.duplicate()}
+      />
+      <IconButton icon={ArrowUpToLine} size="sm" label={t('object.front')} onClick={() => commands.order('front')} />
+      <IconButton
+        icon={MoveUp}
+        size="sm"
+        label={t('object.forward')}
+        shortcut="Mod+]"
+        onClick={() => commands.order('forward')}
+      />
+      <IconButton
+        icon={MoveDown}
+        size="sm"
+        label={t('object.backward')}
+        shortcut="Mod+["
+        onClick={() => commands.order('backward')}
+      />
+      <IconButton icon={ArrowDownToLine} size="sm" label={t('object.back')} onClick={() => commands.order('back')} />
+      {count > 1 && !locked && (
+        <IconButton icon={Group} size="sm" label={t('object.group_action')} shortcut="Mod+G" onClick={commands.group} />
+      )}
+      {canUngroup && !locked && (
+        <IconButton
+          icon={Ungroup}
+          size="sm"
+          label={t('object.ungroup')}
+          shortcut="Mod+Shift+G"
+          onClick={commands.ungroup}
+        />
+      )}
+      <IconButton
+        icon={Trash2}
+        size="sm"
+        label={t('object.remove')}
+        shortcut="Delete"
+        disabled={locked}
+        onClick={commands.remove}
+      />
+    </div>
+  );
+}
+
+function ReviewFields({ review }: { review: NonNullable<SelectionRecord['review']> }) {
+  const { t } = useTranslation('markup');
+  const { surface } = useWorkspace();
+  const change = (patch: Parameters<typeof updateReview>[2]) => {
+    const [object] = surface.selected();
+    if (object) updateReview(surface, object, patch);
+  };
+  return (
+    <>
+      <Field label={t('review.status')}>
+        <SegmentedControl
+          fullWidth
+          size="xs"
+          aria-label={t('review.status')}
+          value={review.status}
+          data={STATUSES.map((value) => ({ value, label: t(`review.${value}`) }))}
+          onChange={(status) => change({ status: status as (typeof STATUSES)[number] })}
+        />
+      </Field>
+      <TextArea
+        label={t('review.memo')}
+        defaultValue={review.memo}
+        onChange={() => {}}
+        onBlur={({ currentTarget: { value } }) => value !== review.memo && change({ memo: value })}
+      />
+    </>
+  );
+}
+
+function MeasureName({ name }: { name: string }) {
+  const { t } = useTranslation('markup');
+  const { surface, words } = useWorkspace();
+  const rename = (next: string) => {
+    const [object] = surface.selected();
+    const page = surface.page();
+    if (next === name || !object || !page) return;
+    const scale = object.sornMarkScale ?? surface.markScale();
+    const renamed = redrawnMeasure(object, { measure: page.measure, scale, name: next }, words());
+    if (!renamed) return;
+    surface.replace(object, renamed);
+    surface.commit();
+  };
+  return (
+    <TextField
+      label={t('measures.name')}
+      defaultValue={name}
+      maxLength={40}
+      onChange={() => {}}
+      onBlur={({ currentTarget }) => rename(currentTarget.value)}
+      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+    />
+  );
+}

@@ -1,0 +1,172 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
+import { windowClose } from '../../../platform/closing/index.ts';
+import { accountDisplayName } from '../../../platform/session/accountName.ts';
+import { accountOf, session as accountSession } from '../../../platform/session/session.ts';
+import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
+import '../slideFonts.css';
+import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
+import { describeSlideError } from '../errorWords.ts';
+import { PdfDialog } from '../export/PdfDialog.tsx';
+import { ImportDialog } from '../import/ImportDialog.tsx';
+import { isImportable } from '../import/sourceFiles.ts';
+import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
+import { createSlides, openSlides, saveSlidesAs } from '../list/slideCommands.ts';
+import type { SlideSession } from '../session/slideSession.ts';
+import { WorkspaceContext } from '../workspaceContext.ts';
+import { CalibrateDialog } from './CalibrateDialog.tsx';
+import { StageOverlay } from './CanvasStage.tsx';
+import { Header } from './Header.tsx';
+import { Notices } from './Notices.tsx';
+import { objectMenu } from './objectMenu.ts';
+import { PageStrip } from './PageStrip.tsx';
+import { PropertyPanel } from './PropertyPanel.tsx';
+import { ToolRail } from './ToolRail.tsx';
+import { useShortcuts } from './useShortcuts.ts';
+import styles from './Workspace.module.css';
+
+export interface SlideWorkspaceProps {
+  session: SlideSession;
+  boardId: string;
+  /** The board that somebody came from, and may go back to. */
+  canvas: string | null;
+}
+
+export default function SlideWorkspace({ session, boardId, canvas }: SlideWorkspaceProps) {
+  const { t } = useTranslation('markup');
+  const stage = useRef<HTMLDivElement>(null);
+  const [workspace, setWorkspace] = useState<Workspace | null>(null);
+  const [dialog, setDialog] = useState<'open' | 'pdf' | null>(null);
+  const [importing, setImporting] = useState<File[] | null>(null);
+  const [menu, setMenu] = useState<MenuAnchor | null>(null);
+  const shown = useStore(session.store, (state) => state.shown);
+  const fail = useCallback((error: unknown) => {
+    addToast({ type: 'error', message: describeSlideError(error) });
+  }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one canvas for one document; the words are asked for when needed
+  useEffect(() => {
+    const place = stage.current;
+    if (!place) return;
+    const element = document.createElement('canvas');
+    place.prepend(element);
+    const words = () => ({ legend: t('measures.legend'), pieces: (count: number) => t('measures.pieces', { count }) });
+    const user = accountOf(accountSession.store.getState());
+    const made = createWorkspace(element, session, {
+      words,
+      stampLabel: (kind) => t(`stamps.${kind}`),
+      author: () => accountDisplayName(user, ''),
+      choosePictures: chooseFiles,
+      onFailure: fail,
+    });
+    const watcher = new ResizeObserver(() =>
+      made.surface.resize({ width: place.clientWidth, height: place.clientHeight }),
+    );
+    made.surface.resize({ width: place.clientWidth, height: place.clientHeight });
+    watcher.observe(place);
+    // The window's own veil keeps people from drawing while it closes.
+    const release = windowClose.holdWork({
+      freeze() {},
+      thaw() {},
+      async drain() {
+        if (!(await session.flush({ withPreview: true }))) throw new Error('close_save_pending');
+      },
+    });
+    setWorkspace(made);
+    return () => {
+      watcher.disconnect();
+      release();
+      void made.dispose().then((isSaved) => {
+        if (!isSaved) addToast({ type: 'error', message: t('notice.saveFailed') });
+      });
+    };
+  }, [session]);
+
+  useEffect(() => {
+    if (workspace && shown > 0) workspace.showPage().catch(fail);
+  }, [workspace, shown, fail]);
+  useShortcuts(workspace);
+  useMainEvent('drawing-document:server-status-changed', session.followServer);
+
+  /** Pictures land on the page, PDFs become pages. */
+  function take(files: readonly File[]): void {
+    const known = files.filter(isImportable);
+    if (known.length < files.length) addToast({ type: 'error', message: t('unsupportedImage') });
+    if (known.some(({ type }) => type === 'application/pdf')) setImporting(known);
+    else if (known.length) void workspace?.insertPictures(known);
+  }
+
+  return (
+    <WorkspaceContext value={workspace}>
+      <div className={styles.workspace}>
+        {workspace && (
+          <>
+            <Header
+              boardId={boardId}
+              canvas={canvas}
+              onNew={() => void createSlides(boardId, canvas).catch(fail)}
+              onOpen={() => setDialog('open')}
+              onSaveAs={() => void saveSlidesAs(session, boardId).catch(fail)}
+              onDownload={() => setDialog('pdf')}
+            />
+            <PageStrip
+              onImport={() =>
+                void chooseFiles('application/pdf,image/*').then((files) => files.length && setImporting(files))
+              }
+            />
+            <ToolRail />
+          </>
+        )}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the canvas takes keys and files through it */}
+        <div
+          ref={stage}
+          className={styles.stage}
+          data-slide-stage
+          onContextMenu={(event) => {
+            event.preventDefault();
+            setMenu({ x: event.clientX, y: event.clientY });
+          }}
+          onDragOver={(event) => event.preventDefault()}
+          onDrop={(event) => {
+            event.preventDefault();
+            take([...event.dataTransfer.files]);
+          }}
+        >
+          {workspace && <Notices boardId={boardId} />}
+          {workspace && <StageOverlay />}
+        </div>
+        {workspace && <PropertyPanel />}
+      </div>
+      {workspace && (
+        <>
+          <CalibrateDialog />
+          <PointMenu anchor={menu} groups={() => objectMenu(workspace)} onClose={() => setMenu(null)} />
+          {dialog === 'open' && (
+            <OpenSlidesDialog
+              boardId={boardId}
+              onClose={() => setDialog(null)}
+              onOpen={(id) => {
+                setDialog(null);
+                openSlides(boardId, id, canvas);
+              }}
+            />
+          )}
+          {dialog === 'pdf' && (
+            <PdfDialog place={session} beforeReading={() => session.flush()} onClose={() => setDialog(null)} />
+          )}
+          {importing && (
+            <ImportDialog
+              files={importing}
+              boardId={boardId}
+              session={session}
+              onClose={() => setImporting(null)}
+              onDone={() => setImporting(null)}
+            />
+          )}
+        </>
+      )}
+    </WorkspaceContext>
+  );
+}

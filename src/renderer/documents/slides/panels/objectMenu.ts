@@ -1,0 +1,45 @@
+import { i18n } from '../../../locales/index.ts';
+import type { MenuGroup } from '../../../ui/index.ts';
+import type { Workspace } from '../editor/createWorkspace.ts';
+
+/** On a right press over the canvas. */
+export function objectMenu({ commands, surface, editor }: Workspace): MenuGroup[] {
+  const t = i18n.getFixedT(null, 'markup');
+  const { selection } = editor.store.getState();
+  const canEdit = surface.page()?.isReadOnly === false;
+  const isFree = canEdit && selection !== null && !selection.locked;
+  return [
+    {
+      entries: [
+        isFree && { label: t('object.cut'), shortcut: 'Mod+X', run: commands.cut },
+        selection !== null && { label: t('object.copy'), shortcut: 'Mod+C', run: commands.copy },
+        canEdit && {
+          label: t('object.paste'),
+          shortcut: 'Mod+V',
+          disabled: !commands.hasClipboard(),
+          run: () => void commands.paste(),
+        },
+        isFree && { label: t('object.duplicate'), shortcut: 'Mod+D', run: () => void commands.duplicate() },
+      ],
+    },
+    {
+      entries: [
+        isFree && { label: t('object.front'), run: () => commands.order('front') },
+        isFree && { label: t('object.back'), run: () => commands.order('back') },
+        isFree && selection.count > 1 && { label: t('object.group_action'), shortcut: 'Mod+G', run: commands.group },
+        isFree && selection.canUngroup && { label: t('object.ungroup'), run: commands.ungroup },
+        canEdit &&
+          selection !== null && {
+            label: t(selection.locked ? 'object.unlock' : 'object.lock'),
+            run: () => commands.setLocked(!selection.locked),
+          },
+      ],
+    },
+    {
+      entries: [
+        { label: t('object.selectAll'), shortcut: 'Mod+A', run: commands.selectAll },
+        isFree && { label: t('object.remove'), shortcut: 'Delete', danger: true, run: commands.remove },
+      ],
+    },
+  ];
+}

@@ -1,0 +1,29 @@
+/** Requests about one drawing document. A refusal is thrown with its code. */
+
+import { isTeamProjectAccess } from '../../../../shared/board/access/boardAccessMode.ts';
+import type { DrawingDocumentCalls, DrawingDocumentReply } from '../../../../shared/channels/drawingDocument.ts';
+import type { Calls } from '../../../../shared/channels/index.ts';
+import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
+import { projects } from '../../../project/index.ts';
+import { findBoard } from '../../../project/state/projectsState.ts';
+
+type Channel = keyof DrawingDocumentCalls & keyof Calls;
+type Granted<Name extends Channel> = Exclude<DrawingDocumentCalls[Name]['answer'], { ok: false }>;
+
+/** Slides of a team's project belong to the team, all others to the account. */
+export function drawingSpaceOf(boardId: string): DrawingSpace {
+  const place = findBoard(projects.store.getState().projects, boardId);
+  return place && isTeamProjectAccess(place.project) ? { kind: 'team', boardId } : { kind: 'personal' };
+}
+
+export async function askDrawings<Name extends Channel>(
+  channel: Name,
+  request: DrawingDocumentCalls[Name]['argument'],
+): Promise<Granted<Name>> {
+  const fenced = { expectedAccountUserId: currentExpectedUserId(), ...request };
+  const answer = (await invokeMain(channel, fenced as never)) as DrawingDocumentReply<object>;
+  if (!answer.ok) throw codedError(answer.error);
+  return answer as Granted<Name>;
+}

@@ -1,0 +1,330 @@
+/**
+ * The slides that are open in this window. Every change of a page is written to this computer within a moment; the main
+ * process sends it on to the server. Requests run one after another, each with the revisions that the last one answered.
+ */
+import { createStore } from 'zustand';
+import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
+import type { DrawingChange, DrawingDocumentSaved } from '../../../../shared/channels/drawingDocument.ts';
+import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/drawing/pageView.ts';
+import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { createGatheredRun } from '../../../project/saving/gatheredRun.ts';
+import { askDrawings } from './drawingCalls.ts';
+
+/** What the canvas holds of the open page. */
+export interface PageContent {
+  overlayJson: LooseRecord;
+  measure: DrawingPageMeasure;
+  viewport: DrawingViewport;
+}
+
+export interface PageSource {
+  content: () => PageContent;
+  preview: () => string | null;
+}
+
+export type SaveState = 'saved' | 'recovered' | 'unsaved' | 'failed' | 'conflict';
+
+export interface SlideState {
+  status: 'loading' | 'failed' | 'ready';
+  error: string | null;
+  document: PublicDrawingDocument | null;
+  isMasterOpen: boolean;
+  saveState: SaveState;
+  /** The page is saved, but its small picture is not. */
+  hasPreviewFailed: boolean;
+  /** "elsewhere": another window of this program edits the document. */
+  access: 'editing' | 'elsewhere' | 'locked' | 'readonly';
+  server: DrawingServerStatus | null;
+  /** Rises whenever the canvas has to show the page anew. */
+  shown: number;
+}
+
+type Unrevised<Change> = Change extends unknown ? Omit<Change, 'expectedRevision' | 'activePageId'> : never;
+type OnPages = Unrevised<
+  Exclude<DrawingChange, { operation?: undefined } | { operation: 'save-page' | 'save-master' | 'update-document' }>
+>;
+
+type PageFields = Pick<
+  Extract<DrawingChange, { operation: 'save-page' }>,
+  'pageTitle' | 'chromeOverrides' | 'canvasBackground'
+>;
+type HeadFields = Pick<
+  Extract<DrawingChange, { operation: 'update-document' }>,
+  'title' | 'pageChrome' | 'editorState' | 'unsaved'
+>;
+
+const SAVE_TIMES = { delayMs: 350, longestMs: 2_000 };
+const PREVIEW_TIMES = { delayMs: 4_000, longestMs: 30_000 };
+const CONFLICTS = ['drawing_document_page_revision_conflict', 'drawing_document_master_revision_conflict'];
+const REVISION_CONFLICT = 'drawing_document_revision_conflict';
+
+export type SlideSession = ReturnType<typeof createSlideSession>;
+
+export function createSlideSession(
+  place: { documentSpace: DrawingSpace; id: string },
+  { isReadOnly, ask = askDrawings }: { isReadOnly: boolean; ask?: typeof askDrawings },
+) {
+  const editToken = crypto.randomUUID();
+  const queue = createKeyedQueue();
+  const store = createStore<SlideState>(() => ({
+    status: 'loading',
+    error: null,
+    document: null,
+    isMasterOpen: false,
+    saveState: 'saved',
+    hasPreviewFailed: false,
+    access: 'readonly',
+    server: null,
+    shown: 0,
+  }));
+  const { getState: get, setState: set } = store;
+  let source: PageSource | null = null;
+  let isPageDirty = false;
+  let isPreviewOld = false;
+  const saveSoon = createGatheredRun(() => void inTurn(savePage), SAVE_TIMES);
+  const previewSoon = createGatheredRun(() => void inTurn(() => savePage({ withPreview: true })), PREVIEW_TIMES);
+
+  const inTurn = <Result>(task: () => Promise<Result>): Promise<Result> => queue.run(place.id, task);
+  const current = (): PublicDrawingDocument => {
+    const { document } = get();
+    if (!document) throw new Error('No document is open.');
+    return document;
+  };
+
+  // Opening
+
+  async function load(pageId?: string | null): Promise<void> {
+    const { document } = await ask('drawing-document:load', { ...place, pageId: pageId ?? null });
+    isPageDirty = false;
+    const saveState = document.recovered ? 'recovered' : 'saved';
+    set({ document, status: 'ready', error: null, saveState, shown: get().shown + 1 });
+    if (!document.pages.find(({ id }) => id === document.activePageId)?.thumbnailUrl) isPreviewOld = true;
+  }
+
+  async function open(pageId?: string): Promise<void> {
+    set({ status: 'loading' });
+    try {
+      await claim();
+      await inTurn(() => load(pageId));
+      void readServerStatus();
+      if (isPreviewOld && get().access === 'editing') previewSoon.ask();
+    } catch (error) {
+      set({ status: 'failed', error: codeOf(error) ?? messageOf(error) });
+    }
+  }
+
+  /** Answers whether this window may edit. */
+  async function claim(): Promise<boolean> {
+    if (isReadOnly) return false;
+    try {
+      await ask('drawing-document:claim-edit', { ...place, editToken });
+      const { server } = get();
+      set({ access: server?.state === 'locked' ? 'locked' : server?.state === 'readonly' ? 'readonly' : 'editing' });
+    } catch (error) {
+      if (codeOf(error) !== 'drawing_document_open_elsewhere') throw error;
+      set({ access: 'elsewhere' });
+    }
+    return get().access === 'editing';
+  }
+
+  async function readServerStatus(): Promise<void> {
+    const answer = await ask('drawing-document:server-status', place).catch(() => null);
+    if (answer) followServer(answer.status);
+  }
+
+  function followServer(server: DrawingServerStatus): void {
+    if (server.documentId !== place.id) return;
+    const { access } = get();
+    const isBarred = server.state === 'locked' || server.state === 'readonly';
+    if (isBarred) set({ server, access: server.state === 'locked' ? 'locked' : 'readonly' });
+    else set({ server, ...(access === 'locked' && !isReadOnly && { access: 'editing' }) });
+    if ((access === 'editing') !== (get().access === 'editing')) set({ shown: get().shown + 1 });
+    if (server.reload) void reload();
+  }
+
+  /** Somebody else's version has come: what is unsaved here is saved first, and asked about if it cannot be. */
+  async function reload(): Promise<void> {
+    await flush();
+    if (get().saveState !== 'conflict') await inTurn(() => load(get().document?.activePageId)).catch(showFailure);
+  }
+
+  function showFailure(error: unknown): void {
+    console.warn('[slides]', error);
+    const code = codeOf(error) ?? messageOf(error);
+    set({ saveState: CONFLICTS.includes(code) ? 'conflict' : 'failed', error: code });
+  }
+
+  // Saving
+
+  function changed(): void {
+    if (get().access !== 'editing') return;
+    isPageDirty = true;
+    isPreviewOld = true;
+    set({ saveState: 'unsaved' });
+    saveSoon.ask();
+    previewSoon.ask();
+  }
+
+  async function savePage({ withPreview = false } = {}): Promise<void> {
+    const { document, isMasterOpen, saveState, access } = get();
+    const sendsPreview = withPreview && isPreviewOld && !isMasterOpen;
+    if (!document || !source || access !== 'editing' || saveState === 'conflict') return;
+    if (!isPageDirty && !sendsPreview) return;
+    const { overlayJson, measure, viewport } = source.content();
+    const previewDataUrl = sendsPreview ? source.preview() : null;
+    const { activePageId, revision, pageRevision, masterPage } = document;
+    isPageDirty = false;
+    if (sendsPreview) isPreviewOld = false;
+    try {
+      const answer = await ask('drawing-document:save', {
+        ...place,
+        ...(isMasterOpen
+          ? {
+              operation: 'save-master',
+              ...{ activePageId, overlayJson },
+              ...{ expectedRevision: revision, expectedMasterRevision: masterPage.revision },
+            }
+          : {
+              operation: 'save-page',
+              ...{ pageId: activePageId, expectedPageRevision: pageRevision },
+              ...{ overlayJson, measure, viewport, previewDataUrl },
+            }),
+      });
+      take(answer);
+      if (!isPageDirty) set({ saveState: 'saved', error: null });
+    } catch (error) {
+      isPageDirty = true;
+      showFailure(error);
+    }
+  }
+
+  /** Keeps the page that is shown: its newest content is on the canvas. */
+  function take({ document, previewError }: Pick<DrawingDocumentSaved, 'document' | 'previewError'>): void {
+    set({ document, hasPreviewFailed: previewError !== null });
+  }
+
+  async function flush(options?: { withPreview: boolean }): Promise<boolean> {
+    saveSoon.cancel();
+    await inTurn(() => savePage(options));
+    return !isPageDirty;
+  }
+
+  /** Tries once more with the newest revision, since the server may just have brought a new one. */
+  async function saveWithRevisionRetry(
+    change: (document: PublicDrawingDocument) => DrawingChange,
+  ): Promise<DrawingDocumentSaved> {
+    const send = (document: PublicDrawingDocument) => ask('drawing-document:save', { ...place, ...change(document) });
+    try {
+      return await send(current());
+    } catch (error) {
+      if (codeOf(error) !== REVISION_CONFLICT) throw error;
+      const loaded = await ask('drawing-document:load', { ...place, pageId: current().activePageId }).catch(() => null);
+      if (!loaded) throw error;
+      return send(loaded.document);
+    }
+  }
+
+  /** Changes the document around the open page: its name, and how titles and numbers look. */
+  function updateDocument(fields: HeadFields): Promise<void> {
+    return inTurn(async () => {
+      take(
+        await saveWithRevisionRetry(({ revision, activePageId }) => ({
+          operation: 'update-document',
+          ...{ ...fields, pageId: activePageId, expectedRevision: revision },
+        })),
+      );
+    });
+  }
+
+  /** Everything that adds, removes or resizes pages. The page that the answer names is shown. */
+  async function changePages(change: OnPages, activePageId = current().activePageId): Promise<DrawingDocumentSaved> {
+    if (!(await flush())) throw new Error(get().error ?? 'drawing_document_unsaved');
+    return inTurn(async () => {
+      const answer = await saveWithRevisionRetry(
+        ({ revision }) => ({ ...change, activePageId, expectedRevision: revision }) as DrawingChange,
+      );
+      take(answer);
+      set({ shown: get().shown + 1, saveState: 'saved' });
+      return answer;
+    });
+  }
+
+  return {
+    ...place,
+    store,
+    open,
+    reload,
+    changed,
+    flush,
+    updateDocument,
+    changePages,
+    followServer,
+    /** The canvas says here what the open page holds. */
+    connect(next: PageSource | null): void {
+      source = next;
+    },
+    async claimAgain(): Promise<void> {
+      await readServerStatus();
+      if (await claim().catch(() => false)) await inTurn(() => load(get().document?.activePageId)).catch(showFailure);
+    },
+    async openPage(pageId: string): Promise<void> {
+      if (!(await flush({ withPreview: true }))) return;
+      set({ isMasterOpen: false });
+      await inTurn(() => load(pageId)).catch(showFailure);
+    },
+    async openMaster(isOpen: boolean): Promise<void> {
+      if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
+      set({ isMasterOpen: isOpen, shown: get().shown + 1 });
+    },
+    /** The title of a page, and what it hides of the master page. */
+    async updatePage(fields: PageFields) {
+      await flush();
+      await inTurn(async () => {
+        const { activePageId, pageRevision } = current();
+        take(
+          await ask('drawing-document:save', {
+            ...{ ...place, ...fields, operation: 'save-page' },
+            ...{ pageId: activePageId, expectedPageRevision: pageRevision },
+          }),
+        );
+        set({ shown: get().shown + 1 });
+      });
+    },
+    /** After somebody else has changed the same page. */
+    async settleConflict(keep: 'mine' | 'theirs'): Promise<void> {
+      if (keep === 'theirs') return inTurn(() => load(get().document?.activePageId)).catch(showFailure);
+      await inTurn(async () => {
+        const { document } = await ask('drawing-document:load', { ...place, pageId: current().activePageId });
+        set({ document, saveState: 'unsaved' });
+        isPageDirty = true;
+        await savePage();
+      }).catch(showFailure);
+    },
+    async importPicture(buffer: Uint8Array): Promise<{ id: string; width: number; height: number }> {
+      await flush();
+      return inTurn(async () => {
+        const { activePageId: pageId, revision: expectedRevision } = current();
+        const request = { ...place, pageId, expectedRevision, buffer };
+        const answer = await ask('drawing-document:import-overlay-media', request);
+        if (!('media' in answer)) throw new Error('drawing_document_media_import_failed');
+        set({ document: answer.document });
+        return answer.media;
+      });
+    },
+    async linkToServer(): Promise<void> {
+      followServer((await ask('drawing-document:server-link', place)).status);
+    },
+    /** Answers whether everything is saved. */
+    async close(): Promise<boolean> {
+      previewSoon.cancel();
+      const isSaved = await flush({ withPreview: true });
+      await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {
+        // The main process takes it back when the window closes.
+      });
+      return isSaved;
+    },
+  };
+}

@@ -1,0 +1,207 @@
+/** Tools that draw an object between two points, or at one. */
+import { type FabricObject, Point, Textbox, type XY } from 'fabric';
+import { createTable } from '../../../../shared/board/table/tableModel.ts';
+import { createBubble } from '../objects/bubble.ts';
+import { constrainedBox, constrainedLine, distance } from '../objects/geometry.ts';
+import { createLineObject, type LineKind } from '../objects/lines.ts';
+import {
+  createPin,
+  createReviewCloud,
+  createReviewStamp,
+  newReviewMark,
+  nextReviewNumber,
+} from '../objects/reviewMarks.ts';
+import {
+  boxBetween,
+  createRegion,
+  createShape,
+  type ellipsePoints,
+  type rectanglePoints,
+  type Shape,
+} from '../objects/shapes.ts';
+import { createTableObject } from '../objects/table.ts';
+import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
+
+/** In screen pixels: a shorter drag is a click. */
+const SMALLEST_DRAG = 5;
+const DEFAULT_BOX = { width: 240, height: 160 };
+
+interface Drag {
+  start: XY;
+  end: XY;
+  isClick: boolean;
+}
+
+/** Shows the object while it is drawn and leaves it, selected, when the pointer is released. */
+export function dragTool(
+  context: ToolContext,
+  create: (drag: Drag) => FabricObject | null,
+  {
+    constrain = constrainedBox,
+    keepsTool = false,
+    placed,
+  }: { constrain?: typeof constrainedBox; keepsTool?: boolean; placed?: (object: FabricObject) => void } = {},
+): ToolRun {
+  const { surface, preview, chooseTool } = context;
+  let start: XY | null = null;
+  const dragTo = ({ point, shift }: ToolEvent): Drag | null => {
+    if (!start) return null;
+    const end = constrain(start, point, shift);
+    return { start, end, isClick: distance(start, end) * surface.canvas.getZoom() < SMALLEST_DRAG };
+  };
+  return {
+    down({ point }) {
+      start = point;
+    },
+    move(event) {
+      const drag = dragTo(event);
+      if (drag && !drag.isClick) preview(create(drag));
+    },
+    up(event) {
+      const drag = dragTo(event);
+      start = null;
+      preview(null);
+      const object = drag && create(drag);
+      if (!object) return;
+      surface.add(object);
+      if (!keepsTool) {
+        chooseTool('select');
+        surface.select([object]);
+      }
+      surface.commit();
+      placed?.(object);
+    },
+    cancel() {
+      const wasDrawing = start !== null;
+      start = null;
+      preview(null);
+      return wasDrawing;
+    },
+  };
+}
+
+export function shapeTool(context: ToolContext, shape: Shape): ToolRun {
+  return dragTool(context, ({ start, end, isClick }) => {
+    const scale = context.surface.markScale();
+    const size = { width: DEFAULT_BOX.width * scale, height: DEFAULT_BOX.height * scale };
+    return createShape(
+      shape,
+      isClick ? { left: start.x, top: start.y, ...size } : boxBetween(start, end),
+      context.style(),
+    );
+  });
+}
+
+export function lineTool(context: ToolContext, kind: LineKind): ToolRun {
+  return dragTool(
+    context,
+    ({ start, end, isClick }) => (isClick ? null : createLineObject(kind, start, end, context.style())),
+    { constrain: constrainedLine },
+  );
+}
+
+/** A click begins a line of text, a drag a column. */
+export function textTool(context: ToolContext): ToolRun {
+  return dragTool(
+    context,
+    ({ start, end, isClick }) => {
+      const { color, fontFamily, fontSize, opacity } = context.style();
+      const scale = context.surface.markScale();
+      return new Textbox('', {
+        ...{ originX: 'left', originY: 'top', left: Math.min(start.x, end.x), top: Math.min(start.y, end.y) },
+        width: isClick ? 420 * scale : Math.abs(end.x - start.x),
+        ...{ fontFamily, fontSize, opacity, fill: color, sornTool: 'text' },
+      });
+    },
+    { placed: context.edit },
+  );
+}
+
+export function tableTool(context: ToolContext): ToolRun {
+  return dragTool(context, ({ start, end, isClick }) => {
+    const box = boxBetween(start, end);
+    const table = createTableObject(createTable(3, 3), isClick ? {} : { width: box.width, height: box.height });
+    const scale = isClick ? context.surface.markScale() : 1;
+    table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top, scaleX: scale, scaleY: scale });
+    return table;
+  });
+}
+
+/** Dragged from the place that it speaks of to where the text should stand. */
+export function bubbleTool(context: ToolContext, isReview: boolean): ToolRun {
+  const { surface } = context;
+  return dragTool(
+    context,
+    ({ start, end, isClick }) => {
+      const scale = surface.markScale();
+      const center = isClick ? { x: start.x + 130 * scale, y: start.y - 90 * scale } : end;
+      return createBubble({
+        text: '',
+        ...{ center, anchor: start, scale, color: context.style().color },
+        review: isReview ? newReviewMark(nextNumber(context), context.author()) : undefined,
+      });
+    },
+    { constrain: (_start, end) => end, placed: context.edit },
+  );
+}
+
+export function cloudTool(context: ToolContext): ToolRun {
+  return dragTool(context, ({ start, end, isClick }) =>
+    isClick
+      ? null
+      : createReviewCloud(start, end, { color: context.style().color, scale: context.surface.markScale() }),
+  );
+}
+
+/** The tool stays chosen: reviews set many pins in a row. */
+export function pinTool(context: ToolContext): ToolRun {
+  const { surface, style, author } = context;
+  return {
+    up({ point }) {
+      surface.add(createPin(point, newReviewMark(nextNumber(context), author()), style().color, surface.markScale()));
+      surface.commit();
+    },
+  };
+}
+
+export function stampTool(context: ToolContext): ToolRun {
+  const { surface, author, stampKind, stampLabel, chooseTool } = context;
+  return {
+    up({ point }) {
+      const kind = stampKind();
+      const day = new Date().toLocaleDateString('sv');
+      const detail = [author(), day].filter(Boolean).join(' · ');
+      const stamp = createReviewStamp(point, { kind, label: stampLabel(kind), detail, scale: surface.markScale() });
+      surface.add(stamp);
+      chooseTool('select');
+      surface.select([stamp]);
+      surface.commit();
+    },
+  };
+}
+
+/** Tints a part of the page. With Alt, it takes the area under the pointer away. */
+export function areaTool(context: ToolContext, points: typeof rectanglePoints | typeof ellipsePoints): ToolRun {
+  const run = dragTool(
+    context,
+    ({ start, end, isClick }) => {
+      const { color, opacity } = context.style();
+      return isClick ? null : createRegion([points(start, end)], color, opacity);
+    },
+    { keepsTool: true },
+  );
+  return { ...run, down: (event) => (event.alt ? removeRegionAt(context, event.point) : run.down?.(event)) };
+}
+
+export function removeRegionAt({ surface }: ToolContext, point: XY): void {
+  const region = surface
+    .ownObjects()
+    .findLast((object) => object.sornTool === 'region' && !object.sornLocked && object.containsPoint(new Point(point)));
+  if (!region) return;
+  surface.canvas.remove(region);
+  surface.commit();
+}
+
+function nextNumber({ surface, numberBase }: ToolContext): number {
+  return nextReviewNumber(surface.ownObjects(), numberBase());
+}

@@ -1,0 +1,103 @@
+/** Cuts strokes where it touches them, and takes anything else away whole. */
+import { type FabricObject, Path, Point, type XY } from 'fabric';
+import { isLocked } from '../canvas/controls.ts';
+import type { SlideCanvas } from '../canvas/slideCanvas.ts';
+import { densePolyline, eraseFromPolyline } from '../objects/geometry.ts';
+import type { ToolContext, ToolRun } from './toolContext.ts';
+
+const CURSOR_RADII = [3, 60] as const;
+
+export function eraserTool({ surface, style }: ToolContext): ToolRun {
+  let isErasing = false;
+  let hasChanged = false;
+  const erase = (point: XY) => {
+    if (eraseAt(surface, point, eraserRadius(style().strokeWidth) / surface.canvas.getZoom())) hasChanged = true;
+  };
+  return {
+    down({ point }) {
+      isErasing = true;
+      erase(point);
+    },
+    move({ point }) {
+      if (isErasing) erase(point);
+    },
+    up() {
+      isErasing = false;
+      if (hasChanged) surface.commit();
+      hasChanged = false;
+    },
+  };
+}
+
+/** In screen pixels. */
+export function eraserRadius(strokeWidth: number): number {
+  return Math.min(CURSOR_RADII[1], Math.max(8, strokeWidth * 2));
+}
+
+/** Answers whether anything was hit. */
+function eraseAt({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number): boolean {
+  let wasOneRemoved = false;
+  let hasHit = false;
+  for (const object of ownObjects().reverse()) {
+    if (isLocked(object)) continue;
+    const { left, top, width, height } = object.getBoundingRect();
+    const isNear =
+      point.x > left - radius &&
+      point.x < left + width + radius &&
+      point.y > top - radius &&
+      point.y < top + height + radius;
+    if (!isNear) continue;
+    if (object instanceof Path && object.sornTool === 'pen') {
+      const pieces = eraseFromPolyline(strokePoints(object, radius / 3), point, radius, strokeWidthOf(object) / 2);
+      if (!pieces) continue;
+      const index = canvas.getObjects().indexOf(object);
+      canvas.remove(object);
+      canvas.insertAt(index, ...pieces.map((piece) => strokePieceToPath(piece, object)));
+    } else if (wasOneRemoved || object.sornDrawingMediaId) continue;
+    else {
+      canvas.remove(object);
+      wasOneRemoved = true;
+    }
+    hasHit = true;
+  }
+  if (hasHit) canvas.requestRenderAll();
+  return hasHit;
+}
+
+function strokeWidthOf({ strokeWidth, scaleX, scaleY }: FabricObject): number {
+  return strokeWidth * (Math.max(Math.abs(scaleX), Math.abs(scaleY)) || 1);
+}
+
+/** The stroke as short straight pieces on the page. */
+function strokePoints(stroke: Path, step: number): XY[] {
+  const matrix = stroke.calcTransformMatrix();
+  const ends = stroke.path.flatMap((command): XY[] => {
+    const [x, y] = command.slice(-2).map(Number);
+    return command[0] === 'Z' || x === undefined || y === undefined ? [] : [{ x, y }];
+  });
+  const placed = ends.map((point) => new Point(point).subtract(stroke.pathOffset).transform(matrix));
+  return densePolyline(placed, step);
+}
+
+function strokePieceToPath(points: readonly XY[], stroke: Path): Path {
+  const { stroke: color, strokeLineCap, strokeLineJoin, strokeDashArray, opacity, globalCompositeOperation } = stroke;
+  return new Path(
+    points.map(({ x, y }, index) => [index ? 'L' : 'M', x, y] as ['L', number, number]),
+    {
+      ...{ fill: null, stroke: color, strokeWidth: strokeWidthOf(stroke) },
+      ...{ strokeLineCap, strokeLineJoin, strokeDashArray, opacity, globalCompositeOperation },
+      sornTool: stroke.sornTool ?? 'pen',
+    },
+  );
+}
+
+/** A ring that shows on light and dark paper. */
+export function brushCursor(size: number): string {
+  const radius = Math.min(CURSOR_RADII[1], Math.max(CURSOR_RADII[0], Math.round(size)));
+  const side = 2 * radius + 4;
+  const center = side / 2;
+  const ring = (color: string, width: number) =>
+    `<circle cx="${center}" cy="${center}" r="${radius}" fill="none" stroke="${color}" stroke-width="${width}"/>`;
+  const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="${side}" height="${side}">${ring('rgba(0,0,0,0.55)', 3)}${ring('white', 1.5)}</svg>`;
+  return `url("data:image/svg+xml,${encodeURIComponent(picture)}") ${center} ${center}, crosshair`;
+}

@@ -1,0 +1,48 @@
+/** Tints the part of a plan that a click lies in: up to the walls, the color around the pointer is one area. */
+import { FabricImage, Point, util, type XY } from 'fabric';
+import { createRegion } from '../objects/shapes.ts';
+import { removeRegionAt } from './drawingTools.ts';
+import { fillOutlines } from './floodFill.ts';
+import type { ToolContext, ToolRun } from './toolContext.ts';
+
+/** Enough to follow a wall, and quick on a large scan. */
+const LONGEST_SIDE = 1400;
+
+export function magicWandTool(context: ToolContext): ToolRun {
+  return {
+    up({ point, alt }) {
+      if (alt) removeRegionAt(context, point);
+      else magicWandSelect(context, point);
+    },
+  };
+}
+
+/** Answers whether an area was added. */
+function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
+  const picture = surface
+    .ownObjects()
+    .findLast((object) => object instanceof FabricImage && object.containsPoint(new Point(point)));
+  if (!(picture instanceof FabricImage)) return false;
+  const matrix = picture.calcTransformMatrix();
+  const inverse = util.invertTransform(matrix);
+  const inside = new Point(point).transform(inverse);
+  const scale = Math.min(1, LONGEST_SIDE / Math.max(picture.width, picture.height));
+  const canvas = new OffscreenCanvas(Math.ceil(picture.width * scale), Math.ceil(picture.height * scale));
+  const pen = canvas.getContext('2d', { willReadFrequently: true });
+  if (!pen) return false;
+  pen.drawImage(picture.getElement() as CanvasImageSource, 0, 0, canvas.width, canvas.height);
+  const start = {
+    x: Math.floor((inside.x / picture.width + 0.5) * canvas.width),
+    y: Math.floor((inside.y / picture.height + 0.5) * canvas.height),
+  };
+  const rings = fillOutlines(pen.getImageData(0, 0, canvas.width, canvas.height), start);
+  if (rings.length === 0) return false;
+  const placed = rings.map((ring) =>
+    ring.map(({ x, y }) =>
+      new Point((x / canvas.width - 0.5) * picture.width, (y / canvas.height - 0.5) * picture.height).transform(matrix),
+    ),
+  );
+  surface.add(createRegion(placed, style().color, style().opacity));
+  surface.commit();
+  return true;
+}

@@ -1,0 +1,118 @@
+/** Tools that take one point after another: measures, and areas with many corners. */
+import { Polyline, type XY } from 'fabric';
+import { constrainedLine, distance, polygonArea } from '../objects/geometry.ts';
+import { createLegend, createMeasure, type MeasureLook, type MeasureWords } from '../objects/measures.ts';
+import { createRegion } from '../objects/shapes.ts';
+import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
+
+/** In units of the page: nearer points are one. */
+const SAME_POINT = 1.5;
+/** In screen pixels around the first point: a click there closes the shape. */
+const CLOSING_REACH = 10;
+
+interface PointsRule {
+  /** As many points complete the drawing by themselves. */
+  complete?: number;
+  minimum: number;
+  closes?: boolean;
+  done: (points: XY[]) => void;
+}
+
+/** Click by click; a double click or Enter completes it, Escape drops it. */
+function pointsTool(
+  { surface, preview, style }: ToolContext,
+  { complete, minimum, closes, done }: PointsRule,
+): ToolRun {
+  let points: XY[] = [];
+
+  function finish(): void {
+    const kept = points.filter(
+      (point, index) => index === 0 || distance(point, points[index - 1] ?? point) > SAME_POINT,
+    );
+    points = [];
+    preview(null);
+    if (kept.length >= minimum) done(kept);
+  }
+
+  const nextPoint = ({ point, shift }: ToolEvent) =>
+    constrainedLine(points.at(-1) ?? point, point, shift && points.length > 0);
+
+  return {
+    up(event) {
+      const point = nextPoint(event);
+      const [first] = points;
+      const isClosed = closes && first && points.length >= minimum;
+      if (isClosed && distance(first, point) * surface.canvas.getZoom() < CLOSING_REACH) return finish();
+      points.push(point);
+      if (points.length === complete) finish();
+    },
+    move(event) {
+      if (points.length === 0) return;
+      const { color } = style();
+      const width = 2 / surface.canvas.getZoom();
+      const line = [...points, nextPoint(event)];
+      preview(
+        new Polyline(line, {
+          ...{ fill: 'transparent', stroke: color, strokeWidth: width, strokeDashArray: [4 * width, 3 * width] },
+        }),
+      );
+    },
+    doubleClick: finish,
+    finish,
+    cancel() {
+      const wasDrawing = points.length > 0;
+      points = [];
+      preview(null);
+      return wasDrawing;
+    },
+  };
+}
+
+export function measureTool(context: ToolContext, kind: MeasureLook['kind'], words: () => MeasureWords): ToolRun {
+  const { surface, style } = context;
+  return pointsTool(context, {
+    ...{ length: { complete: 2, minimum: 2 }, area: { minimum: 3, closes: true }, count: { minimum: 1 } }[kind],
+    done(points) {
+      const page = surface.page();
+      if (!page || (kind === 'area' && polygonArea(points) < 1)) return;
+      const look = { kind, points, name: '', color: style().color, measure: page.measure, scale: surface.markScale() };
+      surface.add(createMeasure(look, words()));
+      surface.commit();
+    },
+  });
+}
+
+export function calibrateTool(context: ToolContext): ToolRun {
+  return pointsTool(context, {
+    complete: 2,
+    minimum: 2,
+    done: ([start, end]) => start && end && context.calibrate(distance(start, end)),
+  });
+}
+
+export function polygonTool(context: ToolContext): ToolRun {
+  const { surface, style } = context;
+  return pointsTool(context, {
+    minimum: 3,
+    closes: true,
+    done(points) {
+      surface.add(createRegion([points], style().color, style().opacity));
+      surface.commit();
+    },
+  });
+}
+
+export function legendTool({ surface, chooseTool }: ToolContext, words: () => MeasureWords): ToolRun {
+  return {
+    up({ point }) {
+      const page = surface.page();
+      if (!page) return;
+      const look = { measure: page.measure, scale: surface.markScale(), words: words() };
+      const legend = createLegend(surface.ownObjects(), point, look);
+      surface.add(legend);
+      chooseTool('select');
+      surface.select([legend]);
+      surface.commit();
+    },
+  };
+}

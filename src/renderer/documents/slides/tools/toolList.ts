@@ -1,0 +1,87 @@
+/** Every tool of the workspace: where it stands, its key, and what it does with the pointer. */
+import {
+  ArrowUpRight,
+  BoxSelect,
+  Circle,
+  CircleDashed,
+  Cloud,
+  Diamond,
+  Eraser,
+  Hand,
+  Hash,
+  Image,
+  type LucideIcon,
+  MapPin,
+  MessageCircle,
+  MessageSquareText,
+  MousePointer2,
+  Pencil,
+  Pentagon,
+  Ruler,
+  Scaling,
+  Slash,
+  Spline,
+  Square,
+  Squircle,
+  Stamp,
+  Table,
+  TableProperties,
+  Triangle,
+  Type,
+  VectorSquare,
+  WandSparkles,
+} from 'lucide-react';
+
+export const TOOL_GROUPS = [
+  { id: 'select', tools: ['select'] },
+  { id: 'hand', tools: ['hand'] },
+  { id: 'pen', tools: ['pen'] },
+  { id: 'eraser', tools: ['eraser'] },
+  { id: 'text', tools: ['text'] },
+  { id: 'shapes', tools: ['rect', 'roundRect', 'ellipse', 'triangle', 'diamond'] },
+  { id: 'lines', tools: ['line', 'arrow', 'arc'] },
+  { id: 'insert', tools: ['picture', 'table', 'bubble'] },
+  { id: 'areas', tools: ['marqueeRect', 'marqueeEllipse', 'polygon', 'magicWand'] },
+  { id: 'measure', tools: ['calibrate', 'length', 'area', 'count', 'legend'] },
+  { id: 'review', tools: ['pin', 'callout', 'stamp', 'cloud'] },
+] as const;
+
+export type ToolGroup = (typeof TOOL_GROUPS)[number];
+export type ToolId = ToolGroup['tools'][number];
+
+export const TOOL_LOOKS: Readonly<Record<ToolId, { icon: LucideIcon; key?: string }>> = {
+  select: { icon: MousePointer2, key: 'V' },
+  hand: { icon: Hand, key: 'H' },
+  pen: { icon: Pencil, key: 'P' },
+  eraser: { icon: Eraser, key: 'E' },
+  text: { icon: Type, key: 'T' },
+  rect: { icon: Square, key: 'R' },
+  roundRect: { icon: Squircle },
+  ellipse: { icon: Circle, key: 'O' },
+  triangle: { icon: Triangle },
+  diamond: { icon: Diamond },
+  line: { icon: Slash, key: 'L' },
+  arrow: { icon: ArrowUpRight, key: 'A' },
+  arc: { icon: Spline },
+  picture: { icon: Image, key: 'I' },
+  table: { icon: Table },
+  bubble: { icon: MessageCircle, key: 'B' },
+  marqueeRect: { icon: BoxSelect },
+  marqueeEllipse: { icon: CircleDashed },
+  polygon: { icon: Pentagon },
+  magicWand: { icon: WandSparkles, key: 'W' },
+  calibrate: { icon: Scaling, key: 'K' },
+  length: { icon: Ruler, key: 'M' },
+  area: { icon: VectorSquare, key: 'G' },
+  count: { icon: Hash },
+  legend: { icon: TableProperties },
+  pin: { icon: MapPin, key: 'N' },
+  callout: { icon: MessageSquareText, key: 'C' },
+  stamp: { icon: Stamp },
+  cloud: { icon: Cloud, key: 'U' },
+};
+
+export function toolForKey(key: string): ToolId | undefined {
+  const wanted = key.toUpperCase();
+  return (Object.keys(TOOL_LOOKS) as ToolId[]).find((tool) => TOOL_LOOKS[tool].key === wanted);
+}
