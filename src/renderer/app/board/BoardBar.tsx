@@ -1,11 +1,14 @@
-import { Check, ChevronDown, CloudOff, PencilLine, Plus, TriangleAlert, UserRoundPlus } from 'lucide-react';
+import { Check, ChevronDown, CloudOff, Download, PencilLine, Plus, TriangleAlert, UserRoundPlus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { openFrameExport } from '../../board/frames/frameExportDesk.ts';
 import { PeopleHere } from '../../board/people/PeopleHere.tsx';
 import { HelpTip } from '../../home/help/HelpTip.tsx';
 import { ProjectNameField } from '../../home/ProjectNameField.tsx';
 import { createBoard } from '../../home/project/boardCommands.ts';
+import { useBoardCopies } from '../../home/project/useBoardCopies.tsx';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf } from '../../project/projectItems.ts';
@@ -21,9 +24,15 @@ import styles from './BoardBar.module.css';
 import { SaveConflict } from './SaveConflict.tsx';
 import { SharingOver } from './SharingOver.tsx';
 
-/** Which board this is, and whether it is safe. */
-export function BoardBar({ session, review }: { session: BoardSession; review: BoardReview | null }) {
-  const { t } = useTranslation(['common', 'project']);
+interface BoardBarProps {
+  session: BoardSession;
+  canvas: BoardCanvasCore;
+  review: BoardReview | null;
+}
+
+/** Which board this is, whether it is safe, and how it leaves the program. */
+export function BoardBar({ session, canvas, review }: BoardBarProps) {
+  const { t } = useTranslation(['common', 'project', 'canvas']);
   const { boardId, canvasId } = session;
   const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
   const project = useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board);
@@ -36,6 +45,7 @@ export function BoardBar({ session, review }: { session: BoardSession; review: B
   const current = canvases.find(({ id }) => id === canvasId);
   const [isRenaming, setRenaming] = useState(false);
   const menuButton = useRef<HTMLButtonElement>(null);
+  const { copiesOf, copyDialog } = useBoardCopies(boardId);
 
   return (
     <div className={styles.bar}>
@@ -52,10 +62,10 @@ export function BoardBar({ session, review }: { session: BoardSession; review: B
           align="start"
           groups={() => [
             {
-              entries: canvases.map((canvas) => ({
-                label: canvas.name,
-                checked: canvas.id === canvasId,
-                run: () => openPage('board', { id: boardId, canvas: canvas.id }),
+              entries: canvases.map(({ id, name: label }) => ({
+                label,
+                checked: id === canvasId,
+                run: () => openPage('board', { id: boardId, canvas: id }),
               })),
             },
             {
@@ -72,6 +82,7 @@ export function BoardBar({ session, review }: { session: BoardSession; review: B
                 },
               ],
             },
+            { entries: current ? copiesOf(current) : [] },
           ]}
         >
           <button ref={menuButton} type="button" className={styles.board} aria-label={t('project:boards.choose')}>
@@ -80,6 +91,7 @@ export function BoardBar({ session, review }: { session: BoardSession; review: B
           </button>
         </ActionMenu>
         <SaveState session={session} />
+        {copyDialog}
       </div>
       {!isInConflict && <HelpTip surface="board" />}
       <SaveConflict session={session} />
@@ -87,6 +99,9 @@ export function BoardBar({ session, review }: { session: BoardSession; review: B
       <div className={styles.together}>
         {session.people && <PeopleHere people={session.people} />}
         {review && <ReviewsButton review={review} />}
+        <Button icon={Download} onClick={() => openFrameExport(canvas)}>
+          {t('canvas:frameExport.export')}
+        </Button>
         {kind && kind !== 'local' && (
           <Button icon={UserRoundPlus} onClick={() => openShareDialog({ kind: 'project', boardId })}>
             {t('actions.share')}

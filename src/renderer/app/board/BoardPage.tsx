@@ -74,7 +74,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
     <BoardSessionContext value={session}>
       <div className={styles.page}>
         <div className={styles.canvas}>
-          <BoardBar session={session} review={review} />
+          <BoardBar session={session} canvas={canvas} review={review} />
           <BoardScreen canvas={canvas}>
             {people && <PeopleLayer people={people} presence={presence} />}
             {review && <ReviewOnBoard session={session} review={review} />}

@@ -1,5 +1,5 @@
 /** What documents, links and frames offer beyond what every node does. */
-import { Download, FileOutput, RefreshCw } from 'lucide-react';
+import { Download, RefreshCw } from 'lucide-react';
 import { tellBoard } from '../canvas/notices.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { downloadDocument } from '../files/documentActions.ts';
@@ -34,7 +34,7 @@ export const FILE_ACTIONS: readonly BoardAction[] = [
   {
     id: 'exportFrames',
     group: 'file',
-    icon: FileOutput,
+    icon: Download,
     label: 'canvas:frameExport.action',
     visible: ({ items }) => items.length > 0 && items.every(({ node }) => node.type === 'frameNode'),
     run: ({ canvas, items }) => openFrameExport(canvas, [...items]),
@@ -42,7 +42,7 @@ export const FILE_ACTIONS: readonly BoardAction[] = [
   {
     id: 'exportAllFrames',
     group: 'board',
-    icon: FileOutput,
+    icon: Download,
     label: 'canvas:frameExport.all',
     enabled: ({ canvas }) => canvas.state.getState().scene.frames.length > 0,
     run: ({ canvas }) => openFrameExport(canvas),

@@ -9,6 +9,7 @@ import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
 import { ProjectPicture } from '../ProjectPicture.tsx';
 import styles from './BoardTiles.module.css';
 import { moveBoard, renameBoard, trashBoard } from './boardCommands.ts';
+import { useBoardCopies } from './useBoardCopies.tsx';
 
 export interface BoardTilesProps {
   projectId: string;
@@ -21,6 +22,7 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
   const { t } = useTranslation(['common', 'project']);
   const [menu, setMenu] = useState<{ board: BoardCanvasEntry; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
+  const { copiesOf, copyDialog } = useBoardCopies(projectId);
 
   async function remove({ id, name }: BoardCanvasEntry): Promise<void> {
     const isAgreed = await confirm({
@@ -48,6 +50,7 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
     ];
     return [
       { entries: [{ label: t('boardList.rename'), icon: PencilLine, run: () => setRenaming(board.id) }, ...moves] },
+      { entries: copiesOf(board) },
       {
         // A project keeps its last board.
         entries: [
@@ -111,6 +114,7 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
         groups={() => (menu ? groupsFor(menu.board) : [])}
         onClose={() => setMenu(null)}
       />
+      {copyDialog}
     </>
   );
 }

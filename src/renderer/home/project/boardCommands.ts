@@ -1,5 +1,6 @@
 /** What people do with the boards of one project, with the words that tell how it went. */
 
+import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { tellChangeFailure } from '../../project/commands/changeFailure.ts';
@@ -10,7 +11,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
-import { addToast } from '../../ui/index.ts';
+import { addToast, dismissToast } from '../../ui/index.ts';
 
 export async function createBoard(boardId: string): Promise<void> {
   const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;
@@ -24,6 +25,21 @@ export async function createBoard(boardId: string): Promise<void> {
 
 export async function renameBoard(boardId: string, canvasId: string, name: string): Promise<void> {
   await attempt(() => projectActions.renameBoard(boardId, canvasId, name));
+}
+
+/** Into another project, or within its own. */
+export async function copyBoard(boardId: string, { id, name }: BoardCanvasEntry, target: BoardRecord): Promise<void> {
+  const t = i18n.getFixedT(null, 'project');
+  const toast = addToast({ message: t('boards.copying'), duration: 0, replaceKey: `copy-${id}` });
+  await attempt(async () => {
+    const copy = { boardId, canvasId: id, name, copySuffix: t('boards.copySuffix'), targetBoardId: target.id };
+    const { canvasId, isWhole } = await projectActions.copyBoard(copy);
+    const openCopy = () => openPage('board', { id: target.id, ...(canvasId && { canvas: canvasId }) });
+    const actions = [{ label: i18n.t('common:boardList.open'), onClick: openCopy }];
+    if (isWhole) addToast({ type: 'success', message: t('boards.copied', { project: target.name }), actions });
+    else addToast({ type: 'warning', message: t('boards.copiedWithoutEdits'), duration: 0, actions });
+  });
+  dismissToast(toast);
 }
 
 export async function moveBoard(boardId: string, canvasId: string, step: -1 | 1): Promise<void> {

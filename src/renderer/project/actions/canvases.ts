@@ -1,19 +1,34 @@
 /** The boards of one project. Their list is the server's; only the deletion of one counts with the row's revision. */
 
-import type { BoardCanvasListResult } from '../../../shared/channels/project.ts';
+import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
+import type { BoardCanvasListResult, BoardCopyResult } from '../../../shared/channels/project.ts';
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { createBoardCanvasFullError } from '../records/boardCanvasFull.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
+import { findBoard } from '../state/projectsState.ts';
 import { type ActionParts, requireUserId } from './actionParts.ts';
 
 const SERVER_LIMIT = 'board_canvas_limit';
 
-export function createCanvases({ openBoards, rows, kept, invoke }: ActionParts) {
+export interface BoardCopy {
+  boardId: string;
+  canvasId: string;
+  /** The project that gets the copy; it may be the same one. */
+  targetBoardId: string;
+  name: string;
+  /** Put behind the name where it is taken. */
+  copySuffix: string;
+}
+
+export function createCanvases({ projects, openBoards, rows, kept, invoke }: ActionParts) {
   /** Answers the board that was made, if one was. */
   function change(
     boardId: string,
-    ask: (revision: number, expectedUserId: string) => Promise<BoardCanvasListResult | ProjectRefusal>,
+    ask: (
+      revision: number,
+      expectedUserId: string,
+    ) => Promise<BoardCanvasListResult | BoardCopyResult | ProjectRefusal>,
     { raisesRevision = false } = {},
   ): Promise<string | null> {
     const expectedUserId = requireUserId();
@@ -44,6 +59,26 @@ export function createCanvases({ openBoards, rows, kept, invoke }: ActionParts) 
     },
     createBoard: (boardId: string, name: string) =>
       change(boardId, (_, expectedUserId) => invoke('project:create-board-canvas', { expectedUserId, boardId, name })),
+    /** The server copies what it has, so it is sent everything first. `isWhole` is false when edits stayed behind. */
+    async copyBoard({
+      boardId,
+      targetBoardId,
+      ...copy
+    }: BoardCopy): Promise<{ canvasId: string | null; isWhole: boolean }> {
+      const isWhole = await openBoards.saveProject(boardId);
+      const source = findBoard(projects.store.getState().projects, boardId);
+      const canvasId = await change(targetBoardId, (_, expectedUserId) =>
+        invoke('project:copy-board-canvas', {
+          ...copy,
+          expectedUserId,
+          sourceBoardId: boardId,
+          targetBoardId,
+          sourceSharingMode: source?.board.collaborationSharingMode ?? null,
+          team: source !== null && isTeamProjectAccess(source.project),
+        }),
+      );
+      return { canvasId, isWhole };
+    },
     renameBoard: (boardId: string, canvasId: string, name: string) =>
       change(boardId, (_, expectedUserId) =>
         invoke('project:rename-board-canvas', { expectedUserId, boardId, canvasId, name }),

@@ -1,0 +1,34 @@
+import { Copy, FolderOutput } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import { projects } from '../../project/index.ts';
+import { kindOf } from '../../project/projectItems.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import type { MenuAction } from '../../ui/index.ts';
+import { copyBoard } from './boardCommands.ts';
+import { CopyBoardDialog } from './CopyBoardDialog.tsx';
+
+/** The menu entries that copy a board of this project, and the dialog that one of them leads to. */
+export function useBoardCopies(boardId: string): {
+  copiesOf: (board: BoardCanvasEntry) => MenuAction[];
+  copyDialog: ReactNode;
+} {
+  const { t } = useTranslation('project');
+  const [copying, setCopying] = useState<BoardCanvasEntry | null>(null);
+  const folders = useStore(projects.store, (state) => state.projects);
+  const place = findBoard(folders, boardId);
+  const item = place && { board: place.board, folder: place.project };
+  return {
+    copiesOf(board) {
+      // The server copies no boards of somebody else's project.
+      if (!item || !['own', 'team'].includes(kindOf(item))) return [];
+      return [
+        { label: t('boards.duplicate'), icon: Copy, run: () => void copyBoard(boardId, board, item.board) },
+        { label: t('boards.copyTo'), icon: FolderOutput, run: () => setCopying(board) },
+      ];
+    },
+    copyDialog: item && copying && <CopyBoardDialog item={item} board={copying} onClose={() => setCopying(null)} />,
+  };
+}
