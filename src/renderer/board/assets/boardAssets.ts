@@ -10,6 +10,8 @@ export interface BoardAssets {
    * stays cheap. Null when the picture is not there.
    */
   loadAsset(assetId: string, size: PictureSize): Promise<string | null>;
+  /** True while somebody else is still uploading the picture, so that it is worth asking again soon. */
+  isArriving?(assetId: string): boolean;
   /** For a small copy that can't be decoded: the next one is made anew. */
   discardPreview?(assetId: string): void;
   /** For the node that will show it. Once this answers, the picture is safe on this computer; its upload follows. */

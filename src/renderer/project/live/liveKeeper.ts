@@ -8,6 +8,7 @@ import { createBoardProfiles } from './boardProfiles.ts';
 import { createLiveBackEnd } from './liveBackEnd.ts';
 import { createLiveBody } from './liveBody.ts';
 import { type BoardCollaborationState, isFinal } from './liveState.ts';
+import { createRecentPictures, type RecentPictures } from './recentPictures.ts';
 import { createUnsentEdits, type LivePlace } from './unsentEdits.ts';
 
 export interface LiveKeeperOptions {
@@ -34,6 +35,8 @@ export async function openLiveKeeper({ place, isOwn, needsServer = false }: Live
   controller.state.subscribe((state, before) => {
     if (state.participants !== before.participants) meet(state);
   });
+  const recent = createRecentPictures(controller.binding.snapshot);
+  controller.subscribe(() => recent.follow(controller.binding.snapshot));
   const accessOf = ({ status, reason, scope }: BoardCollaborationState) => {
     const isOver = status === 'closed' && isFinal(reason) && !isOwn;
     return isOver || scope !== 'read-write' ? 'read-only' : 'read-write';
@@ -41,7 +44,7 @@ export async function openLiveKeeper({ place, isOwn, needsServer = false }: Live
   return {
     body: createLiveBody(controller, isOwn),
     backEnd: createLiveBackEnd(controller),
-    stored: picturesOf(place.boardId),
+    stored: picturesOf(place.boardId, recent),
     people: {
       here: controller.state,
       profiles,
@@ -60,11 +63,22 @@ export async function openLiveKeeper({ place, isOwn, needsServer = false }: Live
 }
 
 /** The own ones, which may not have left this computer yet, and those that others put there. */
-function picturesOf(boardId: string): StoredAssets {
+function picturesOf(boardId: string, recent: RecentPictures): StoredAssets {
   const others = createAccountAssets({ sharedBoardId: boardId });
+  /** A failed read is not repeated for some seconds, so this asks first whether the picture is there. */
+  const hasArrived = async (assetId: string): Promise<boolean> => {
+    const answer = await invokeMain('asset:load', { assetId, sharedBoardId: boardId, authorizeOnly: true });
+    return 'ok' in answer && answer.ok;
+  };
   return {
-    loadAsset: async (assetId, size) =>
-      (await accountAssets.loadAsset(assetId, size)) ?? (await others.loadAsset(assetId, size)),
+    async loadAsset(assetId, size) {
+      const own = await accountAssets.loadAsset(assetId, size);
+      if (own || (recent.has(assetId) && !(await hasArrived(assetId)))) return own;
+      const picture = await others.loadAsset(assetId, size);
+      if (picture) recent.delete(assetId);
+      return picture;
+    },
+    isArriving: recent.has,
     readFile: (assetId) => accountAssets.readFile(assetId).catch(() => others.readFile(assetId)),
     discardPreview(assetId) {
       accountAssets.discardPreview?.(assetId);

@@ -19,7 +19,8 @@ export interface AccountAssetsOptions extends AssetScope {
 }
 
 /** What is there already; new pictures go another way. */
-export type StoredAssets = Pick<BoardAssets, 'loadAsset' | 'discardPreview'> & Required<Pick<BoardAssets, 'readFile'>>;
+export type StoredAssets = Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'> &
+  Required<Pick<BoardAssets, 'readFile'>>;
 
 const PREVIEW_SIDE = 800;
 const PREVIEW_LEVEL = 1;

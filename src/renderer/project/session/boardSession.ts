@@ -179,6 +179,7 @@ export function createWorkSession(
 
   const stored: StoredAssets = {
     loadAsset: (assetId, size) => keeper.stored.loadAsset(assetId, size),
+    isArriving: (assetId) => keeper.stored.isArriving?.(assetId) === true,
     readFile: (assetId) => keeper.stored.readFile(assetId),
     discardPreview: (assetId) => keeper.stored.discardPreview?.(assetId),
   };

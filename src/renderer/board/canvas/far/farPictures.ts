@@ -5,10 +5,11 @@ const AT_ONCE = 6;
 /** Whoever listens draws a whole board anew. */
 const TOLD_EVERY_MS = 200;
 const ASK_AGAIN_MS = 30_000;
+export const ARRIVING_AGAIN_MS = 1_000;
 
 export type FarPictures = ReturnType<typeof createFarPictures>;
 
-export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'discardPreview'>) {
+export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'>) {
   const pictures = new Map<string, ImageBitmap | null>();
   const waiting: string[] = [];
   const listeners = new Set<() => void>();
@@ -38,7 +39,8 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'disca
         .catch(() => null)
         .then((picture) => {
           pictures.set(assetId, picture);
-          if (!picture) setTimeout(forgetMissing, ASK_AGAIN_MS, assetId);
+          const again = assets.isArriving?.(assetId) ? ARRIVING_AGAIN_MS : ASK_AGAIN_MS;
+          if (!picture) setTimeout(forgetMissing, again, assetId);
           loading -= 1;
           loadNext();
           tell();

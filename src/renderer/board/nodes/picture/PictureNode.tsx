@@ -1,4 +1,4 @@
-import { Box, ImageOff, Play } from 'lucide-react';
+import { Box, ImageDown, ImageOff, Play } from 'lucide-react';
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../../../shared/records/looseValues.ts';
@@ -6,6 +6,7 @@ import { type PictureSize, pictureSizeFor, SMALLEST_PICTURE } from '../../assets
 import { requestImage } from '../../assets/imageDecodeQueue.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawCovering } from '../../canvas/far/brush.ts';
+import { ARRIVING_AGAIN_MS } from '../../canvas/far/farPictures.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
@@ -55,7 +56,7 @@ interface StoredPictureProps {
 export function StoredPicture({ assetId, detail, style, name }: StoredPictureProps) {
   const { assets, pictures } = useCanvas();
   const place = useRef<HTMLDivElement>(null);
-  const [isMissing, setMissing] = useState(false);
+  const [missing, setMissing] = useState<'arriving' | 'missing' | null>(null);
 
   useLayoutEffect(() => {
     const showSmall = () => {
@@ -87,7 +88,7 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
       const image = src && isCurrent && (await requestImage({ src, priority: detail, isCurrent: () => isCurrent }));
       if (!isCurrent) return;
       if (!src) throw new Error('picture_missing');
-      setMissing(false);
+      setMissing(null);
       if (!image) return;
       image.alt = name;
       image.draggable = false;
@@ -98,9 +99,11 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
     const attempt = (patience: number) =>
       void show().catch(() => {
         if (!isCurrent) return;
-        setMissing(true);
+        const isArriving = assets.isArriving?.(assetId) === true;
+        setMissing(isArriving ? 'arriving' : 'missing');
         noteShown();
-        timer = setTimeout(attempt, patience, Math.min(patience * 2, LONGEST_PATIENCE_MS));
+        if (isArriving) timer = setTimeout(attempt, ARRIVING_AGAIN_MS, PATIENCE_MS);
+        else timer = setTimeout(attempt, patience, Math.min(patience * 2, LONGEST_PATIENCE_MS));
       });
     attempt(PATIENCE_MS);
     return () => {
@@ -112,17 +115,18 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
   return (
     <>
       <div ref={place} className={styles.place} style={style} data-wanted-picture={detail} />
-      {isMissing && <Missing />}
+      {missing && <Missing isArriving={missing === 'arriving'} />}
     </>
   );
 }
 
-function Missing() {
+function Missing({ isArriving = false }) {
   const { t } = useTranslation('canvas');
+  const Icon = isArriving ? ImageDown : ImageOff;
   return (
     <div className={styles.missing} data-missing-picture>
-      <ImageOff size={20} strokeWidth={1.6} aria-hidden />
-      <span>{t('picture.missing')}</span>
+      <Icon size={20} strokeWidth={1.6} aria-hidden />
+      <span>{t(isArriving ? 'picture.arriving' : 'picture.missing')}</span>
     </div>
   );
 }

@@ -1,0 +1,33 @@
+/**
+ * Pictures that others have just put on a shared board. Their node arrives at once, but the picture itself only after its
+ * upload.
+ */
+import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
+
+const UPLOADED_WITHIN_MS = 180_000;
+
+export type RecentPictures = ReturnType<typeof createRecentPictures>;
+
+export function createRecentPictures({ nodes }: BoardContent, now: () => number = Date.now) {
+  let last: readonly BoardNode[] = nodes;
+  const known = new Set(nodes.flatMap(assetsOf));
+  const addedAt = new Map<string, number>();
+  return {
+    /** Call it after every edit of somebody else. */
+    follow({ nodes }: BoardContent): void {
+      if (nodes === last) return;
+      last = nodes;
+      for (const assetId of nodes.flatMap(assetsOf)) {
+        if (known.has(assetId)) continue;
+        known.add(assetId);
+        addedAt.set(assetId, now());
+      }
+    },
+    has: (assetId: string): boolean => now() - (addedAt.get(assetId) ?? 0) < UPLOADED_WITHIN_MS,
+    delete: (assetId: string): void => void addedAt.delete(assetId),
+  };
+}
+
+function assetsOf({ data: { assetId } }: BoardNode): string[] {
+  return typeof assetId === 'string' && assetId ? [assetId] : [];
+}
