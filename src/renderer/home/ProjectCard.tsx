@@ -44,7 +44,7 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
         data-entry={position}
         draggable={false}
       >
-        <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
+        <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} boardId={board.id} />
       </a>
       <div className={styles.controls}>
         {isOwn && (

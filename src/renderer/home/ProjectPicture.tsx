@@ -1,13 +1,20 @@
 import { useEffect, useState } from 'react';
-import { accountAssets } from '../project/pictures/accountAssets.ts';
+import { accountAssets, createAccountAssets } from '../project/pictures/accountAssets.ts';
 import styles from './ProjectPicture.module.css';
 
 /** A list that flies by asks for no pictures. */
 const LOOK_AFTER_MS = 80;
 
+interface ProjectPictureProps {
+  seed: string;
+  assetId: string | null;
+  /** The project that shows it: somebody else may have put the picture there. */
+  boardId?: string;
+}
+
 /** The first picture of a project; without one, a few sheets on a wall, laid out anew for every project. */
-export function ProjectPicture({ seed, assetId }: { seed: string; assetId: string | null }) {
-  const address = useStoredPicture(assetId);
+export function ProjectPicture({ seed, assetId, boardId }: ProjectPictureProps) {
+  const address = useStoredPicture(assetId, boardId);
   return (
     <span className={styles.picture}>
       {address ? <img src={address} alt="" draggable={false} decoding="async" /> : <Sheets seed={seed} />}
@@ -15,21 +22,26 @@ export function ProjectPicture({ seed, assetId }: { seed: string; assetId: strin
   );
 }
 
-function useStoredPicture(assetId: string | null): string | null {
+function useStoredPicture(assetId: string | null, boardId: string | undefined): string | null {
   const [loaded, setLoaded] = useState<{ assetId: string; address: string | null } | null>(null);
   useEffect(() => {
     if (!assetId) return;
     let isShown = true;
     const timer = setTimeout(async () => {
-      const address = await accountAssets.loadAsset(assetId, 512).catch(() => null);
+      const address = await loadPicture(assetId, boardId).catch(() => null);
       if (isShown) setLoaded({ assetId, address });
     }, LOOK_AFTER_MS);
     return () => {
       isShown = false;
       clearTimeout(timer);
     };
-  }, [assetId]);
+  }, [assetId, boardId]);
   return loaded?.assetId === assetId ? (loaded?.address ?? null) : null;
+}
+
+async function loadPicture(assetId: string, boardId: string | undefined): Promise<string | null> {
+  const own = await accountAssets.loadAsset(assetId, 512);
+  return own || !boardId ? own : createAccountAssets({ sharedBoardId: boardId }).loadAsset(assetId, 512);
 }
 
 /** Sheets on a wall of 108 by 81, as x, y, width and height. */

@@ -29,7 +29,7 @@ export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMe
       {...contextMenuHandlers(onMenu)}
     >
       <span className={styles.picture}>
-        <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
+        <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} boardId={board.id} />
       </span>
       {isRenaming ? (
         <ProjectNameField board={board} onDone={onRenamed} />

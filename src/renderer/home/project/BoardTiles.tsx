@@ -81,7 +81,7 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
               aria-label={board.name}
               draggable={false}
             >
-              <ProjectPicture seed={board.id} assetId={pictures.get(board.id) ?? null} />
+              <ProjectPicture seed={board.id} assetId={pictures.get(board.id) ?? null} boardId={projectId} />
             </a>
             <div className={styles.caption}>
               {renaming === board.id ? (

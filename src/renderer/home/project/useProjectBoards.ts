@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import { onMainEvent } from '../../bridge/index.ts';
 import { openBoards, projectActions } from '../../project/index.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 
@@ -31,6 +32,13 @@ export function useProjectBoards(boardId: string): ProjectBoards {
   }, [boardId, attempt]);
 
   const reload = useCallback(() => setAttempt((count) => count + 1), []);
+  useEffect(
+    () =>
+      onMainEvent('board-share:invites-changed', (_event, { reason }) => {
+        if (reason === 'personal_catalog_changed') reload();
+      }),
+    [reload],
+  );
   if (boards) return { status: 'ready', boards, pictures, reload };
   return { status: hasFailed ? 'failed' : 'loading', boards: [], pictures, reload };
 }
