@@ -1,8 +1,9 @@
 import { type CSSProperties, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { Message } from '../../ui/index.ts';
 import styles from './Stage.module.css';
-import { StageFrame } from './StageFrame.tsx';
+import { closeStage } from './stage.ts';
 import { useStagePicture } from './useStagePicture.ts';
 
 /** The source under the result, parted by a line that the hand moves. */
@@ -12,13 +13,13 @@ export function CompareStage({ beforeAssetId, afterAssetId }: { beforeAssetId: s
   const [before, after] = [useStagePicture(beforeAssetId), useStagePicture(afterAssetId)];
   if (before === 'missing' || after === 'missing') {
     return (
-      <StageFrame title={t('ai.compare')}>
+      <StageFrame onClose={closeStage} title={t('ai.compare')}>
         <Message title={t('ai.sourceMissing')} />
       </StageFrame>
     );
   }
   return (
-    <StageFrame title={t('ai.compare')}>
+    <StageFrame onClose={closeStage} title={t('ai.compare')}>
       {before && after && (
         <div
           className={styles.fitted}

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { addToast, Button, IconButton, Message, Slider } from '../../ui/index.ts';
 import { failureText } from '../run/failures.ts';
@@ -12,7 +13,6 @@ import { type EraseSettings, magicEraseWorkingSize } from '../tools/erase.ts';
 import { type BrushStroke, drawStrokes, maskOf, resized } from './eraseMask.ts';
 import { placeBeside } from './places.ts';
 import styles from './Stage.module.css';
-import { StageFrame } from './StageFrame.tsx';
 import { closeStage } from './stage.ts';
 import { useStagePicture } from './useStagePicture.ts';
 
@@ -81,7 +81,11 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
   }
 
   if (!picture || picture === 'missing') {
-    return <StageFrame title={t('ai.erase')}>{picture && <Message title={t('ai.sourceMissing')} />}</StageFrame>;
+    return (
+      <StageFrame onClose={closeStage} title={t('ai.erase')}>
+        {picture && <Message title={t('ai.sourceMissing')} />}
+      </StageFrame>
+    );
   }
   const ratio = picture.naturalWidth / picture.naturalHeight;
   const tools = (
@@ -109,7 +113,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
     </>
   );
   return (
-    <StageFrame title={t('ai.eraseHint')} tools={tools}>
+    <StageFrame onClose={closeStage} title={t('ai.eraseHint')} tools={tools}>
       <div className={styles.fitted} style={{ '--ratio': ratio } as CSSProperties}>
         <img src={picture.src} alt="" draggable={false} />
         <canvas

@@ -4,8 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useBoardView, useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { addPictureBeside } from '../../board/clipboard/addPictureBeside.ts';
+import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { addToast, Button, ColorSwatch, IconButton, Message } from '../../ui/index.ts';
-import { StageFrame } from '../board/StageFrame.tsx';
+import { closeStage } from '../board/stage.ts';
 import { downloadModel } from './downloadModel.ts';
 import styles from './ModelStage.module.css';
 import { readModel } from './modelFiles.ts';
@@ -145,7 +146,7 @@ export function ModelStage({ nodeId, assetId, name }: ModelStageProps) {
     </>
   );
   return (
-    <StageFrame title={name} tools={tools}>
+    <StageFrame onClose={closeStage} title={name} tools={tools}>
       <div className={styles.room} data-loading={scene === null || undefined}>
         {scene === 'failed' ? (
           <Message title={t('threed.missing')} detail={t('threed.missingDetail')}>

@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { useBoardView, useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { addPictureBeside } from '../../board/clipboard/addPictureBeside.ts';
+import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { invokeMain } from '../../bridge/index.ts';
 import { addToast, Button } from '../../ui/index.ts';
-import { StageFrame } from '../board/StageFrame.tsx';
 import { closeStage } from '../board/stage.ts';
 import { generatePbrMaps, PBR_KINDS, type PbrMap } from './pbrMaps.ts';
 import styles from './TextureStage.module.css';
@@ -63,7 +63,7 @@ export function PbrMaps({ nodeId, picture, title, modes }: PbrMapsProps) {
     </>
   );
   return (
-    <StageFrame title={title} tools={tools}>
+    <StageFrame onClose={closeStage} title={title} tools={tools}>
       <div className={styles.maps}>
         {PBR_KINDS.map((kind) => (
           <button key={kind} type="button" title={t('texture.saveMap')} onClick={() => void save(maps[kind])}>

@@ -1,15 +1,15 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { RegionPicker } from '../../board/stage/RegionPicker.tsx';
+import { firstRegion, type Region, WHOLE_PICTURE } from '../../board/stage/region.ts';
+import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { Button, Message, SegmentedControl } from '../../ui/index.ts';
 import { placeBeside } from '../board/places.ts';
-import { StageFrame } from '../board/StageFrame.tsx';
 import { closeStage } from '../board/stage.ts';
 import { useStagePicture } from '../board/useStagePicture.ts';
 import { startRun } from '../run/runs.ts';
 import { PbrMaps } from './PbrMaps.tsx';
-import { RegionPicker } from './RegionPicker.tsx';
-import { firstRegion, type Region, WHOLE_PICTURE } from './region.ts';
 import styles from './TextureStage.module.css';
 import { TilePreview } from './TilePreview.tsx';
 
@@ -31,7 +31,11 @@ export function TextureStage({ nodeId, assetId, mode: firstMode = 'extraction' }
   const [chosen, setChosen] = useState<Region | null>(null);
   const title = t(`texture.titles.${mode}`);
   if (!picture || picture === 'missing') {
-    return <StageFrame title={title}>{picture && <Message title={t('ai.sourceMissing')} />}</StageFrame>;
+    return (
+      <StageFrame onClose={closeStage} title={title}>
+        {picture && <Message title={t('ai.sourceMissing')} />}
+      </StageFrame>
+    );
   }
   const region = chosen ?? firstRegion({ width: picture.naturalWidth, height: picture.naturalHeight });
 
@@ -67,11 +71,11 @@ export function TextureStage({ nodeId, assetId, mode: firstMode = 'extraction' }
     </>
   );
   return (
-    <StageFrame title={title} tools={tools}>
+    <StageFrame onClose={closeStage} title={title} tools={tools}>
       <div className={styles.columns}>
         <div className={styles.room}>
           {mode === 'extraction' ? (
-            <RegionPicker picture={picture} region={region} onChange={setChosen} />
+            <RegionPicker picture={picture} region={region} label={t('texture.region')} onChange={setChosen} />
           ) : (
             <img className={styles.whole} src={picture.src} alt="" draggable={false} />
           )}

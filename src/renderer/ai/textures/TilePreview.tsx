@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { pixelsOf, type Region, WHOLE_PICTURE } from './region.ts';
+import { pixelsOf, type Region, WHOLE_PICTURE } from '../../board/stage/region.ts';
 import { drawTiles } from './tiles.ts';
 
 interface TilePreviewProps {

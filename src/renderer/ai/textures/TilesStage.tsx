@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { useBoardView, useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { addPictureBeside } from '../../board/clipboard/addPictureBeside.ts';
+import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { addToast, Button, Message, Slider } from '../../ui/index.ts';
 import { placeBeside } from '../board/places.ts';
-import { StageFrame } from '../board/StageFrame.tsx';
 import { closeStage, openStage } from '../board/stage.ts';
 import { useStagePicture } from '../board/useStagePicture.ts';
 import { startRun } from '../run/runs.ts';
@@ -34,7 +34,11 @@ export function TilesStage({ nodeId, assetId, hasSeams }: TilesStageProps) {
   const [across, setAcross] = useState(ACROSS.start);
   const [isPutting, setPutting] = useState(false);
   if (!picture || picture === 'missing') {
-    return <StageFrame title={t('texture.tiled')}>{picture && <Message title={t('ai.sourceMissing')} />}</StageFrame>;
+    return (
+      <StageFrame onClose={closeStage} title={t('texture.tiled')}>
+        {picture && <Message title={t('ai.sourceMissing')} />}
+      </StageFrame>
+    );
   }
 
   function removeSeams(): void {
@@ -87,7 +91,7 @@ export function TilesStage({ nodeId, assetId, hasSeams }: TilesStageProps) {
     </>
   );
   return (
-    <StageFrame title={t('texture.tiled')} tools={tools}>
+    <StageFrame onClose={closeStage} title={t('texture.tiled')} tools={tools}>
       <TilePreview className={styles.laid} {...{ picture, across, detail: SHOWN_SIDE, label: t('texture.tiled') }} />
     </StageFrame>
   );

@@ -3,8 +3,8 @@ import type { Size } from '../../../shared/board/model.ts';
 import type { CropMetadata } from '../../../shared/channels/ai.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../../board/stage/region.ts';
 import { loadImage } from '../board/pictureFacts.ts';
-import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../textures/region.ts';
 import { judgeByReason, refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
 
 export type TextureSettings = { region: Region };

@@ -3,20 +3,20 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, useEscape } from '../../ui/index.ts';
-import styles from './Stage.module.css';
-import { closeStage } from './stage.ts';
+import styles from './StageFrame.module.css';
 
 interface StageFrameProps {
   title: string;
+  onClose: () => void;
   /** Stands below the picture. */
   tools?: ReactNode;
   children: ReactNode;
 }
 
-export function StageFrame({ title, tools, children }: StageFrameProps) {
+export function StageFrame({ title, onClose, tools, children }: StageFrameProps) {
   const { t } = useTranslation();
   const frame = useRef<HTMLElement>(null);
-  useEscape(true, closeStage);
+  useEscape(true, onClose);
   // Keys that nobody has go to the board, which would move what is selected there.
   useEffect(() => frame.current?.focus({ preventScroll: true }), []);
   return (
@@ -33,7 +33,7 @@ export function StageFrame({ title, tools, children }: StageFrameProps) {
     >
       <header className={styles.header}>
         <h2>{title}</h2>
-        <IconButton icon={X} label={t('actions.close')} shortcut="Escape" onClick={closeStage} />
+        <IconButton icon={X} label={t('actions.close')} shortcut="Escape" onClick={onClose} />
       </header>
       <div className={styles.picture}>{children}</div>
       {tools && <footer className={styles.tools}>{tools}</footer>}

@@ -1,5 +1,4 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useRef } from 'react';
-import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
 import styles from './RegionPicker.module.css';
 import { clampRegion, movedRegion, REGION_HANDLES, type Region, type RegionHandle, stretchedRegion } from './region.ts';
@@ -7,6 +6,7 @@ import { clampRegion, movedRegion, REGION_HANDLES, type Region, type RegionHandl
 interface RegionPickerProps {
   picture: HTMLImageElement;
   region: Region;
+  label: string;
   onChange: (region: Region) => void;
 }
 
@@ -22,8 +22,7 @@ const STEPS: Readonly<Record<string, Point>> = {
 const LEAST_DRAWN = 0.04;
 
 /** A picture with a frame that is moved, stretched or drawn anew. Fills the room that it is given. */
-export function RegionPicker({ picture, region, onChange }: RegionPickerProps) {
-  const { t } = useTranslation('tools');
+export function RegionPicker({ picture, region, label, onChange }: RegionPickerProps) {
   const frame = useRef<HTMLDivElement>(null);
   const held = useRef<{ grip: Grip; start: Point; region: Region } | null>(null);
 
@@ -80,7 +79,7 @@ export function RegionPicker({ picture, region, onChange }: RegionPickerProps) {
         type="button"
         className={styles.region}
         style={place}
-        aria-label={t('texture.region')}
+        aria-label={label}
         onPointerDown={hold('move')}
         onKeyDown={press}
       >

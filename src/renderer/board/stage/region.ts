@@ -1,4 +1,4 @@
-/** The part of a picture that becomes a texture, in shares of the picture from 0 to 1: it fits every copy of it. */
+/** A part of a picture, in shares of the picture from 0 to 1: it fits every copy of it. */
 
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
