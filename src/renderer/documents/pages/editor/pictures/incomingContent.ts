@@ -1,10 +1,11 @@
 /** Content from other programs that is pasted into a page or dropped on it. A page can only show stored pictures. */
 import { createExtension, trackPosition } from '@blocknote/core';
-import { Selection, TextSelection } from 'prosemirror-state';
+import type { ResolvedPos } from 'prosemirror-model';
+import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
-import type { PageEditorCore } from '../pageSchema.tsx';
+import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import {
   outsideAddress,
   type PasteNotice,
@@ -44,6 +45,11 @@ export const dropWithPictures = createExtension(({ editor }) => ({
 }));
 
 function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: number; to: number }): boolean {
+  if ([...(data.files ?? [])].some(({ type }) => !type.startsWith('image/'))) {
+    // The editor would fail without a word: pages have no block for other files.
+    addToast({ type: 'error', message: i18n.t('pages:editor.pictureWrong'), replaceKey: 'page-picture' });
+    return true;
+  }
   const html = data.getData('text/html');
   const words = data.getData('text/plain');
   const addresses = data.getData('text/uri-list');
@@ -51,11 +57,14 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
     ? hasOutsidePicture(html) && pasteHtmlWithCopiedImages
     : /!\[[^\]]*\]\(\s*<?https?:/.test(words)
       ? pasteMarkdownWithCopiedImages
-      : outsideAddress(addresses) && pasteUriListImage;
+      : /^https?:/m.test(addresses) && pasteUriListImage;
   if (!paste) return false;
-  paste(pasteTargetAt(editor, range), html || words || addresses, showProgress, captureAccountScope()).catch(() => {
-    // The account has changed. The next one must not get this content.
-  });
+  paste(pasteTargetAt(editor, range), html || words || addresses, showProgress, captureAccountScope()).catch(
+    (error) => {
+      // After a change of the account, the next one must not get this content.
+      if (codeOf(error) !== 'account_changed') console.error('[pages] content could not be pasted:', error);
+    },
+  );
   return true;
 }
 
@@ -64,28 +73,33 @@ function hasOutsidePicture(html: string): boolean {
   return [...content.querySelectorAll('img')].some((image) => outsideAddress(image.getAttribute('src')));
 }
 
-/** Copying takes a while, in which the user may continue elsewhere on the page. */
+/**
+ * Copying takes a while, in which the user may continue elsewhere on the page. The content becomes blocks of its own: the
+ * editor would indent an image that is pasted at the end of a line.
+ */
 function pasteTargetAt(editor: PageEditorCore, range: { from: number; to: number }): PasteTarget {
   const [from, to] = [trackPosition(editor, range.from), trackPosition(editor, range.to)];
-  const insert = (paste: () => void) => {
-    const { selection } = editor.prosemirrorState;
-    const [anchor, head] = [trackPosition(editor, selection.anchor), trackPosition(editor, selection.head)];
-    const hasMoved = selection.from !== from() || selection.to !== to();
-    if (hasMoved) select(editor, from(), to());
-    paste();
-    if (hasMoved) select(editor, anchor(), head());
-  };
+  const insert = (blocks: PagePartialBlock[]) =>
+    editor.transact((change) => {
+      if (from() < to()) change.delete(from(), to());
+      const block = editor.getBlock(blockIdAt(change.doc.resolve(from())) ?? '');
+      if (!block || blocks.length === 0) return;
+      const isEmptyLine = block.type === 'paragraph' && block.content.length === 0 && block.children.length === 0;
+      if (isEmptyLine) editor.replaceBlocks([block], blocks);
+      else editor.insertBlocks(blocks, block, 'after');
+    });
   return {
-    pasteHTML: (html) => insert(() => editor.pasteHTML(html)),
-    pasteMarkdown: (markdown) => insert(() => editor.pasteMarkdown(markdown)),
+    pasteHTML: (html) => insert(editor.tryParseHTMLToBlocks(html)),
+    pasteMarkdown: (markdown) => insert(editor.tryParseMarkdownToBlocks(markdown)),
   };
 }
 
-function select(editor: PageEditorCore, anchor: number, head: number): void {
-  editor.transact((change) => {
-    const [start, end] = [change.doc.resolve(anchor), change.doc.resolve(head)];
-    change.setSelection(start.pos === end.pos ? Selection.near(start) : TextSelection.between(start, end));
-  });
+function blockIdAt(place: ResolvedPos): string | null {
+  for (let depth = place.depth; depth > 0; depth -= 1) {
+    const { id } = place.node(depth).attrs;
+    if (typeof id === 'string') return id;
+  }
+  return null;
 }
 
 const showProgress: PasteNotice = (kind, { failedCount = 0 }) => {

@@ -1,0 +1,76 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setCurrentAccount } from '../../../../bridge/account.ts';
+import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
+import { pasteWithPictures } from './incomingContent.ts';
+
+const copies = new Map([['https://shop.example/oak.jpg', 'oak']]);
+const copyImage = vi.fn(async (_channel: string, { url }: { url: string }) => {
+  const assetId = copies.get(url);
+  if (!assetId) throw new Error('not found');
+  return { assetId };
+});
+
+beforeEach(() => {
+  globalThis.tarvexbrdBridge = { invoke: copyImage, flags: {} } as never;
+  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => {
+  globalThis.tarvexbrdBridge = undefined;
+  copyImage.mockClear();
+});
+
+function openEditor(): PageEditorCore {
+  const paragraphs = ['first', 'second'].map((id) => ({ id, type: 'paragraph' as const, content: id }));
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: paragraphs });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  return editor as unknown as PageEditorCore;
+}
+
+const clipboard = (data: Record<string, string>) =>
+  ({ clipboardData: { types: Object.keys(data), getData: (type: string) => data[type] ?? '' } }) as never;
+
+const shown = (editor: PageEditorCore) =>
+  editor.document.map(({ type, content, props }) =>
+    type === 'image'
+      ? (props as { url: string }).url
+      : (content as { text: string }[]).map(({ text }) => text).join(''),
+  );
+
+test('replaces images of the web by copies, where the user pasted them', async () => {
+  const editor = openEditor();
+  editor.setTextCursorPosition('first', 'end');
+  const image = '<img src="https://shop.example/oak.jpg">';
+  const html = `${image}<p>Oak</p><img src="https://shop.example/gone.jpg">${image}`;
+  expect(pasteWithPictures(clipboard({ 'text/html': html }), editor)).toBe(true);
+  // Copying takes a while, and the user continues.
+  editor.setTextCursorPosition('second', 'end');
+  await vi.waitUntil(() => editor.document.length > 3);
+  editor.insertInlineContent('!');
+  expect(shown(editor).filter(Boolean)).toEqual([
+    'first',
+    'tarvexbrd-asset:oak',
+    'Oak',
+    'tarvexbrd-asset:oak',
+    'second!',
+  ]);
+  expect(copyImage).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['Markdown', { 'text/plain': '![oak](https://shop.example/oak.jpg)' }],
+  ['an address', { 'text/uri-list': '# from the shop\r\nhttps://shop.example/oak.jpg' }],
+])('copies the image of %s', async (_case, data) => {
+  const editor = openEditor();
+  expect(pasteWithPictures(clipboard(data), editor)).toBe(true);
+  await vi.waitUntil(() => shown(editor).includes('tarvexbrd-asset:oak'));
+});
+
+test.each([
+  ['text without images', { 'text/html': '<p>Oak</p>' }],
+  ['its own content', { 'blocknote/html': '', 'text/html': '<img src="https://shop.example/oak.jpg">' }],
+])('leaves %s to the editor', (_case, data) => {
+  expect(pasteWithPictures(clipboard(data), openEditor())).toBe(false);
+});
