@@ -1,0 +1,95 @@
+/** Two people on one shared board, each in their own program: they write in the same sticker and see each other's pictures. */
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { beforeAll, expect, test } from 'vitest';
+import type { LocalCloud } from './support/program.ts';
+import {
+  button,
+  dropFiles,
+  makeSharedFolder,
+  openCloud,
+  openProgramFor,
+  textOnBoard,
+  writeOnBoard,
+} from './support/screens.ts';
+
+const SOON = { timeout: 120_000, interval: 100 };
+let cloud: LocalCloud;
+let mina: Page;
+let jun: Page;
+
+beforeAll(async () => {
+  cloud = await openCloud();
+  [[, mina], [, jun]] = await Promise.all([
+    openProgramFor(cloud, { account: 'mina', displayName: '미나' }),
+    openProgramFor(cloud, { account: 'jun', displayName: '박준' }),
+  ]);
+  await button(mina, '새 프로젝트').first().click();
+  await button(mina, '공유').waitFor();
+  await writeOnBoard(mina, 'sofa', 500, 300);
+  await button(mina, '공유').click();
+  await mina.locator('label', { has: mina.getByRole('switch') }).click();
+  await mina.getByText('공유 중이에요').waitFor();
+  await mina.keyboard.press('Escape');
+  await cloud.sql(`insert into board_memberships (board_id, member_user_id, source_invite_id)
+    select b.id, u.id, gen_random_uuid() from boards b, auth.users u where u.email = 'jun@example.com'`);
+  await jun.getByRole('link', { name: '새 프로젝트' }).first().click();
+  await jun.getByRole('link', { name: '보드 1' }).click();
+  await textOnBoard(jun, 'sofa').waitFor();
+});
+
+async function openText(page: Page, text: string): Promise<void> {
+  const box = await textOnBoard(page, text).boundingBox();
+  if (!box) throw new Error(`No text "${text}"`);
+  await page.mouse.click(box.x + box.width / 2, box.y + box.height / 2);
+  await page.keyboard.press('Enter');
+  await page.locator('[contenteditable=true]').waitFor();
+}
+
+test('no letter is lost when two people type in one text at the same time', async () => {
+  await openText(mina, 'sofa');
+  await openText(jun, 'sofa');
+  await mina.keyboard.press('Home');
+  await jun.keyboard.press('End');
+  const [before, after] = ['the big and heavy ', ' of dark old oak'];
+  await Promise.all([mina.keyboard.type(before, { delay: 60 }), jun.keyboard.type(after, { delay: 70 })]);
+  const text = `${before}sofa${after}`;
+  const shown = () => Promise.all([mina, jun].map((page) => page.locator('.react-flow__node').first().innerText()));
+  await expect.poll(shown, SOON).toEqual([text, text]);
+  for (const page of [mina, jun]) {
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+  }
+  await expect.poll(shown, SOON).toEqual([text, text]);
+});
+
+test("somebody else's new picture is shown as arriving, and as soon as it is uploaded", async () => {
+  const file = join(await makeSharedFolder(), 'oak.png');
+  await sharp({ create: { width: 600, height: 400, channels: 3, background: '#b08050' } })
+    .png()
+    .toFile(file);
+  await cloud.fault({ path: '/api/assets/upload-session', effect: 'delay', ms: 240_000 });
+  await dropFiles(mina, [file], { x: 900, y: 600 });
+  const isArriving = async () => {
+    await jun.keyboard.press('Shift+1');
+    return jun.getByText('이미지 업로드 중').isVisible();
+  };
+  await expect.poll(isArriving, SOON).toBe(true);
+  await cloud.clearFaults();
+  await jun.locator('.react-flow__node img').waitFor();
+  expect(await jun.getByText('이미지를 불러오지 못했어요').count()).toBe(0);
+});
+
+test('a member sees the new name of the project, its new boards and its cover', async () => {
+  await button(mina, '이 프로젝트의 보드').click();
+  await mina.getByRole('menuitem', { name: '새 보드' }).click();
+  await button(jun, '이 프로젝트의 보드').click();
+  await jun.getByRole('menuitemradio', { name: '보드 2' }).waitFor();
+  await jun.keyboard.press('Escape');
+  await cloud.sql("update boards set name = '거실'");
+  await jun.getByRole('link', { name: '거실' }).first().click();
+  await jun.getByRole('link', { name: '보드 1' }).locator('img').waitFor();
+  await jun.evaluate(() => location.assign('#/home'));
+  await jun.getByRole('link', { name: '거실' }).locator('img').first().waitFor();
+});
