@@ -5,7 +5,6 @@
 import { ActiveSelection, Canvas, type FabricObject } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/drawing/pageView.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { createLegend, isLegendCurrent, type MeasureWords, redrawnMeasure } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
@@ -13,8 +12,10 @@ import { createPaper } from './background.ts';
 import { applyControls, isLocked, setControlLook } from './controls.ts';
 import { createHistory, type History } from './history.ts';
 import { newObjectId } from './markupObject.ts';
+import { drawPicture } from './pageObjects.ts';
 import { attachSnapping } from './snapping.ts';
 import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
+import { attachUnderlays } from './underlays.ts';
 import { createViewport } from './viewport.ts';
 
 export interface CanvasPage {
@@ -55,7 +56,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let history: History = createHistory({ objects: [], page: '' });
   /** Rises with every page that is shown: what was loaded for an earlier one is dropped. */
   let showing = 0;
-  attachSnapping(canvas, () => page ?? { width: 1, height: 1 });
+  const pageSize = () => page ?? { width: 1, height: 1 };
+  attachSnapping(canvas, pageSize);
+  attachUnderlays(canvas, pageSize);
 
   const ownObjects = () =>
     canvas
@@ -147,6 +150,18 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
+  /** A tinted area lies over the plan, but below everything that is written on it. */
+  function addArea(area: FabricObject): void {
+    add(area);
+    const lower = ({ sornRole, sornDrawingMediaId, sornTool }: FabricObject) =>
+      sornRole === 'background' ||
+      sornDrawingMediaId !== undefined ||
+      sornTool === 'region' ||
+      sornTool === 'measure-area';
+    const others = canvas.getObjects().filter((object) => object !== area && !object.sornMasterObject);
+    canvas.moveObjectTo(area, others.findLastIndex(lower) + 1);
+  }
+
   /** Puts an object in the place of another one, with its name, its lock and its place in the stack. */
   function replace(old: FabricObject, next: FabricObject): void {
     const wasActive = canvas.getActiveObject() === old;
@@ -222,6 +237,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     show,
     commit,
     add,
+    addArea,
     replace,
     select,
     setMeasure,
@@ -251,17 +267,4 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     preview: (width: number) => (page ? drawPicture(canvas.getObjects(), page, width) : null),
     dispose: () => canvas.dispose(),
   };
-}
-
-/** Only what lies on the page, without handles. */
-function drawPicture(objects: readonly FabricObject[], page: { width: number; height: number }, width: number): string {
-  const scale = width / page.width;
-  const surface = document.createElement('canvas');
-  surface.width = width;
-  surface.height = Math.round(page.height * scale);
-  const pen = surface.getContext('2d');
-  if (!pen) throw codedError('drawing_canvas_export_context_unavailable');
-  pen.scale(scale, scale);
-  for (const object of objects) if (!object.sornDraft) object.render(pen);
-  return surface.toDataURL('image/jpeg', 0.82);
 }

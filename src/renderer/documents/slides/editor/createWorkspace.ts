@@ -14,6 +14,7 @@ import type { MeasureWords } from '../objects/measures.ts';
 import { askDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
 import type { SlideSession } from '../session/slideSession.ts';
+import { createThumbnails } from '../session/thumbnails.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { createObjectCommands } from './objectCommands.ts';
 
@@ -144,6 +145,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     editor,
     commands,
     media,
+    thumbnails: createThumbnails(session, media.address),
     words: ports.words,
     showPage,
     insertPictures,

@@ -4,6 +4,7 @@ import type { StoreApi } from 'zustand';
 import { applyTableCommand, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import {
   cellIndex,
+  EMPTY_CELL,
   expandRectToMerges,
   type TableSelection,
   visibleTableCells,
@@ -11,7 +12,7 @@ import {
 import { isBubble, isLocked, takeParts } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
-import { createTableObject, TABLE_BORDER, tableCellBoxes } from '../objects/table.ts';
+import { createTableObject, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
 import { updateReview } from './selectionRecord.ts';
 
 export interface OpenText {
@@ -113,7 +114,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const state = applyTableCommand(before, store.getState().cells, command);
     if (!state || !before) return null;
     // New rows and columns are as large as the others are on average.
-    const next = createTableObject(state.model, {
+    const fontSize = before.cells.find((cell) => cell !== null)?.fontSize ?? EMPTY_CELL.fontSize;
+    const next = createTableObject(withTextSize(state.model, fontSize), {
       width: ((object.width - TABLE_BORDER) / before.columns) * state.model.columns,
       height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
     });

@@ -1,16 +1,15 @@
 /** Slides as a PDF in the size of their paper. Lines and texts stay what they are, so they are sharp at any zoom. */
-import { type FabricObject, StaticCanvas } from 'fabric';
+import { StaticCanvas } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
-import { createPageCoordinateFrame, type DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
+import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import { pageStyles } from '../../../board/frames/pageStyles.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import { createPaper } from '../canvas/background.ts';
-import { composePageOverlay, pageTextsOf } from '../canvas/overlay.ts';
-import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
+import { createPageObjects } from '../canvas/pageObjects.ts';
+import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { askDrawings } from '../session/drawingCalls.ts';
 import { MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
 import { reviewPinsFromOverlay } from './reviewPins.ts';
@@ -75,21 +74,17 @@ async function pageSvg(
   variant: PdfVariant,
   mediaAddress: MediaAddress,
 ): Promise<string> {
-  const { page, masterPage, pageSetup } = document;
-  const { width, height } = pageSetup;
-  const texts = pageTextsOf(document, page);
-  const frame = createPageCoordinateFrame(pageSetup);
-  const { own, master } = composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
-  const isShown = ({ sornTool }: { sornTool?: unknown }) =>
-    variant === 'notes' || typeof sornTool !== 'string' || !sornTool.startsWith('review-');
-  const objects: FabricObject[] = await createStoredObjects([...own.filter(isShown), ...master], mediaAddress);
-  const paper = createPaper(pageSetup, page.canvasBackground);
-  paper.set({ shadow: null, excludeFromExport: false });
+  const { width, height } = document.pageSetup;
+  const objects = await createPageObjects(
+    document,
+    mediaAddress,
+    ({ sornTool }) => variant === 'notes' || typeof sornTool !== 'string' || !sornTool.startsWith('review-'),
+  );
   const canvas = new StaticCanvas(undefined, { width, height, renderOnAddRemove: false });
   try {
-    canvas.add(paper, ...objects);
+    canvas.add(...objects);
     const viewBox = { x: 0, y: 0, width, height };
-    const svg = canvas.toSVG({ suppressPreamble: true, width: '100%', height: '100%', viewBox });
+    const svg = canvas.toSVG({ suppressPreamble: true, width: `${width}px`, height: `${height}px`, viewBox });
     // The document that is printed brings the typeface under its technical name.
     return svg.replace(/(font-family="[^"]*)Pretendard\b/g, '$1Pretendard Variable');
   } finally {
@@ -144,7 +139,8 @@ async function documentOf(
     html, body { height: auto !important; margin: 0; overflow: visible !important; background: #fff !important; }
     section { width: ${width}mm; height: ${height}mm; overflow: hidden; break-after: page; }
     section:last-child { break-after: auto; }
-    section > svg { display: block; width: 100%; height: 100%; }
+    /* Scaled from outside: strokes of one width for all sizes would not become smaller with the drawing. */
+    section > svg { display: block; transform: scale(${(PAPER_MM * 96) / 25.4}); transform-origin: 0 0; }
     .notes { height: auto; padding: 14mm; box-sizing: border-box; overflow: visible; font: 11pt/1.5 var(--sorn-font); color: #2c2a27; }
     .notes h1 { margin: 0 0 6mm; font-size: 16pt; }
     .notes table { width: 100%; border-collapse: collapse; }

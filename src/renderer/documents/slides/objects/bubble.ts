@@ -17,7 +17,7 @@ export interface BubbleLook {
   review?: ReviewMark | undefined;
 }
 
-const TEXT = { fontSize: 22, minWidth: 120, maxWidth: 360, color: '#2C2A27' };
+const TEXT = { fontSize: 25, minWidth: 120, maxWidth: 360, color: '#2C2A27' };
 const PADDING = 14;
 const BORDER = 2.5;
 const TAIL = 12;

@@ -21,7 +21,7 @@ export const DEFAULT_STYLE: MarkupStyle = {
   fill: 'outline',
   dash: 'solid',
   fontFamily: SLIDE_DRAFT_FONTS.Pretendard,
-  fontSize: 32,
+  fontSize: 40,
 };
 
 export const MARKUP_FONT = SLIDE_DRAFT_FONTS.Pretendard;

@@ -1,6 +1,11 @@
 /** A table on a page: drawn from its model, and drawn anew whenever the model changes. */
 import { FixedLayout, Group, LayoutManager, Rect, Textbox } from 'fabric';
-import { naturalTableSize, type TableModel, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
+import {
+  EMPTY_CELL,
+  naturalTableSize,
+  type TableModel,
+  visibleTableCells,
+} from '../../../../shared/board/table/tableModel.ts';
 import { breaksBetweenCharacters, MARKUP_FONT } from './style.ts';
 
 /** The grid reaches over the size of the table by the width of one line. */
@@ -13,6 +18,11 @@ interface CellBox {
   top: number;
   width: number;
   height: number;
+}
+
+/** Empty cells have no look of their own yet. */
+export function withTextSize(table: TableModel, fontSize: number): TableModel {
+  return { ...table, cells: table.cells.map((cell) => cell ?? { ...EMPTY_CELL, fontSize: Math.round(fontSize) }) };
 }
 
 /** Rows grow with their texts. */

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { MasterBinding } from '../../../../shared/drawing/defaultMasterPage.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
-import { type NamedPagePreset, PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
+import { type DrawingPageSetup, type NamedPagePreset, PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
 import { addToast, Button, Select, Switch } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorWords.ts';
 import { lengthText } from '../objects/measures.ts';
@@ -33,6 +33,13 @@ export function PageSetupPanel() {
     attempt(session.updatePage({ canvasBackground: { ...background, ...change } }));
   const presets = Object.keys(PAGE_PRESETS) as NamedPagePreset[];
   const sizes = pageSetup.preset === 'legacy' ? [...presets, 'legacy' as const] : presets;
+  const ratio = measure.mmPerPx !== null && paperRatio(pageSetup, measure.mmPerPx);
+  const scaleText =
+    measure.mmPerPx === null
+      ? t('scale.none')
+      : ratio
+        ? `1 : ${ratio.toLocaleString('en')}`
+        : t('scale.perUnit', { length: lengthText(100, measure) });
   const isPattern = background.preset !== 'solid' && background.preset !== 'none';
 
   return (
@@ -81,9 +88,7 @@ export function PageSetupPanel() {
           )}
           <Field label={t('scale.current')}>
             <div className={styles.scale}>
-              <span>
-                {measure.mmPerPx === null ? t('scale.none') : t('scale.perUnit', { length: lengthText(100, measure) })}
-              </span>
+              <span>{scaleText}</span>
               {canEdit && (
                 <Button size="sm" onClick={() => editor.chooseTool('calibrate')}>
                   {t('scale.set')}
@@ -124,4 +129,10 @@ export function PageSetupPanel() {
       </fieldset>
     </section>
   );
+}
+
+/** What stands for 1 on paper. Only pages of a paper's size have any. */
+function paperRatio({ preset, width, height }: DrawingPageSetup, mmPerPx: number): number | null {
+  const longSide = { a3: 420, a4: 297 }[preset.slice(0, 2)];
+  return longSide ? Math.max(1, Math.round((mmPerPx * Math.max(width, height)) / longSide)) : null;
 }

@@ -10,6 +10,7 @@ import { describeSlideError } from '../errorWords.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';
+import { PageThumbnailTile } from './PageThumbnailTile.tsx';
 
 /** All pages with their small pictures. */
 export function PageStrip({ onImport }: { onImport: () => void }) {
@@ -103,20 +104,10 @@ export function PageStrip({ onImport }: { onImport: () => void }) {
               }}
               {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}
             >
-              <button
-                type="button"
-                className={styles.picture}
-                style={{ aspectRatio: `${pageSetup.width} / ${pageSetup.height}` }}
-                aria-label={[number, page.title].join(' · ')}
-                aria-current={isOpen ? 'page' : undefined}
-                onClick={() => void session.openPage(page.id)}
-              >
-                {page.thumbnailUrl ? (
-                  <img src={page.thumbnailUrl} alt="" draggable={false} loading="lazy" />
-                ) : (
-                  <span>{`${number} · ${t('pages.previewStatus.none')}`}</span>
-                )}
-              </button>
+              <PageThumbnailTile
+                {...{ page, number, pageSetup, isOpen }}
+                onOpen={() => void session.openPage(page.id)}
+              />
               <div className={styles.caption}>
                 {renaming === page.id ? (
                   <InlineName

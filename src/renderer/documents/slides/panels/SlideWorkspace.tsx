@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { chooseFiles, useMainEvent } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
-import { accountDisplayName } from '../../../platform/session/accountName.ts';
-import { accountOf, session as accountSession } from '../../../platform/session/session.ts';
+import { useAccountName } from '../../../platform/session/accountName.ts';
+import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import '../slideFonts.css';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
@@ -27,6 +27,8 @@ import { ToolRail } from './ToolRail.tsx';
 import { useShortcuts } from './useShortcuts.ts';
 import styles from './Workspace.module.css';
 
+const NOBODY = { id: '' };
+
 export interface SlideWorkspaceProps {
   session: SlideSession;
   boardId: string;
@@ -42,6 +44,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [importing, setImporting] = useState<File[] | null>(null);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const shown = useStore(session.store, (state) => state.shown);
+  const author = useRef('');
+  author.current = useAccountName(accountOf(useSession()) ?? NOBODY);
   const fail = useCallback((error: unknown) => {
     addToast({ type: 'error', message: describeSlideError(error) });
   }, []);
@@ -53,11 +57,10 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     const element = document.createElement('canvas');
     place.prepend(element);
     const words = () => ({ legend: t('measures.legend'), pieces: (count: number) => t('measures.pieces', { count }) });
-    const user = accountOf(accountSession.store.getState());
     const made = createWorkspace(element, session, {
       words,
       stampLabel: (kind) => t(`stamps.${kind}`),
-      author: () => accountDisplayName(user, ''),
+      author: () => author.current,
       choosePictures: chooseFiles,
       onFailure: fail,
     });

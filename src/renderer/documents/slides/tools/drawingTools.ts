@@ -19,11 +19,12 @@ import {
   type rectanglePoints,
   type Shape,
 } from '../objects/shapes.ts';
-import { createTableObject } from '../objects/table.ts';
+import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
 /** In screen pixels: a shorter drag is a click. */
 const SMALLEST_DRAG = 5;
+const TABLE_TEXT = 22;
 const DEFAULT_BOX = { width: 240, height: 160 };
 
 interface Drag {
@@ -63,7 +64,8 @@ export function dragTool(
       preview(null);
       const object = drag && create(drag);
       if (!object) return;
-      surface.add(object);
+      if (object.sornTool === 'region') surface.addArea(object);
+      else surface.add(object);
       if (!keepsTool) {
         chooseTool('select');
         surface.select([object]);
@@ -120,9 +122,11 @@ export function textTool(context: ToolContext): ToolRun {
 export function tableTool(context: ToolContext): ToolRun {
   return dragTool(context, ({ start, end, isClick }) => {
     const box = boxBetween(start, end);
-    const table = createTableObject(createTable(3, 3), isClick ? {} : { width: box.width, height: box.height });
-    const scale = isClick ? context.surface.markScale() : 1;
-    table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top, scaleX: scale, scaleY: scale });
+    const table = createTableObject(
+      withTextSize(createTable(3, 3), TABLE_TEXT * context.surface.markScale()),
+      isClick ? {} : { width: box.width, height: box.height },
+    );
+    table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top });
     return table;
   });
 }

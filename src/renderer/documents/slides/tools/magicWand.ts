@@ -42,7 +42,7 @@ function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
       new Point((x / canvas.width - 0.5) * picture.width, (y / canvas.height - 0.5) * picture.height).transform(matrix),
     ),
   );
-  surface.add(createRegion(placed, style().color, style().opacity));
+  surface.addArea(createRegion(placed, style().color, style().opacity));
   surface.commit();
   return true;
 }

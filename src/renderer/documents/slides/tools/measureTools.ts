@@ -76,7 +76,9 @@ export function measureTool(context: ToolContext, kind: MeasureLook['kind'], wor
       const page = surface.page();
       if (!page || (kind === 'area' && polygonArea(points) < 1)) return;
       const look = { kind, points, name: '', color: style().color, measure: page.measure, scale: surface.markScale() };
-      surface.add(createMeasure(look, words()));
+      const object = createMeasure(look, words());
+      if (kind === 'area') surface.addArea(object);
+      else surface.add(object);
       surface.commit();
     },
   });
@@ -96,7 +98,7 @@ export function polygonTool(context: ToolContext): ToolRun {
     minimum: 3,
     closes: true,
     done(points) {
-      surface.add(createRegion([points], style().color, style().opacity));
+      surface.addArea(createRegion([points], style().color, style().opacity));
       surface.commit();
     },
   });

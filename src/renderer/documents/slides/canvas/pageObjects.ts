@@ -1,0 +1,40 @@
+/** A whole page beside the canvas, for its small picture and for prints. */
+import type { FabricObject } from 'fabric';
+import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { createPaper } from './background.ts';
+import { composePageOverlay, pageTextsOf } from './overlay.ts';
+import { createStoredObjects, type MediaAddress } from './storedObjects.ts';
+
+/** The paper first, then the page's objects and those of the master page. */
+export async function createPageObjects(
+  { title, pages, page, masterPage, pageSetup }: PublicDrawingDocument,
+  mediaAddress: MediaAddress,
+  isShown: (object: LooseRecord) => boolean = () => true,
+): Promise<FabricObject[]> {
+  const texts = pageTextsOf({ title, pages }, page);
+  const frame = createPageCoordinateFrame(pageSetup);
+  const { own, master } = composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
+  const paper = createPaper(pageSetup, page.canvasBackground);
+  paper.set({ shadow: null, excludeFromExport: false });
+  return [paper, ...(await createStoredObjects([...own.filter(isShown), ...master], mediaAddress))];
+}
+
+/** Only what lies on the page, without handles. */
+export function drawPicture(
+  objects: readonly FabricObject[],
+  page: { width: number; height: number },
+  width: number,
+): string {
+  const scale = width / page.width;
+  const surface = document.createElement('canvas');
+  surface.width = width;
+  surface.height = Math.round(page.height * scale);
+  const pen = surface.getContext('2d');
+  if (!pen) throw codedError('drawing_canvas_export_context_unavailable');
+  pen.scale(scale, scale);
+  for (const object of objects) if (!object.sornDraft) object.render(pen);
+  return surface.toDataURL('image/jpeg', 0.82);
+}

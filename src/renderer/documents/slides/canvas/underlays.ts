@@ -1,0 +1,39 @@
+/**
+ * A plan that fills the page, tinted areas and everything locked would catch each drag that should select marks on them.
+ * So a drag over them draws a selection frame, and a click selects them.
+ */
+import type { Canvas, FabricObject } from 'fabric';
+import { isLocked } from './controls.ts';
+
+/** Of the page's area. */
+const UNDERLAY_SHARE = 0.6;
+
+export function attachUnderlays(canvas: Canvas, page: () => { width: number; height: number }): void {
+  let passed: FabricObject | null = null;
+
+  function isUnderlay(object: FabricObject): boolean {
+    if (isLocked(object) || object.sornTool === 'region' || object.sornTool === 'measure-area') return true;
+    const { width, height } = page();
+    return (
+      object.sornDrawingMediaId !== undefined &&
+      object.getScaledWidth() * object.getScaledHeight() > UNDERLAY_SHARE * width * height
+    );
+  }
+
+  canvas.on('mouse:down:before', ({ e }) => {
+    if (!canvas.selection || e.shiftKey) return;
+    const { target } = canvas.findTarget(e);
+    if (!target?.selectable || target === canvas.getActiveObject() || !isUnderlay(target)) return;
+    passed = target;
+    target.selectable = false;
+  });
+  canvas.on('mouse:up', ({ isClick }) => {
+    if (!passed) return;
+    const object = passed;
+    passed = null;
+    object.selectable = true;
+    if (!isClick) return;
+    canvas.setActiveObject(object);
+    canvas.requestRenderAll();
+  });
+}

@@ -1,0 +1,50 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
+import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
+import { thumbnailKey } from '../session/thumbnails.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+import styles from './PageStrip.module.css';
+
+export interface PageThumbnailTileProps {
+  page: PublicDrawingPageSummary;
+  number: number;
+  pageSetup: DrawingPageSetup;
+  isOpen: boolean;
+  onOpen: () => void;
+}
+
+export function PageThumbnailTile({ page, number, pageSetup, isOpen, onOpen }: PageThumbnailTileProps) {
+  const { t } = useTranslation('markup');
+  const { thumbnails } = useWorkspace();
+  const tile = useRef<HTMLButtonElement>(null);
+  const { width, height } = pageSetup;
+  const paper = `${width} ${height}`;
+  const drawn = useStore(thumbnails.store, (pictures) => pictures[thumbnailKey(page, paper)]);
+  const picture = page.thumbnailUrl ?? drawn;
+  // Only what is in sight: there may be hundreds of pages.
+  useEffect(() => {
+    if (picture || !tile.current) return;
+    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && thumbnails.request(page, paper));
+    watcher.observe(tile.current);
+    return () => watcher.disconnect();
+  }, [picture, page, paper, thumbnails]);
+  return (
+    <button
+      ref={tile}
+      type="button"
+      className={styles.picture}
+      style={{ aspectRatio: `${width} / ${height}` }}
+      aria-label={[number, page.title].join(' · ')}
+      aria-current={isOpen ? 'page' : undefined}
+      onClick={onOpen}
+    >
+      {picture ? (
+        <img src={picture} alt="" draggable={false} loading="lazy" />
+      ) : (
+        <span>{`${number} · ${t('pages.previewStatus.none')}`}</span>
+      )}
+    </button>
+  );
+}
