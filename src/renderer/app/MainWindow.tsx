@@ -14,6 +14,7 @@ import { readinessOf, session, useSession } from '../platform/session/session.ts
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
 import { ShareDialog } from '../sharing/ShareDialog.tsx';
+import { TeamDialog } from '../sharing/teams/TeamDialog.tsx';
 import { useInviteLinks } from '../sharing/useInviteLinks.ts';
 import { Button } from '../ui/index.ts';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
@@ -72,6 +73,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
       </Suspense>
       <Suspense fallback={null}>
         <ShareDialog user={user} />
+        <TeamDialog user={user} />
       </Suspense>
       <ClosingVeil />
     </HelpGuideProvider>

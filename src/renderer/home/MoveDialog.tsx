@@ -13,7 +13,11 @@ import { Button, Dialog, stepFocus, TextField } from '../ui/index.ts';
 export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () => void }) {
   const { t } = useTranslation(['common', 'tools']);
   const [isNaming, setNaming] = useState(false);
-  const folders = useStore(projects.store, (state) => state.projects).filter((folder) => !isProjectReadOnly(folder));
+  const { organizationId } = item.folder;
+  // A project stays in its team.
+  const folders = useStore(projects.store, (state) => state.projects).filter((folder) =>
+    organizationId ? folder.organizationId === organizationId : !isProjectReadOnly(folder),
+  );
   const firstOther = folders.find(({ id }) => id !== item.folder.id)?.id;
   return (
     <Dialog open onClose={onClose} title={t('boardList.moveToFolder')} width={360}>

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { projectRightsOf } from '../project/access/editRights.ts';
 import { trashProject } from '../project/commands/projectCommands.ts';
-import { kindOf, type ProjectItem } from '../project/projectItems.ts';
+import type { ProjectItem } from '../project/projectItems.ts';
 import { type MenuAnchor, PointMenu } from '../ui/index.ts';
 import { useListWindow } from '../ui/windowing.ts';
 import { ProjectCard, type ProjectEntryProps } from './ProjectCard.tsx';
@@ -51,13 +52,13 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
     const item = items[position];
     if (!item || event.ctrlKey || event.metaKey || event.altKey) return;
     const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
-    const isOwn = kindOf(item) === 'own';
+    const rights = projectRightsOf(item);
     if (step) {
       const next = Math.min(Math.max(position + step, 0), items.length - 1);
       drawn.showEntry(next);
       setFocused(next);
-    } else if (event.key === 'F2' && isOwn) setRenaming(item.board.id);
-    else if (event.key === 'Delete' && isOwn) {
+    } else if (event.key === 'F2' && rights.rename) setRenaming(item.board.id);
+    else if (event.key === 'Delete' && rights.trash) {
       void trashProject(item.board.id).then(() => setFocused(Math.min(position, items.length - 2)));
     } else return;
     event.preventDefault();

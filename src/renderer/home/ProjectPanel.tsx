@@ -1,7 +1,11 @@
-import { Clock, Folder, FolderPlus, LayoutGrid, Plus, Star, Trash2, Users, UsersRound } from 'lucide-react';
+import { Clock, Folder, FolderPlus, LayoutGrid, Plus, Star, Trash2, UserRoundCheck, UsersRound } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isTeamProjectAccess, SHARED_PROJECT_ID } from '../../shared/board/access/boardAccessMode.ts';
+import {
+  isTeamProjectAccess,
+  SHARED_PROJECT_ID,
+  TEAM_EXTERNAL_PROJECT_ID,
+} from '../../shared/board/access/boardAccessMode.ts';
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { pageLink } from '../platform/pages/navigation.ts';
 import { folderNameOf } from '../project/folderNames.ts';
@@ -9,9 +13,10 @@ import { openShareDialog } from '../sharing/shareDialogState.ts';
 import { IconButton, type MenuAnchor, PointMenu } from '../ui/index.ts';
 import styles from '../ui/placePanel.module.css';
 import { NamingRow, PlaceRow } from '../ui/placeRows.tsx';
-import { createFolder, deleteFolder, renameFolder } from './folderCommands.ts';
+import { createFolder, createTeamFolder, deleteFolder, renameFolder } from './folderCommands.ts';
 import { folderMenuEntries } from './folderMenu.ts';
 import { HelpTip } from './help/HelpTip.tsx';
+import { FirstTeam, TeamHeading } from './TeamHeading.tsx';
 
 export interface ProjectPanelProps {
   folders: readonly ProjectRecord[];
@@ -25,12 +30,18 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   const { t } = useTranslation(['common', 'tools']);
   const [menu, setMenu] = useState<{ folder: ProjectRecord; anchor: MenuAnchor } | null>(null);
   const [isDeleting, setDeleting] = useState(false);
-  /** A folder's id, or "new". */
+  /** A folder's id, "new", or "new:" and the id of the team that gets the folder. */
   const [naming, setNaming] = useState<string | null>(null);
   const newFolder = useRef<HTMLButtonElement>(null);
   const own = folders.filter((folder) => !isTeamProjectAccess(folder) && folder.id !== SHARED_PROJECT_ID);
-  const shared = folders.find(({ id }) => id === SHARED_PROJECT_ID);
-  const teams = Map.groupBy(folders.filter(isTeamProjectAccess), teamOf);
+  const foreign = [SHARED_PROJECT_ID, TEAM_EXTERNAL_PROJECT_ID].flatMap(
+    (id) => folders.find((one) => one.id === id) ?? [],
+  );
+  // Two teams may have the same name.
+  const teams = Map.groupBy(
+    folders.filter(({ organizationId }) => organizationId),
+    ({ organizationId }) => String(organizationId),
+  );
   const boards = folders.flatMap((folder) => folder.boards);
 
   async function remove(folder: ProjectRecord): Promise<void> {
@@ -39,7 +50,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
     setDeleting(false);
   }
 
-  const folderEntry = (folder: ProjectRecord, isOwn: boolean) =>
+  const folderEntry = (folder: ProjectRecord) =>
     naming === folder.id ? (
       <NamingRow
         key={folder.id}
@@ -59,13 +70,11 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
         count={folder.boards.length}
         to={linkTo(folder.id)}
         isCurrent={place === folder.id}
-        {...(isOwn && {
-          menu: {
-            label: t('tools:project.folderMenu', { name: folderNameOf(folder) }),
-            isOpen: menu?.folder.id === folder.id,
-            onChange: (anchor) => setMenu(anchor && { folder, anchor }),
-          },
-        })}
+        menu={{
+          label: t('tools:project.folderMenu', { name: folderNameOf(folder) }),
+          isOpen: menu?.folder.id === folder.id,
+          onChange: (anchor) => setMenu(anchor && { folder, anchor }),
+        }}
       />
     );
 
@@ -87,15 +96,16 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
           to={linkTo('starred')}
           isCurrent={place === 'starred'}
         />
-        {shared && (
+        {foreign.map((folder) => (
           <PlaceRow
-            icon={UsersRound}
-            label={folderNameOf(shared)}
-            count={shared.boards.length}
-            to={linkTo(shared.id)}
-            isCurrent={place === shared.id}
+            key={folder.id}
+            icon={folder.id === SHARED_PROJECT_ID ? UsersRound : UserRoundCheck}
+            label={folderNameOf(folder)}
+            count={folder.boards.length}
+            to={linkTo(folder.id)}
+            isCurrent={place === folder.id}
           />
-        )}
+        ))}
         <PlaceRow icon={Trash2} label={t('boardList.trash')} to={linkTo('trash')} isCurrent={place === 'trash'} />
       </ul>
 
@@ -122,18 +132,30 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
             }}
           />
         )}
-        {own.map((folder) => folderEntry(folder, true))}
+        {own.map(folderEntry)}
       </ul>
 
       {[...teams].map(([team, teamFolders]) => (
-        <section key={team} className={styles.team}>
-          <header className={styles.heading}>
-            <Users size={14} strokeWidth={1.6} aria-hidden />
-            <h2>{teamNameOf(teamFolders[0]) || t('boardList.ownerTeamNoName')}</h2>
-          </header>
-          <ul>{teamFolders.map((folder) => folderEntry(folder, false))}</ul>
+        <section key={team}>
+          <TeamHeading folder={teamFolders[0]} onNewFolder={() => setNaming(`new:${team}`)} />
+          <ul>
+            {naming === `new:${team}` && (
+              <NamingRow
+                icon={FolderPlus}
+                name={t('tools:project.newFolder')}
+                label={t('tools:project.folderName')}
+                onDone={(name) => {
+                  setNaming(null);
+                  const [beside] = teamFolders;
+                  if (name && beside) void createTeamFolder(beside, name);
+                }}
+              />
+            )}
+            {teamFolders.map(folderEntry)}
+          </ul>
         </section>
       ))}
+      <FirstTeam />
 
       <div className={styles.help}>
         <HelpTip surface="home" />
@@ -144,17 +166,24 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
         groups={() => [
           {
             entries: [
-              menu !== null && {
-                label: t('actions.share'),
-                icon: UsersRound,
-                run: () => openShareDialog({ kind: 'folder', projectId: menu.folder.id }),
-              },
+              menu !== null &&
+                !isTeamProjectAccess(menu.folder) && {
+                  label: t('actions.share'),
+                  icon: UsersRound,
+                  run: () => openShareDialog({ kind: 'folder', projectId: menu.folder.id }),
+                },
             ],
           },
           {
             entries: menu
               ? folderMenuEntries(
-                  { folder: menu.folder, isTeam: false, canRename: true, isDeleting },
+                  {
+                    folder: menu.folder,
+                    isTeam: isTeamProjectAccess(menu.folder),
+                    canRename: true,
+                    canDelete: menu.folder.accessRole !== 'editor',
+                    isDeleting,
+                  },
                   { rename: () => setNaming(menu.folder.id), remove: () => void remove(menu.folder) },
                 )
               : [],
@@ -164,13 +193,4 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
       />
     </nav>
   );
-}
-
-/** Two teams may have the same name. Boards reached from outside their team have no organization here. */
-function teamOf({ organizationId, organizationName }: ProjectRecord): string {
-  return String(organizationId ?? organizationName ?? '');
-}
-
-function teamNameOf(folder: ProjectRecord | undefined): string {
-  return typeof folder?.organizationName === 'string' ? folder.organizationName : '';
 }

@@ -1,20 +1,47 @@
 import { RotateCcw, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import type { TrashedBoard } from '../../shared/channels/personalBoardTrash.ts';
 import { useLoaded } from '../platform/useLoaded.ts';
 import { change } from '../project/commands/projectCommands.ts';
-import { projectActions } from '../project/index.ts';
-import { addToast, Button, confirm, IconButton, ListState, Message } from '../ui/index.ts';
+import { projectActions, teams } from '../project/index.ts';
+import { canManageTeam } from '../project/teams/teamMembership.ts';
+import { addToast, Button, confirm, IconButton, ListState, Message, Select } from '../ui/index.ts';
 import home from './HomePage.module.css';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import styles from './TrashList.module.css';
 
 const DAY_MS = 24 * 60 * 60 * 1_000;
 
+const OWN = 'own';
+
+/** The trash of the account, and those of the teams where it may delete projects. */
 export function TrashList() {
+  const { t } = useTranslation(['common', 'team']);
+  const [space, setSpace] = useState(OWN);
+  const organizations = useStore(teams.store, ({ membership }) => membership.organizations);
+  const managed = organizations.filter(canManageTeam);
+  const organizationId = managed.find((team) => team.organizationId === space)?.organizationId ?? null;
+  const choice = managed.length > 0 && (
+    <Select
+      className={home.order}
+      aria-label={t('team:trashOf')}
+      allowDeselect={false}
+      data={[
+        { value: OWN, label: t('boardList.where.own') },
+        ...managed.map((team) => ({ value: team.organizationId, label: team.name })),
+      ]}
+      value={organizationId ?? OWN}
+      onChange={(value) => setSpace(value ?? OWN)}
+    />
+  );
+  return <TrashOf key={organizationId} organizationId={organizationId} choice={choice} />;
+}
+
+function TrashOf({ organizationId, choice }: { organizationId: string | null; choice: ReactNode }) {
   const { t } = useTranslation();
-  const [loaded, reload] = useLoaded(projectActions.listTrash);
+  const [loaded, reload] = useLoaded(() => projectActions.listTrash(organizationId));
   const [isBusy, setBusy] = useState(false);
   const boards = loaded.status === 'ready' ? loaded.value : [];
 
@@ -36,6 +63,7 @@ export function TrashList() {
     await run(async () => {
       const left = await projectActions.emptyTrash(
         items.map(({ boardId, lifecycleVersion }) => ({ boardId, expectedLifecycleVersion: lifecycleVersion })),
+        organizationId,
       );
       if (left > 0) addToast({ type: 'warning', message: t('trashList.someLeft') });
       else if (items.length === boards.length) addToast({ type: 'success', message: t('trashList.emptied') });
@@ -46,15 +74,18 @@ export function TrashList() {
     <div className={home.content}>
       <header className={home.header}>
         <h1>{t('boardList.trash')}</h1>
-        {boards.length > 0 && (
-          <Button
-            icon={Trash2}
-            disabled={isBusy}
-            onClick={() => void purge(boards, t('trashList.confirmAll'), t('trashList.emptyTrash'))}
-          >
-            {t('trashList.emptyTrash')}
-          </Button>
-        )}
+        <span className={home.tools}>
+          {choice}
+          {boards.length > 0 && (
+            <Button
+              icon={Trash2}
+              disabled={isBusy}
+              onClick={() => void purge(boards, t('trashList.confirmAll'), t('trashList.emptyTrash'))}
+            >
+              {t('trashList.emptyTrash')}
+            </Button>
+          )}
+        </span>
       </header>
       <ListState
         status={loaded.status}

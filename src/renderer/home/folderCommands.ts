@@ -1,6 +1,8 @@
 import type { ProjectRecord } from '../../shared/board/records.ts';
+import { messageOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, openPageFromHere } from '../platform/pages/navigation.ts';
+import { tellChangeFailure } from '../project/commands/changeFailure.ts';
 import { change } from '../project/commands/projectCommands.ts';
 import { folderNameOf } from '../project/folderNames.ts';
 import { projectActions } from '../project/index.ts';
@@ -9,6 +11,18 @@ import { addToast, confirm } from '../ui/index.ts';
 export async function createFolder(name: string): Promise<void> {
   const openNext = openPageFromHere();
   await change(async () => openNext('home', { in: await projectActions.createFolder(name) }));
+}
+
+export async function createTeamFolder(beside: ProjectRecord, name: string): Promise<void> {
+  const openNext = openPageFromHere();
+  const replaceKey = 'team-folder-create';
+  try {
+    openNext('home', { in: await projectActions.createFolder(name, beside) });
+    addToast({ type: 'success', message: i18n.t('tools:project.teamFolderCreated'), replaceKey });
+  } catch (error) {
+    console.warn('[teams] a folder was not created:', messageOf(error));
+    await tellChangeFailure(i18n.t('tools:project.teamFolderCreateFailed'), error, replaceKey);
+  }
 }
 
 export async function renameFolder(folderId: string, name: string): Promise<void> {

@@ -8,6 +8,8 @@ export interface FolderRow {
   /** Whether it belongs to a team, which keeps its general folder. */
   isTeam: boolean;
   canRename: boolean;
+  /** In a team, only the owner and admins delete folders. */
+  canDelete: boolean;
   /** One folder is deleted at a time. */
   isDeleting: boolean;
 }
@@ -15,7 +17,7 @@ export interface FolderRow {
 export type FolderMenuEntry = MenuAction & { id: 'rename' | 'delete' };
 
 export function folderMenuEntries(
-  { folder, isTeam, canRename, isDeleting }: FolderRow,
+  { folder, isTeam, canRename, canDelete, isDeleting }: FolderRow,
   actions: { rename: () => void; remove: () => void },
 ): FolderMenuEntry[] {
   if (!canRename) return [];
@@ -25,7 +27,7 @@ export function folderMenuEntries(
     icon: PencilLine,
     run: actions.rename,
   } as const;
-  if (isDeleting || (isTeam && folder.isDefault)) return [rename];
+  if (isDeleting || !canDelete || (isTeam && folder.isDefault)) return [rename];
   const remove = { id: 'delete', label: i18n.t('tools:project.deleteFolder'), icon: Trash2, danger: true } as const;
   return [rename, { ...remove, run: actions.remove }];
 }

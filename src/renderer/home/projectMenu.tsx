@@ -1,6 +1,7 @@
 import { Copy, FolderInput, PencilLine, SquareArrowOutUpRight, Star, StarOff, Trash2, UsersRound } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { projectRightsOf } from '../project/access/editRights.ts';
 import { copyProject, openProject, toggleStar, trashProject } from '../project/commands/projectCommands.ts';
 import { kindOf, type ProjectItem } from '../project/projectItems.ts';
 import { openShareDialog } from '../sharing/shareDialogState.ts';
@@ -19,13 +20,13 @@ export function useProjectMenu({ rename }: { rename: (boardId: string) => void }
   function groupsFor(item: ProjectItem): MenuGroup[] {
     const { id, name, starred } = item.board;
     const kind = kindOf(item);
-    const isOwn = kind === 'own';
+    const rights = projectRightsOf(item);
     return [
       { entries: [{ label: t('boardList.open'), icon: SquareArrowOutUpRight, run: () => openProject(id) }] },
       {
         entries: [
-          isOwn && { label: t('boardList.rename'), icon: PencilLine, shortcut: 'F2', run: () => rename(id) },
-          isOwn && {
+          rights.rename && { label: t('boardList.rename'), icon: PencilLine, shortcut: 'F2', run: () => rename(id) },
+          rights.star && {
             label: t(starred ? 'boardList.unstar' : 'boardList.star'),
             icon: starred ? StarOff : Star,
             run: () => void toggleStar(id, starred === true),
@@ -35,13 +36,13 @@ export function useProjectMenu({ rename }: { rename: (boardId: string) => void }
             icon: UsersRound,
             run: () => openShareDialog({ kind: 'project', boardId: id }),
           },
-          isOwn && { label: t('boardList.moveToFolder'), icon: FolderInput, run: () => setMoving(item) },
-          isOwn && { label: t('boardList.copy'), icon: Copy, run: () => void copyProject(id, name) },
+          rights.rename && { label: t('boardList.moveToFolder'), icon: FolderInput, run: () => setMoving(item) },
+          rights.rename && { label: t('boardList.copy'), icon: Copy, run: () => void copyProject(id, name) },
         ],
       },
       {
         entries: [
-          isOwn && {
+          rights.trash && {
             label: t('boardList.toTrash'),
             icon: Trash2,
             shortcut: 'Delete',

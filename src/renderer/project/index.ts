@@ -24,6 +24,9 @@ import { createProjectStore } from './state/projectStore.ts';
 import { projectsStorage } from './state/projectsPayload.ts';
 import { tabSessions } from './state/tabSession.ts';
 import { createOwnedProjectSync } from './sync/projectSync.ts';
+import { createTeamMembership } from './teams/teamMembership.ts';
+import { createTeamProjects } from './teams/teamProjects.ts';
+import { withTeamProjects } from './teams/withTeamProjects.ts';
 
 const serverTurn = createKeyedQueue();
 const inServerTurn = <Result>(task: () => Promise<Result>) => serverTurn.run('server', task);
@@ -83,13 +86,14 @@ const parts: ActionParts = {
   },
 };
 export const boardSharing = createBoardSharing(parts);
-export const invitations = createInvitations();
+export const teams = createTeamMembership({ onChanged: () => void syncSupabaseProjects() });
+export const invitations = createInvitations({ teams });
 
 const basics = { ...createFolders(parts), ...createLocalCopies(parts) };
+const ownActions = { ...basics, ...createRowChanges(parts), ...createProjectLife(parts, basics) };
 
 export const projectActions = {
-  ...basics,
-  ...createRowChanges(parts),
-  ...createProjectLife(parts, basics),
+  ...ownActions,
+  ...withTeamProjects(projects, ownActions, createTeamProjects(parts)),
   ...createCanvases(parts),
 };

@@ -6,9 +6,9 @@ import { i18n } from '../locales/index.ts';
 import { openPage, type Place, placeOf } from '../platform/pages/navigation.ts';
 import { showTopBarTabs, type TopBarTab } from '../platform/topBarTabs.ts';
 import { addToast } from '../ui/index.ts';
+import { projectRightsOf } from './access/editRights.ts';
 import { renameProject } from './commands/projectCommands.ts';
 import { openBoards, projectActions, projects } from './index.ts';
-import { kindOf } from './projectItems.ts';
 import { stampLastOpened } from './state/projectChanges.ts';
 import { findBoard, type ProjectsState } from './state/projectsState.ts';
 import { lostTeamBoards, planTabClose, withTab } from './state/tabPlans.ts';
@@ -95,7 +95,7 @@ function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBar
       current: isShown(boardId),
       open: () => openPage('board', { id: boardId }),
       close: () => void closeBoardTab(boardId),
-      ...(kindOf({ board: place.board, folder: place.project }) === 'own' && {
+      ...(projectRightsOf({ board: place.board, folder: place.project }).rename && {
         rename: (name) => void renameProject(boardId, name),
       }),
     },

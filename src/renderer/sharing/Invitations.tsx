@@ -7,10 +7,12 @@ import { messageOf } from '../../shared/errors/codedError.ts';
 import { openPage } from '../platform/pages/navigation.ts';
 import type { Invitation } from '../project/access/invitations.ts';
 import { folderNameOf } from '../project/folderNames.ts';
-import { invitations, syncSupabaseProjects } from '../project/index.ts';
+import { invitations, projects, syncSupabaseProjects } from '../project/index.ts';
 import { Avatar, addToast, Button, IconButton, ListState, Message, Popover, SkeletonRows } from '../ui/index.ts';
 import { dayOf } from '../ui/timeAgo.ts';
 import styles from './Invitations.module.css';
+import { teamRefusalText } from './teams/teamChanges.ts';
+import { openTeamDialog } from './teams/teamDialogState.ts';
 
 /** The account's invitations, behind a bell that says how many there are. */
 export function Invitations() {
@@ -55,8 +57,7 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
     }
     onAccepted();
     await syncSupabaseProjects();
-    if (invitation.boardId) openPage('project', { id: invitation.boardId });
-    else openPage('home', { in: SHARED_PROJECT_ID });
+    openWhatWasShared(invitation);
   }
 
   return (
@@ -80,11 +81,26 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
   );
 }
 
+function openWhatWasShared({ kind, boardId, organizationId }: Invitation): void {
+  if (boardId) {
+    openPage('project', { id: boardId });
+    return;
+  }
+  if (kind === 'ownership') {
+    openTeamDialog({ kind: 'settings', organizationId: organizationId ?? '' });
+    return;
+  }
+  const teamFolder = projects.store
+    .getState()
+    .projects.find((folder) => organizationId !== null && folder.organizationId === organizationId);
+  openPage('home', { in: teamFolder?.id ?? SHARED_PROJECT_ID });
+}
+
 function Entry({ invitation, accept }: { invitation: Invitation; accept: () => Promise<void> }) {
-  const { t, i18n } = useTranslation(['share', 'common', 'tools']);
+  const { t, i18n } = useTranslation(['share', 'common', 'tools', 'team']);
   const [busy, setBusy] = useState<'accept' | 'decline' | null>(null);
   const { owner, kind, name, expiresAt } = invitation;
-  const isExpired = Date.parse(expiresAt) <= Date.now();
+  const isExpired = expiresAt !== null && Date.parse(expiresAt) <= Date.now();
 
   async function answer(choice: 'accept' | 'decline'): Promise<void> {
     setBusy(choice);
@@ -92,12 +108,8 @@ function Entry({ invitation, accept }: { invitation: Invitation; accept: () => P
       await (choice === 'accept' ? accept() : invitations.respond(invitation, false));
     } catch (error) {
       console.warn('[invitations] an answer did not arrive:', messageOf(error));
-      addToast({
-        type: 'error',
-        title: t('inbox.answerFailed'),
-        message: t('common:boardList.offlineHint'),
-        replaceKey: 'invitation-answer',
-      });
+      const message = invitation.organizationId ? teamRefusalText(error) : t('common:boardList.offlineHint');
+      addToast({ type: 'error', title: t('inbox.answerFailed'), message, replaceKey: 'invitation-answer' });
     }
     setBusy(null);
   }
@@ -109,7 +121,7 @@ function Entry({ invitation, accept }: { invitation: Invitation; accept: () => P
         <p className={styles.from}>{t(`inbox.${kind}`, { owner: owner.name })}</p>
         <p className={styles.name}>{kind === 'folder' ? folderNameOf({ id: '', name, boards: [] }) : name}</p>
         <p className={styles.until} data-expired={isExpired || undefined}>
-          {isExpired ? t('inbox.expired') : t('inbox.until', { date: dayOf(expiresAt, i18n.language) })}
+          {isExpired ? t('inbox.expired') : expiresAt && t('inbox.until', { date: dayOf(expiresAt, i18n.language) })}
         </p>
         <div className={styles.answers}>
           {!isExpired && (

@@ -6,7 +6,7 @@ import { Avatar, Popover, SearchField, SkeletonRows } from '../ui/index.ts';
 import styles from './InviteField.module.css';
 
 export interface InviteFieldProps {
-  target: ShareTarget;
+  target: Pick<ShareTarget, 'kind' | 'search'>;
   hint?: string | undefined;
   /** True once the person has been asked. */
   invite: (candidate: ShareCandidate) => Promise<boolean>;
@@ -14,7 +14,11 @@ export interface InviteFieldProps {
 
 const TYPING_PAUSE_MS = 250;
 /** What the server takes; two Korean syllables say as much as three letters. */
-const ENOUGH = { project: /^.{2,120}$/, folder: /^([가-힣]{2}|[^_%\\]{3,120})$/ } as const;
+const ENOUGH = {
+  project: /^.{2,120}$/,
+  folder: /^([가-힣]{2}|[^_%\\]{3,120})$/,
+  team: /^([가-힣]{2}|.{3,120})$/,
+} as const;
 
 type Search = { query: string } & (
   | { status: 'searching' }
@@ -149,7 +153,7 @@ function Candidate({ id, candidate, isChosen, isBusy, onChoose, onInvite }: Cand
 }
 
 /** Null while there is nothing to search for. What was found stays until the next answer, so that the list keeps still. */
-function useSearch(target: ShareTarget, query: string): Search | null {
+function useSearch(target: Pick<ShareTarget, 'search'>, query: string): Search | null {
   const [search, setSearch] = useState<Search | null>(null);
   useEffect(() => {
     if (!query) return setSearch(null);

@@ -7,6 +7,9 @@ import styles from './PeopleList.module.css';
 import type { PeopleState } from './usePeople.ts';
 
 export interface PeopleListProps {
+  title?: string;
+  /** Shown when the list has nobody. */
+  empty?: ReactNode;
   people: PeopleState;
   /** The account itself, shown first where its own row is not in the list. */
   self?: { name: string; email: string } | undefined;
@@ -16,7 +19,7 @@ export interface PeopleListProps {
   busy?: string | null;
 }
 
-export function PeopleList({ people, self, selfId, onRemove, busy = null }: PeopleListProps) {
+export function PeopleList({ title, empty = null, people, self, selfId, onRemove, busy = null }: PeopleListProps) {
   const { t, i18n } = useTranslation('share');
   const standingOf = ({ standing, expiresAt }: SharePerson) => {
     if (standing === 'owner') return t('owner');
@@ -24,22 +27,22 @@ export function PeopleList({ people, self, selfId, onRemove, busy = null }: Peop
     return expiresAt ? t('waitingUntil', { date: dayOf(expiresAt, i18n.language) }) : t('waiting');
   };
   return (
-    <section aria-label={t('people')}>
-      <h3 className={styles.heading}>{t('people')}</h3>
+    <section aria-label={title ?? t('people')}>
+      <h3 className={styles.heading}>{title ?? t('people')}</h3>
       <ListState
         status={people.status}
         failure={t('peopleFailed')}
         onRetry={people.retry}
         skeleton={<SkeletonRows count={2} />}
-        isEmpty={false}
-        empty={null}
+        isEmpty={empty !== null && people.people.length === 0}
+        empty={empty}
       >
         <ul className={styles.people}>
           {self && (
-            <Person name={t('you', { name: self.name })} email={self.email} picture={null} standing={t('owner')} />
+            <PersonRow name={t('you', { name: self.name })} email={self.email} picture={null} standing={t('owner')} />
           )}
           {people.people.map((person) => (
-            <Person
+            <PersonRow
               key={person.userId}
               name={person.userId === selfId ? t('you', { name: person.name }) : person.name}
               email={person.email}
@@ -58,7 +61,7 @@ export function PeopleList({ people, self, selfId, onRemove, busy = null }: Peop
                   {t(person.standing === 'invited' ? 'takeBack' : 'remove')}
                 </Button>
               )}
-            </Person>
+            </PersonRow>
           ))}
         </ul>
       </ListState>
@@ -66,7 +69,7 @@ export function PeopleList({ people, self, selfId, onRemove, busy = null }: Peop
   );
 }
 
-interface PersonProps {
+export interface PersonRowProps {
   name: string;
   email: string;
   picture: string | null;
@@ -75,7 +78,7 @@ interface PersonProps {
   children?: ReactNode;
 }
 
-function Person({ name, email, picture, standing, isWaiting = false, children }: PersonProps) {
+export function PersonRow({ name, email, picture, standing, isWaiting = false, children }: PersonRowProps) {
   return (
     <li className={styles.person} data-waiting={isWaiting || undefined}>
       <Avatar name={name} picture={picture} size={32} />

@@ -2,6 +2,7 @@
 import { useCallback, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
 import type { BoardRecord } from '../../shared/board/records.ts';
 import type { SessionUser } from '../../shared/channels/auth.ts';
 import { invokeMain } from '../bridge/index.ts';
@@ -16,7 +17,6 @@ import {
 } from '../project/access/people.ts';
 import { folderNameOf } from '../project/folderNames.ts';
 import { boardSharing, projects } from '../project/index.ts';
-import { kindOf } from '../project/projectItems.ts';
 import { findBoard } from '../project/state/projectsState.ts';
 import { Button, Dialog } from '../ui/index.ts';
 import { InviteField } from './InviteField.tsx';
@@ -25,6 +25,7 @@ import styles from './ShareDialog.module.css';
 import { SharingSwitch } from './SharingSwitch.tsx';
 import { invitePerson, leaveFolder, leaveProject, removePerson, stopSharing } from './shareCommands.ts';
 import { closeShareDialog, type Shareable, useShareDialog } from './shareDialogState.ts';
+import { TeamProject } from './teams/TeamProject.tsx';
 import { useFolderMembership } from './useFolderMembership.ts';
 import { type PeopleState, usePeople } from './usePeople.ts';
 
@@ -41,12 +42,13 @@ function ShownDialog({ shown, user }: { shown: Shareable; user: SessionUser }) {
   const folder = shown.kind === 'folder' ? folders.find(({ id }) => id === shown.projectId) : undefined;
   const name = place?.board.name ?? (folder && folderNameOf(folder));
   if (name === undefined) return null;
-  const isOwn = place !== null && kindOf({ board: place.board, folder: place.project }) === 'own';
+  const ownership = place && resolveBoardAuthority(place).ownership;
   return (
     <Dialog open onClose={closeShareDialog} title={t('title', { name })} width={480}>
       <div className={styles.share}>
-        {place && isOwn && <OwnProject board={place.board} user={user} />}
-        {place && !isOwn && <JoinedProject board={place.board} user={user} />}
+        {place && ownership === 'owned' && <OwnProject board={place.board} user={user} />}
+        {place && ownership === 'shared' && <JoinedProject board={place.board} user={user} />}
+        {place && ownership === 'team' && <TeamProject place={place} />}
         {folder && <OwnFolder projectId={folder.id} user={user} />}
       </div>
     </Dialog>

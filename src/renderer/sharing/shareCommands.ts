@@ -47,7 +47,10 @@ export async function stopSharing(boardId: string, people: readonly SharePerson[
   if (isAgreed) await boardSharing.unshare(boardId);
 }
 
-export async function leaveProject({ id, name }: Pick<BoardRecord, 'id' | 'name'>): Promise<void> {
+export async function leaveProject(
+  { id, name }: Pick<BoardRecord, 'id' | 'name'>,
+  leave: () => Promise<void> = () => boardSharing.leave(id),
+): Promise<void> {
   await i18n.loadNamespaces('share');
   const isAgreed = await confirm({
     title: i18n.t('share:leave.question', { name }),
@@ -56,7 +59,7 @@ export async function leaveProject({ id, name }: Pick<BoardRecord, 'id' | 'name'
     danger: true,
   });
   if (!isAgreed) return;
-  const isGone = await attempt(() => boardSharing.leave(id), i18n.t('share:leave.failed'));
+  const isGone = await attempt(leave, i18n.t('share:leave.failed'));
   if (isGone) await putAway([id], i18n.t('share:leave.done', { name }));
 }
 

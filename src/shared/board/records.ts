@@ -72,6 +72,11 @@ export interface ProjectRecord {
   createdAt?: string | number | null;
   updatedAt?: string | number | null;
   lastOpenedAt?: string | number | null;
+  /** Of folders that belong to a team. */
+  organizationId?: string | null;
+  organizationName?: string | null;
+  /** The team's workspace, which commands on its folders name. */
+  realProjectId?: string | null;
   boards: readonly BoardRecord[];
   [field: string]: unknown;
 }

@@ -5,7 +5,7 @@ import { useStore } from 'zustand';
 import { SlideSection } from '../../documents/slides/list/SlideSection.tsx';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { canEditProjectItems } from '../../project/access/editRights.ts';
+import { canEditProjectItems, projectRightsOf } from '../../project/access/editRights.ts';
 import { toggleStar } from '../../project/commands/projectCommands.ts';
 import { folderNameOf } from '../../project/folderNames.ts';
 import { projects } from '../../project/index.ts';
@@ -47,7 +47,7 @@ function Project({ item }: { item: ProjectItem }) {
   const { groupsFor, dialogs } = useProjectMenu({ rename: () => setRenaming(true) });
   const { status, boards, pictures, reload } = useProjectBoards(board.id);
   const kind = kindOf(item);
-  const isOwn = kind === 'own';
+  const rights = projectRightsOf(item);
   const canEditItems = canEditProjectItems({ board, project: folder });
 
   return (
@@ -62,12 +62,12 @@ function Project({ item }: { item: ProjectItem }) {
           {isRenaming ? (
             <ProjectNameField board={board} returnTo={menuButton} onDone={() => setRenaming(false)} />
           ) : (
-            <h1 title={board.name} onDoubleClick={() => isOwn && setRenaming(true)}>
+            <h1 title={board.name} onDoubleClick={() => rights.rename && setRenaming(true)}>
               {board.name}
             </h1>
           )}
           <BoardKindBadge kind={kind} />
-          {isOwn && (
+          {rights.star && (
             <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />
           )}
           <MoreButton

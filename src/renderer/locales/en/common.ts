@@ -119,7 +119,7 @@ const common: English<typeof korean> = {
     emptyFolder: 'This folder is empty',
     emptyFolderDetail: 'Create a project here, or move one here from its menu.',
     ownerTeamNoName: 'Team',
-    where: { own: 'My projects', shared: 'Shared with me' },
+    where: { own: 'My projects', shared: 'Shared with me', guest: 'Guest projects' },
     here_one: '{{count}} person here now',
     here_other: '{{count}} people here now',
     hereNamed: 'Here now: {{names}}',

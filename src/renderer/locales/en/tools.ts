@@ -12,6 +12,13 @@ const tools: English<typeof korean> = {
     deleteFolderQuestion: 'Delete the folder “{{name}}”?',
     deleteFolderDetail: 'Its projects will be moved to “{{general}}”.',
     generalStays: '“{{general}}” can’t be deleted. Projects from deleted folders are moved there.',
+    teamFolderCreated: 'Created the team folder.',
+    teamFolderCreateFailed: 'Couldn’t create the team folder.',
+    firstTeam: {
+      entryTitle: 'Work as a team',
+      entryDescription: 'Everyone in the team sees and edits the same projects.',
+      entryAction: 'Create a team',
+    },
     moveStateChanged: 'This project was changed in the meantime. Check the list and try again. ({{code}})',
     review: {
       title: 'Comments',

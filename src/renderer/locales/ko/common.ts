@@ -115,7 +115,7 @@ const common = {
     emptyFolder: '이 폴더는 비어 있어요',
     emptyFolderDetail: '새로 만들거나, 다른 프로젝트를 메뉴에서 이 폴더로 옮겨 보세요.',
     ownerTeamNoName: '팀',
-    where: { own: '내 프로젝트', shared: '공유받은 프로젝트' },
+    where: { own: '내 프로젝트', shared: '공유받은 프로젝트', guest: '게스트 프로젝트' },
     here_other: '지금 {{count}}명이 보고 있어요',
     hereNamed: '지금 보고 있는 사람: {{names}}',
     badge: { team: '팀', collab: '게스트', shared: '공유받음', local: '이 컴퓨터에만 있음' },

@@ -9,6 +9,13 @@ const tools = {
     deleteFolderQuestion: '‘{{name}}’ 폴더를 삭제할까요?',
     deleteFolderDetail: '안에 있는 프로젝트는 ‘{{general}}’ 폴더로 이동해요.',
     generalStays: '‘{{general}}’ 폴더는 삭제할 수 없어요. 다른 폴더를 삭제하면 프로젝트가 이곳으로 이동해요.',
+    teamFolderCreated: '팀 폴더를 만들었어요.',
+    teamFolderCreateFailed: '팀 폴더를 만들지 못했어요.',
+    firstTeam: {
+      entryTitle: '팀으로 함께 작업하기',
+      entryDescription: '팀원 모두가 같은 프로젝트를 보고 편집해요.',
+      entryAction: '팀 만들기',
+    },
     moveStateChanged: '그사이 프로젝트가 변경됐어요. 목록을 확인하고 다시 시도해 주세요. ({{code}})',
     review: {
       title: '댓글',

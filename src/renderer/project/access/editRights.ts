@@ -1,7 +1,25 @@
 import { useStore } from 'zustand';
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { projects } from '../index.ts';
+import type { ProjectItem } from '../projectItems.ts';
 import { findBoard, type PlacedBoard } from '../state/projectsState.ts';
+
+/** What the account may do with a project as a whole, in lists and menus. */
+export interface ProjectRights {
+  /** Also to move and to copy it. */
+  rename: boolean;
+  star: boolean;
+  trash: boolean;
+}
+
+/** Every member renames, moves and copies the projects of a team. Only its owner and admins delete them. */
+export function projectRightsOf({ board, folder }: ProjectItem): ProjectRights {
+  if (board.isOnlyHere === true) return { rename: false, star: false, trash: false };
+  const { ownership, role } = resolveBoardAuthority({ board, project: folder });
+  const isOwn = ownership === 'owned';
+  const isMember = ownership === 'team' && role !== null && role !== 'external_editor';
+  return { rename: isOwn || isMember, star: isOwn, trash: isOwn || (isMember && role !== 'editor') };
+}
 
 /**
  * Whether the account may create, rename and delete the boards and documents of a project. Everybody with edit access

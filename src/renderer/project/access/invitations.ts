@@ -1,24 +1,30 @@
 /** The invitations that wait for the account's answer. */
 import { createStore } from 'zustand/vanilla';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { TeamMembership } from '../../../shared/channels/teamOrganization.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import {
   captureAccountScope,
   currentExpectedUserId,
   type InvokeMain,
   invokeMain,
   isAccountScopeCurrent,
+  isFlagOn,
 } from '../../bridge/index.ts';
 import { confirmed, requireUserId } from '../actions/actionParts.ts';
+import { accountOfCommand } from '../teams/teamCommands.ts';
+import type { TeamMembershipStore } from '../teams/teamMembership.ts';
 
 export interface Invitation {
   id: string;
-  /** A project for one of its kind, or a folder with all that is in it. */
-  kind: 'project' | 'folder';
+  /** A project, a folder with all that is in it, a team, one project of a team, or the ownership of a team. */
+  kind: 'project' | 'folder' | 'team' | 'teamProject' | 'ownership';
   /** What is shared is called so by its owner. */
   name: string;
   boardId: string | null;
+  organizationId: string | null;
   owner: { name: string; email: string; picture: string | null };
-  expiresAt: string;
+  /** Null for an ownership, which stays offered until the owner takes it back. */
+  expiresAt: string | null;
 }
 
 export interface Inbox {
@@ -35,9 +41,18 @@ const ANSWERS: Readonly<Record<string, InvitationAnswer>> = {
   expired: 'expired',
 };
 
+/** Somebody took the invitation back, or it was answered in another window. */
+const GONE: readonly string[] = ['team_invite_not_found', 'team_transfer_not_found', 'team_not_found'];
+
 const NOTHING_YET: Inbox = { status: 'loading', invitations: [] };
 
-export function createInvitations(invoke: InvokeMain = invokeMain) {
+export function createInvitations({
+  invoke = invokeMain,
+  teams,
+}: {
+  invoke?: InvokeMain;
+  teams: Pick<TeamMembershipStore, 'read' | 'accept' | 'remove' | 'acceptOwnerTransfer' | 'cancelOwnerTransfer'>;
+}) {
   const inbox = createStore<Inbox>(() => NOTHING_YET);
   let lastRead = 0;
 
@@ -48,9 +63,11 @@ export function createInvitations(invoke: InvokeMain = invokeMain) {
     const own = lastRead;
     const isNewest = () => own === lastRead && isAccountScopeCurrent(scope);
     try {
-      const [projects, folders] = await Promise.all([
+      const [projects, folders, ofTeams, teamProjects] = await Promise.all([
         invoke('board-share:list-inbox', question).then(confirmed),
         invoke('project-share:list-inbox', question).then(confirmed),
+        teams.read().then((membership) => teamInvitations(membership, question.expectedUserId)),
+        readTeamProjectInvitations(invoke),
       ]);
       if (!isNewest()) return;
       const invitations: Invitation[] = [
@@ -59,6 +76,7 @@ export function createInvitations(invoke: InvokeMain = invokeMain) {
           kind: 'project' as const,
           name: item.boardName,
           boardId: item.boardId,
+          organizationId: null,
           owner: {
             name: item.ownerDisplayName ?? item.ownerEmail,
             email: item.ownerEmail,
@@ -71,9 +89,12 @@ export function createInvitations(invoke: InvokeMain = invokeMain) {
           kind: 'folder' as const,
           name: item.projectName,
           boardId: null,
+          organizationId: null,
           owner: { name: item.ownerDisplayName, email: item.ownerEmailLabel, picture: null },
           expiresAt: item.expiresAt,
         })),
+        ...ofTeams,
+        ...teamProjects,
       ];
       inbox.setState({ status: 'ready', invitations });
     } catch (error) {
@@ -83,16 +104,80 @@ export function createInvitations(invoke: InvokeMain = invokeMain) {
     }
   }
 
+  async function send({ id: inviteId, kind, organizationId }: Invitation, accept: boolean): Promise<string> {
+    if (kind === 'project' || kind === 'folder') {
+      const channel = kind === 'project' ? 'board-share:respond-invite' : 'project-share:respond-invite';
+      return confirmed(await invoke(channel, { expectedUserId: requireUserId(), inviteId, accept })).status;
+    }
+    if (kind === 'teamProject') {
+      const answer = { ...accountOfCommand(), accessId: inviteId, requestId: crypto.randomUUID(), accept };
+      return confirmed(await invoke('board-share:team-external-respond', answer)).status;
+    }
+    const team = organizationId ?? '';
+    const change = {
+      team: () => (accept ? teams.accept(team) : teams.remove(team, inviteId)),
+      ownership: () => (accept ? teams.acceptOwnerTransfer(team, inviteId) : teams.cancelOwnerTransfer(team, inviteId)),
+    }[kind];
+    if (!(await change())) throw codedError('team_change_pending');
+    return accept ? 'accepted' : 'declined';
+  }
+
   return {
     inbox,
     read,
-    async respond({ id: inviteId, kind }: Invitation, accept: boolean): Promise<InvitationAnswer> {
-      const channel = kind === 'project' ? 'board-share:respond-invite' : 'project-share:respond-invite';
-      const { status } = confirmed(await invoke(channel, { expectedUserId: requireUserId(), inviteId, accept }));
+    async respond(invitation: Invitation, accept: boolean): Promise<InvitationAnswer> {
+      const { id: inviteId } = invitation;
+      const status = await send(invitation, accept).catch((error) => {
+        if (!GONE.includes(codeOf(error) ?? '')) throw error;
+        return 'gone';
+      });
       // An answer of the server ends the invitation, whatever it was.
       const invitations = inbox.getState().invitations.filter(({ id }) => id !== inviteId);
       inbox.setState({ invitations });
       return ANSWERS[status] ?? 'gone';
     },
   };
+}
+
+function teamInvitations({ organizations, invitations }: TeamMembership, userId: string): Invitation[] {
+  const offered = organizations.flatMap(({ organizationId, name, members, ownerTransfer }) => {
+    if (ownerTransfer?.targetUserId !== userId) return [];
+    const owner = members.find(({ role }) => role === 'owner');
+    const email = owner?.email ?? '';
+    return [
+      {
+        id: ownerTransfer.requestId,
+        kind: 'ownership' as const,
+        name,
+        boardId: null,
+        organizationId,
+        owner: { name: owner?.displayName ?? email, email, picture: null },
+        expiresAt: null,
+      },
+    ];
+  });
+  const invited = invitations.map((item) => ({
+    id: item.inviteId,
+    kind: 'team' as const,
+    name: item.organizationName,
+    boardId: null,
+    organizationId: item.organizationId,
+    owner: { name: item.invitedByName ?? item.organizationName, email: '', picture: null },
+    expiresAt: item.expiresAt,
+  }));
+  return [...offered, ...invited];
+}
+
+async function readTeamProjectInvitations(invoke: InvokeMain): Promise<Invitation[]> {
+  if (!isFlagOn('TEAM_PLAN_EXTERNAL_EDITOR_ENABLED')) return [];
+  const { invitations } = confirmed(await invoke('board-share:team-external-list-inbox', accountOfCommand()));
+  return invitations.map((item) => ({
+    id: item.accessId,
+    kind: 'teamProject',
+    name: item.boardName,
+    boardId: item.boardId,
+    organizationId: null,
+    owner: { name: item.invitedByName ?? item.organizationName, email: '', picture: null },
+    expiresAt: item.expiresAt,
+  }));
 }

@@ -31,7 +31,7 @@ export interface ShareCandidate {
 
 /** Whoever lists, finds, asks and removes people does it through these, whatever it is that is shared. */
 export interface ShareTarget {
-  kind: 'project' | 'folder';
+  kind: 'project' | 'folder' | 'team';
   id: string;
   /** Without the owner, who is the one that asks. */
   readPeople(): Promise<SharePerson[]>;

@@ -1,5 +1,6 @@
 /** How a project comes into being, is copied, goes to the trash and comes back. */
 
+import { isTeamBoardAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
@@ -93,6 +94,7 @@ export function createProjectLife(
           title,
           newBoardId: createBoardId(),
           sourceSharingMode: source?.collaborationSharingMode ?? null,
+          team: isTeamBoardAccess(source),
         }),
       );
       confirmed(answer);

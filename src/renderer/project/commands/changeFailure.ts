@@ -38,10 +38,9 @@ export function changeFailureOf(error: unknown): ChangeFailure {
   return 'unknown';
 }
 
-export async function tellChangeFailure(title: string, error: unknown): Promise<void> {
+export async function tellChangeFailure(title: string, error: unknown, replaceKey = 'project-change'): Promise<void> {
   const failure = changeFailureOf(error);
   const code = codeOf(error) ?? messageOf(error).slice(0, 120);
-  const replaceKey = 'project-change';
   if (failure !== 'changedMeanwhile') {
     addToast({ type: 'error', title, message: i18n.t(`common:changeFailures.${failure}`, { code }), replaceKey });
     return;

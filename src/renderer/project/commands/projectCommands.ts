@@ -49,8 +49,12 @@ export async function moveProject(boardId: string, folder: { id: string; name: s
   });
 }
 
+/** The folder is created where the project is: in the account's own space or in its team. */
 export async function moveProjectToNewFolder(boardId: string, name: string): Promise<void> {
-  await change(async () => moveProject(boardId, { id: await projectActions.createFolder(name), name: name.trim() }));
+  const beside = findBoard(projects.store.getState().projects, boardId)?.project;
+  await change(async () =>
+    moveProject(boardId, { id: await projectActions.createFolder(name, beside), name: name.trim() }),
+  );
 }
 
 export async function copyProject(boardId: string, name: string): Promise<void> {
@@ -65,18 +69,19 @@ export async function copyProject(boardId: string, name: string): Promise<void> 
 
 /** Nothing is asked first: it can be taken back here, and from the trash. */
 export async function trashProject(boardId: string): Promise<void> {
+  const organizationId = findBoard(projects.store.getState().projects, boardId)?.project.organizationId;
   await change(async () => {
     await projectActions.trashProject(boardId);
     addToast({
       message: i18n.t('common:boardList.trashed'),
-      actions: [{ label: i18n.t('common:boardList.undo'), onClick: () => void takeBack(boardId) }],
+      actions: [{ label: i18n.t('common:boardList.undo'), onClick: () => void takeBack(boardId, organizationId) }],
     });
   });
 }
 
-async function takeBack(boardId: string): Promise<void> {
+async function takeBack(boardId: string, organizationId: string | null = null): Promise<void> {
   await change(async () => {
-    const trashed = (await projectActions.listTrash()).find((one) => one.boardId === boardId);
+    const trashed = (await projectActions.listTrash(organizationId)).find((one) => one.boardId === boardId);
     if (trashed) await projectActions.restoreProject(trashed);
   });
 }

@@ -1,0 +1,44 @@
+import { Plus, Settings2 } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { ProjectRecord } from '../../shared/board/records.ts';
+import { isFlagOn } from '../bridge/index.ts';
+import { teams } from '../project/index.ts';
+import { FirstTeamCard } from '../sharing/teams/FirstTeamCard.tsx';
+import { openTeamDialog } from '../sharing/teams/teamDialogState.ts';
+import { Button, IconButton } from '../ui/index.ts';
+import styles from '../ui/placePanel.module.css';
+
+/** The name of a team above its folders. */
+export function TeamHeading({ folder, onNewFolder }: { folder: ProjectRecord | undefined; onNewFolder: () => void }) {
+  const { t } = useTranslation(['common', 'team']);
+  const name = folder?.organizationName || t('boardList.ownerTeamNoName');
+  const organizationId = folder?.organizationId ?? '';
+  return (
+    <header className={styles.heading}>
+      <h2 title={name}>{name}</h2>
+      <IconButton
+        icon={Settings2}
+        size="sm"
+        label={t('team:settingsOf', { name })}
+        onClick={() => openTeamDialog({ kind: 'settings', organizationId })}
+      />
+      <IconButton icon={Plus} size="sm" label={t('team:newFolderOf', { name })} onClick={onNewFolder} />
+    </header>
+  );
+}
+
+/** A card for an account without a team. Who works in the teams of others can still create one. */
+export function FirstTeam() {
+  const { t } = useTranslation('team');
+  const { status, membership } = useStore(teams.store);
+  if (!isFlagOn('TEAM_PLAN_ENABLED') || status !== 'ready') return null;
+  const start = () => openTeamDialog({ kind: 'new' });
+  if (membership.organizations.length === 0) return <FirstTeamCard onStart={start} />;
+  if (membership.organizations.some(({ role }) => role === 'owner')) return null;
+  return (
+    <Button className={styles.newTeam} size="sm" variant="quiet" icon={Plus} onClick={start}>
+      {t('create.another')}
+    </Button>
+  );
+}

@@ -1,0 +1,62 @@
+/** People from outside a team who edit one of its projects. The owner and admins of the team decide about them. */
+import type { TeamExternalAccess } from '../../../shared/channels/teamExternalEditors.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { emailAddress } from '../../../shared/teams/teamValues.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import type { ShareCandidate, SharePerson, ShareTarget } from '../access/people.ts';
+import { confirmed } from '../actions/actionParts.ts';
+import { accountOfCommand, createRequestIds } from './teamCommands.ts';
+
+export function guestsOf(boardId: string, invoke: InvokeMain): ShareTarget {
+  const send = createRequestIds();
+  return {
+    kind: 'project',
+    id: boardId,
+    async readPeople() {
+      const wish = { ...accountOfCommand(), boardId };
+      return confirmed(await invoke('board-share:team-external-list-access', wish)).access.map(personOf);
+    },
+    async search(query) {
+      return addressCandidates(query);
+    },
+    async invite({ email }) {
+      try {
+        const answer = await send(['invite', email], (requestId) =>
+          invoke('board-share:team-external-invite', { ...accountOfCommand(), boardId, email, requestId }),
+        );
+        confirmed(answer);
+      } catch (error) {
+        throw (codeOf(error) ?? messageOf(error)) === 'team_member_exists' ? codedError('already_member') : error;
+      }
+    },
+    remove: ({ inviteId }) => endGuestAccess(inviteId ?? '', invoke),
+  };
+}
+
+/** By the team, or by the guest. */
+export async function endGuestAccess(accessId: string, invoke: InvokeMain): Promise<void> {
+  const wish = { ...accountOfCommand(), accessId, requestId: crypto.randomUUID() };
+  const answer = await invoke('board-share:team-external-revoke', wish);
+  // Somebody else was quicker.
+  if (!answer.success && answer.error === 'team_external_access_not_found') return;
+  confirmed(answer);
+}
+
+/** People are invited by address, whether they have an account yet or not. Empty while the text is not an address. */
+export function addressCandidates(query: string): ShareCandidate[] {
+  const { data: email } = emailAddress.regex(/\.[^\s@.]{2,}$/).safeParse(query);
+  return email ? [{ userId: null, name: email, email, picture: null, availability: 'available' }] : [];
+}
+
+function personOf({ accessId, status, userId, displayName, email, expiresAt }: TeamExternalAccess): SharePerson {
+  return {
+    userId: userId ?? accessId,
+    name: displayName ?? email ?? '',
+    email: email ?? '',
+    picture: null,
+    standing: status === 'active' ? 'member' : 'invited',
+    inviteId: accessId,
+    stateVersion: null,
+    expiresAt,
+  };
+}

@@ -1,0 +1,158 @@
+/**
+ * Folders and projects of teams. The server holds them alone: nothing is kept on this computer, and every change is an
+ * API command that names the folder and the revision it is based on.
+ */
+import type { ProjectRecord } from '../../../shared/board/records.ts';
+import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
+import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalBoardTrash.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { isOrganizationId, teamProjectId } from '../../../shared/teams/teamValues.ts';
+import { type ActionParts, confirmed } from '../actions/actionParts.ts';
+import { findBoard } from '../state/projectsState.ts';
+import { planBoardMoveTabs } from '../state/tabPlans.ts';
+import { accountOfCommand, createRequestIds } from './teamCommands.ts';
+
+type TeamFolder = Pick<ProjectRecord, 'organizationId' | 'realProjectId'>;
+
+export type TeamProjectActions = ReturnType<typeof createTeamProjects>;
+
+export function createTeamProjects({ projects, openBoards, invoke, sync, changing }: ActionParts) {
+  const { store } = projects;
+  const send = createRequestIds();
+
+  function placeOf(boardId: string) {
+    const place = findBoard(store.getState().projects, boardId);
+    if (!place) throw codedError('board_not_found');
+    const expectedRevision = normalizeBoardRevision(place.board.revision) ?? 0;
+    return { ...place, command: { ...spaceOf(place.project), boardId, expectedRevision } };
+  }
+
+  return {
+    /** In the same team as the given folder. */
+    async createFolder(beside: TeamFolder, name: string): Promise<string> {
+      const space = spaceOf(beside);
+      const answer = await changing(() =>
+        send(['folder', space, name], (requestId) =>
+          invoke('team-organization:create-folder', { ...accountOfCommand(), ...space, requestId, name }),
+        ),
+      );
+      const { receipt } = confirmed(answer);
+      await sync();
+      if (!store.getState().projects.some(({ id }) => id === receipt.folderId)) {
+        throw codedError('team_organization_folder_refresh_failed');
+      }
+      return receipt.folderId;
+    },
+
+    async renameFolder(folder: ProjectRecord, name: string): Promise<void> {
+      const command = { ...spaceOf(folder), folderId: folder.id, name };
+      const answer = await changing(() =>
+        send(['rename-folder', command], (requestId) =>
+          invoke('team-organization:rename-folder', { ...accountOfCommand(), ...command, requestId }),
+        ),
+      );
+      confirmed(answer);
+      await sync();
+    },
+
+    /** Its projects go to the team's general folder. */
+    async deleteFolder(folder: ProjectRecord): Promise<void> {
+      const command = { ...spaceOf(folder), folderId: folder.id };
+      const answer = await changing(() =>
+        send(['delete-folder', command], (requestId) =>
+          invoke('team-organization:delete-folder', { ...accountOfCommand(), ...command, requestId }),
+        ),
+      );
+      confirmed(answer);
+      await sync();
+    },
+
+    async createProject(folder: ProjectRecord, name: string): Promise<string> {
+      const command = { ...spaceOf(folder), folderId: folder.id, name };
+      const answer = await changing(() =>
+        send(['create-board', command], (requestId) =>
+          invoke('team-organization:create-board', { ...accountOfCommand(), ...command, requestId }),
+        ),
+      );
+      const { receipt } = confirmed(answer);
+      await sync();
+      return receipt.boardId;
+    },
+
+    async renameProject(boardId: string, name: string): Promise<void> {
+      const { project, command } = placeOf(boardId);
+      const wish = { ...command, folderId: project.id, name };
+      const answer = await changing(() =>
+        send(['rename-board', wish], (requestId) =>
+          invoke('team-organization:rename-board', { ...accountOfCommand(), ...wish, requestId }),
+        ),
+      );
+      const { receipt } = confirmed(answer);
+      projects.patchBoard({ id: boardId, name: receipt.name, revision: receipt.revision });
+    },
+
+    async moveProject(boardId: string, targetFolderId: string): Promise<void> {
+      const { project, command } = placeOf(boardId);
+      if (project.id === targetFolderId) return;
+      const wish = { ...command, sourceFolderId: project.id, targetFolderId };
+      const answer = await changing(() =>
+        send(['move-board', wish], (requestId) =>
+          invoke('team-organization:move-board', { ...accountOfCommand(), ...wish, requestId }),
+        ),
+      );
+      const { receipt } = confirmed(answer);
+      const state = store.getState();
+      const plan = planBoardMoveTabs({ ...state, boardId, fromProjId: project.id, toProjId: targetFolderId });
+      projects.moveBoard(boardId, targetFolderId);
+      projects.patchBoard({ id: boardId, revision: receipt.revision });
+      if (!plan.ok || !state.openTabs.some((tab) => tab.boardId === boardId)) return;
+      projects.commitProjectState(
+        {
+          openTabs: plan.nextOpenTabs,
+          currentProjectId: plan.nextCurrentProjectId,
+          currentBoardId: plan.nextCurrentBoardId,
+        },
+        { scheduleSupabaseMirror: false },
+      );
+    },
+
+    async trashProject(boardId: string): Promise<void> {
+      await openBoards.close(boardId);
+      await changing(async () => {
+        const account = accountOfCommand();
+        const { receipt } = confirmed(await invoke('team-board-trash:context', { ...account, boardId }));
+        const expectedLifecycleVersion = receipt.lifecycleVersion;
+        confirmed(await invoke('team-board-trash:trash', { ...account, boardId, expectedLifecycleVersion }));
+        projects.removeBoard(boardId);
+      });
+    },
+
+    async listTrash(organizationId: string): Promise<TrashedBoard[]> {
+      const wish = { ...accountOfCommand(), organizationId };
+      return confirmed(await invoke('team-board-trash:list', wish)).receipt.boards;
+    },
+
+    async restoreProject({
+      boardId,
+      lifecycleVersion,
+    }: Pick<TrashedBoard, 'boardId' | 'lifecycleVersion'>): Promise<void> {
+      const wish = { ...accountOfCommand(), boardId, expectedLifecycleVersion: lifecycleVersion };
+      confirmed(await changing(() => invoke('team-board-trash:restore', wish)));
+      await sync();
+    },
+
+    /** Answers how many the server would not delete. */
+    async emptyTrash(organizationId: string, items: readonly TrashItem[]): Promise<number> {
+      const wish = { ...accountOfCommand(), organizationId, items: [...items] };
+      const { receipt } = confirmed(await invoke('team-board-trash:empty', wish));
+      return receipt.skipped.length + receipt.unsent;
+    },
+  };
+}
+
+/** The team and its workspace, which every command names. */
+function spaceOf({ organizationId, realProjectId }: TeamFolder): { organizationId: string; projectId: string } {
+  const project = teamProjectId.safeParse(realProjectId);
+  if (!isOrganizationId(organizationId) || !project.success) throw codedError('team_organization_folder_input_invalid');
+  return { organizationId, projectId: project.data };
+}

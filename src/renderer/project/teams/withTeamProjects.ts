@@ -1,0 +1,56 @@
+/** Screens change team projects with the same calls as their own; this sends each call to where the project is stored. */
+import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
+import type { ProjectRecord } from '../../../shared/board/records.ts';
+import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalBoardTrash.ts';
+import { teamBoardId } from '../../../shared/teams/teamValues.ts';
+import type { FolderActions } from '../actions/folders.ts';
+import type { createProjectLife, NewProject } from '../actions/projectLife.ts';
+import type { createRowChanges } from '../actions/rowChanges.ts';
+import type { ProjectStore } from '../state/projectStore.ts';
+import { findBoard } from '../state/projectsState.ts';
+import type { TeamProjectActions } from './teamProjects.ts';
+
+type OwnActions = FolderActions & ReturnType<typeof createRowChanges> & ReturnType<typeof createProjectLife>;
+
+export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team: TeamProjectActions) {
+  const teamFolder = (folderId: string | null | undefined): ProjectRecord | undefined =>
+    store.getState().projects.find((folder) => folder.id === folderId && isTeamProjectAccess(folder));
+  const isTeamProject = (boardId: string) =>
+    isTeamProjectAccess(findBoard(store.getState().projects, boardId)?.project);
+
+  return {
+    /** In the space of the account, or in the team of the folder `beside`. */
+    createFolder: (name: string, beside?: ProjectRecord): Promise<string> =>
+      isTeamProjectAccess(beside) && beside ? team.createFolder(beside, name.trim()) : own.createFolder(name),
+    async renameFolder(folderId: string, name: string): Promise<void> {
+      const folder = teamFolder(folderId);
+      await (folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name));
+    },
+    async deleteFolder(folderId: string): Promise<void> {
+      const folder = teamFolder(folderId);
+      await (folder ? team.deleteFolder(folder) : own.deleteFolder(folderId));
+    },
+
+    createProject(wish: NewProject): Promise<string> {
+      const folder = teamFolder(wish.folderId);
+      // Content that was rescued from a conflict belongs to the account and goes to its general folder.
+      const isInTeam = folder?.organizationId && !wish.content;
+      return isInTeam ? team.createProject(folder, wish.name.trim()) : own.createProject(wish);
+    },
+    renameProject: (boardId: string, name: string): Promise<void> =>
+      isTeamProject(boardId) ? team.renameProject(boardId, name.trim()) : own.renameProject(boardId, name),
+    moveProject: (boardId: string, folderId: string): Promise<void> =>
+      isTeamProject(boardId) ? team.moveProject(boardId, folderId) : own.moveProject(boardId, folderId),
+
+    trashProject: (boardId: string): Promise<void> =>
+      isTeamProject(boardId) ? team.trashProject(boardId) : own.trashProject(boardId),
+    /** Of the account, or of the team. */
+    listTrash: (organizationId: string | null = null): Promise<TrashedBoard[]> =>
+      organizationId ? team.listTrash(organizationId) : own.listTrash(),
+    restoreProject: (board: Pick<TrashedBoard, 'boardId' | 'lifecycleVersion'>): Promise<void> =>
+      teamBoardId.safeParse(board.boardId).success ? team.restoreProject(board) : own.restoreProject(board),
+    /** Answers how many the server would not delete. */
+    emptyTrash: (items: readonly TrashItem[], organizationId: string | null = null): Promise<number> =>
+      organizationId ? team.emptyTrash(organizationId, items) : own.emptyTrash(items),
+  };
+}

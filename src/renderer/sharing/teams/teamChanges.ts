@@ -1,0 +1,95 @@
+/** What people do about their teams, with the texts that tell them how it went. */
+import type { TeamMember, TeamOrganization } from '../../../shared/channels/teamOrganization.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { i18n } from '../../locales/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
+import { addToast, confirm } from '../../ui/index.ts';
+import { closeTeamDialog, openTeamDialog } from './teamDialogState.ts';
+
+type Refusal =
+  'closeBoardsBeforeAccept' | 'exists' | 'notAllowed' | 'changed' | 'name' | 'noAccount' | 'busy' | 'other';
+
+/** The first match counts. */
+const REFUSALS: readonly [RegExp, Refusal][] = [
+  [/^team_invite_board_close_required$/, 'closeBoardsBeforeAccept'],
+  [/^team_member_exists$/, 'exists'],
+  [/^team_(permission_denied|owner_fixed)$/, 'notAllowed'],
+  [/^team_(name_invalid|organization_membership_input_invalid)$/, 'name'],
+  [/^team_invitee_unavailable$/, 'noAccount'],
+  [/^team_change_pending$/, 'busy'],
+  [/^team_.*_?(not_found|reused|stale)$/, 'changed'],
+];
+
+/** The text for a refused change; the page that asks has loaded the texts of "team". */
+export function teamRefusalText(error: unknown): string {
+  const code = codeOf(error) ?? messageOf(error);
+  const refusal = REFUSALS.find(([pattern]) => pattern.test(code))?.[1] ?? 'other';
+  return i18n.t(`team:refused.${refusal}`);
+}
+
+export function nameOfMember({ displayName, email }: Pick<TeamMember, 'displayName' | 'email'>): string {
+  return displayName ?? email ?? i18n.t('team:usage.somebody');
+}
+
+/** False when it failed or another change is still running; the person has been told then. */
+export async function changeTeam(change: () => Promise<boolean>): Promise<boolean> {
+  try {
+    const isDone = await change();
+    if (!isDone) addToast({ type: 'warning', message: i18n.t('team:refused.busy'), replaceKey: 'team-change' });
+    return isDone;
+  } catch (error) {
+    console.warn('[teams] a change failed:', messageOf(error));
+    addToast({ type: 'error', message: teamRefusalText(error), replaceKey: 'team-change' });
+    return false;
+  }
+}
+
+/** Leads to the new team and to the place where its people are invited. Answers the text of a failure. */
+export async function createTeam(name: string): Promise<string | null> {
+  try {
+    const organizationId = await teams.create(name);
+    if (!organizationId) return i18n.t('team:refused.busy');
+    await syncSupabaseProjects();
+    const folder = projects.store.getState().projects.find((one) => one.organizationId === organizationId);
+    if (folder) openPage('home', { in: folder.id });
+    addToast({ type: 'success', message: i18n.t('team:create.done', { name }) });
+    openTeamDialog({ kind: 'settings', organizationId });
+    return null;
+  } catch (error) {
+    console.warn('[teams] a team was not created:', messageOf(error));
+    return teamRefusalText(error);
+  }
+}
+
+export async function removeMember({ organizationId }: TeamOrganization, member: TeamMember): Promise<void> {
+  const isAgreed = await confirm({
+    title: i18n.t('team:remove.question', { name: nameOfMember(member) }),
+    message: i18n.t('team:remove.detail'),
+    confirmLabel: i18n.t('team:remove.confirm'),
+    danger: true,
+  });
+  if (isAgreed) await changeTeam(() => teams.remove(organizationId, member.userId));
+}
+
+export async function offerOwnership({ organizationId }: TeamOrganization, member: TeamMember): Promise<void> {
+  const name = nameOfMember(member);
+  const isAgreed = await confirm({
+    title: i18n.t('team:transfer.question', { name }),
+    message: i18n.t('team:transfer.detail', { name }),
+    confirmLabel: i18n.t('team:transfer.confirm'),
+  });
+  if (isAgreed) await changeTeam(() => teams.requestOwnerTransfer(organizationId, member.userId));
+}
+
+export async function leaveTeam({ organizationId, name }: TeamOrganization, userId: string): Promise<void> {
+  const isAgreed = await confirm({
+    title: i18n.t('team:leave.question', { name }),
+    message: i18n.t('team:leave.detail'),
+    confirmLabel: i18n.t('team:leave.confirm'),
+    danger: true,
+  });
+  if (!isAgreed || !(await changeTeam(() => teams.remove(organizationId, userId)))) return;
+  closeTeamDialog();
+  addToast({ message: i18n.t('team:leave.done', { name }) });
+}
