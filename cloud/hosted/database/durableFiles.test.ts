@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import fs from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
@@ -41,4 +43,22 @@ test('a power cut takes no confirmed write', async () => {
   const afterwards = await openPostgres(onDisk);
   expect(await afterwards.sql('select text from notes order by number')).toEqual([{ text: 'one' }, { text: 'two' }]);
   await afterwards.close();
+});
+
+test('a process whose disk takes no more ends, so that a new one can go on', async () => {
+  const program = `
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    import { openPostgres } from ${JSON.stringify(join(import.meta.dirname, 'postgres.ts'))};
+    const database = await openPostgres(process.argv[1]);
+    fs.fdatasyncSync = () => { throw Object.assign(new Error('full'), { code: 'ENOSPC' }); };
+    syncBuiltinESMExports();
+    await database.sql('create table notes (number integer)').catch(() => {});
+    await database.sql('select 1');
+  `;
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program, join(folder, 'full')], {
+    stdio: 'ignore',
+    timeout: 60_000,
+  });
+  expect(await once(child, 'exit')).toEqual([1, null]);
 });

@@ -18,8 +18,8 @@ interface OpenFile {
 
 /** The part of PGlite's file system that we add to. */
 interface NodeFileSystem {
-  stream_ops: { fsync?: (file: OpenFile) => number };
-  /** Hands a failure to Postgres, which then confirms nothing more. */
+  stream_ops: { write: (file: OpenFile, ...rest: unknown[]) => number; fsync?: (file: OpenFile) => number };
+  /** Hands a failure to Postgres as its error number. */
   tryFSOperation(work: () => void): void;
 }
 
@@ -32,8 +32,10 @@ export function durableFiles(dataFolder: string): NodeFS {
   files.init = async (postgres, options) => {
     const { emscriptenOpts } = await init(postgres, options);
     const addFlush = ({ NODEFS }: { NODEFS: NodeFileSystem }) => {
+      const { write } = NODEFS.stream_ops;
+      NODEFS.stream_ops.write = (file, ...rest) => orEnd(file, () => write(file, ...rest));
       NODEFS.stream_ops.fsync = (file) => {
-        NODEFS.tryFSOperation(() => flush(file));
+        orEnd(file, () => NODEFS.tryFSOperation(() => flush(file)));
         return 0;
       };
     };
@@ -42,8 +44,25 @@ export function durableFiles(dataFolder: string): NodeFS {
   return files;
 }
 
-function flush({ nfd, path = '' }: OpenFile): void {
-  if (path.includes('/pg_wal/')) {
+const isLog = ({ path = '' }: OpenFile) => path.includes('/pg_wal/');
+
+/**
+ * When Postgres cannot write its log, for example because the disk is full, it panics, and would then keep this process
+ * busy forever. A new process has everything that was confirmed.
+ */
+function orEnd<Result>(file: OpenFile, work: () => Result): Result {
+  try {
+    return work();
+  } catch (error) {
+    if (!isLog(file)) throw error;
+    console.error('[cloud] The log of the database could not be written, so the cloud ends:', error);
+    process.exit(1);
+  }
+}
+
+function flush(file: OpenFile): void {
+  const { nfd } = file;
+  if (isLog(file)) {
     fdatasyncSync(nfd);
     return;
   }
