@@ -170,6 +170,20 @@ describe('reading', () => {
     return { success: true, url, expiresInSeconds: 60 };
   }
 
+  it('opens no file that another account saved on this computer, also without a connection', async () => {
+    const { assetId, bytes, answer } = await savePicture();
+    provider.beginSessionIncarnation(guest);
+    expect(await loadAsset({ assetId })).toEqual({ ok: false, failureCode: 'broken_reference' });
+    expect(await ensureAssetRemote({ assetId, ...account() })).toMatchObject({ reason: 'local_asset_missing' });
+    await cloud.fault({ ...PRESIGN, effect: 'refuse' });
+    expect(await loadAsset({ assetId })).toMatchObject({ ok: false });
+    provider.beginSessionIncarnation(owner);
+    expect(await loadAsset({ assetId })).toEqual(answer);
+    provider.beginSessionIncarnation(guest);
+    await saveAsset({ sourceBytes: bytes, mimeType: 'image/png', ...account() });
+    expect(await loadAsset({ assetId })).toEqual(answer);
+  });
+
   it('gives nothing to an account that has left meanwhile', async () => {
     const { assetId, file } = await savePicture();
     fs.rmSync(file);

@@ -12,7 +12,8 @@ import type { AppChannels } from '../../bridge/channels.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { bytesOf, decodeBase64 } from '../../utils/byteSlices.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
-import { ensureAssetDir, extensionOf, findAssetFile } from './assets/assetFolder.ts';
+import { extensionOf } from './assets/assetFolder.ts';
+import { findOwnAssetFile } from './assets/assetOwners.ts';
 import { resolveAssetForRead } from './assets/read/assetHealthRepairService.ts';
 import {
   mayBeImageDownload,
@@ -101,10 +102,7 @@ async function resolveAsset(source: DownloadSource): Promise<ResolvedDownload> {
 
 /** A folder that can't be read is no reason to stop: the store may have the asset. */
 async function storedFileOf({ assetId }: DownloadSource): Promise<string | null> {
-  if (!assetId) return null;
-  return ensureAssetDir()
-    .then((folder) => findAssetFile(folder, assetId))
-    .catch(() => null);
+  return findOwnAssetFile(assetId).catch(() => null);
 }
 
 function requireSized(bytes: Uint8Array | null): Uint8Array {

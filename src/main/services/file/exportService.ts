@@ -5,7 +5,7 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
-import { ensureAssetDir, findAssetFile } from './assets/assetFolder.ts';
+import { findOwnAssetFile } from './assets/assetOwners.ts';
 import type { DialogHost } from './downloadSaveService.ts';
 import { printHtmlToPdf, printHtmlToPrinter } from './htmlToPdfService.ts';
 import { noteChosenFiles } from './localFileAccess.ts';
@@ -36,7 +36,7 @@ export async function saveImageInteractive(
     const defaultPath = maskEngineNamesInFileName(defaultName || 'image.png');
     const target = await dialogs.save({ window: windows.fromPage(sender), defaultPath, filters: FILTERS });
     if (!target) return { success: false, canceled: true };
-    const stored = await findAssetFile(await ensureAssetDir(), assetId);
+    const stored = await findOwnAssetFile(assetId);
     if (!stored) return { success: false, error: 'Asset not found' };
     await saveBeside(target, { copyFrom: stored });
     noteChosenFiles(target);

@@ -11,7 +11,8 @@ import { type AuthSessionProvider, authSessionProvider } from '../../../../supab
 import { sha256Of, sha256OfFile } from '../../../../utils/contentHash.ts';
 import { finishRepair } from '../../../assetLifecycle/assetCacheRepairLogService.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
-import { ensureAssetDir, extensionOf, findAssetFile } from '../assetFolder.ts';
+import { extensionOf } from '../assetFolder.ts';
+import { findOwnAssetFile } from '../assetOwners.ts';
 import { type AssetReadPresignClient, readAsset } from './assetReadPresignClient.ts';
 import { type AssetCacheResolution, type RemoteReadRequest, readRemoteAsset } from './assetRemoteRead.ts';
 import { type AssetCacheRepairResult, type AssetRepairStatus, repairResult } from './assetRepairResult.ts';
@@ -107,7 +108,7 @@ export function createAssetReader({
       return { ok: true, assetId, status, repair, buffer, contentType, ext: ext ?? 'png', r2Key: null };
     }
     const mayFallBack = !isShared(input) && repair.error !== 'auth_account_changed';
-    const file = mayFallBack ? (resolution.localPath ?? (await findLocal(assetId))) : null;
+    const file = mayFallBack ? (resolution.localPath ?? (await findOwnAssetFile(assetId))) : null;
     return file ? readLocal(file, { assetId, status, repair }) : unread(assetId, status, repair);
   }
 
@@ -179,11 +180,7 @@ async function lookUp(input: AssetReadInput): Promise<LocalLookup | null> {
   const sessionToken = beginR2SessionTrace({ r2Context: context });
   const count: LocalLookup['count'] = (event) => void recordAssetCacheEvent({ event, sessionToken });
   count('asset_read_request');
-  return { assetId, localPath: await findLocal(assetId), count };
-}
-
-async function findLocal(assetId: string): Promise<string | null> {
-  return findAssetFile(await ensureAssetDir(), assetId);
+  return { assetId, localPath: await findOwnAssetFile(assetId), count };
 }
 
 async function readLocal(

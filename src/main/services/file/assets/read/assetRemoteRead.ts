@@ -5,6 +5,7 @@ import type { AssetCacheEvent } from '../../../../storage/r2SessionMeter.ts';
 import type { AccountScope, AuthSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { ensureAssetDir, STORED_EXTENSIONS } from '../assetFolder.ts';
+import { noteAssetOwner } from '../assetOwners.ts';
 import { writeLocalAsset } from './assetCacheWrite.ts';
 import { statusOfMissing } from './assetReadAuthorizationService.ts';
 import type { AssetBytes, AssetReadFailure, AssetReadPresignClient } from './assetReadPresignClient.ts';
@@ -85,9 +86,12 @@ export async function readRemoteAsset(
 
 async function keepLocally(
   read: AssetBytes,
-  { assetId }: RemoteReadRequest,
+  { assetId, scope }: RemoteReadRequest,
   isAccountCurrent: () => boolean,
 ): Promise<string> {
   const { buffer, contentAddressed, fileExt: ext } = read;
-  return writeLocalAsset({ dir: await ensureAssetDir(), assetId, ext, buffer, contentAddressed, isAccountCurrent });
+  const dir = await ensureAssetDir();
+  const file = await writeLocalAsset({ dir, assetId, ext, buffer, contentAddressed, isAccountCurrent });
+  await noteAssetOwner(scope.userId, assetId);
+  return file;
 }

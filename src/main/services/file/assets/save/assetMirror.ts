@@ -4,6 +4,7 @@ import { messageOf } from '../../../../../shared/errors/codedError.ts';
 import { authSessionProvider as provider, userIdOf } from '../../../../supabase/auth/authSessionProvider.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { ensureAssetDir, extensionOf, findAssetFile, mimeTypeOfFile } from '../assetFolder.ts';
+import { findOwnAssetFile } from '../assetOwners.ts';
 import { assetStorePorts } from '../assetStorePorts.ts';
 import * as backgroundUploads from '../upload/assetBackgroundUploads.ts';
 import { uploadAssetThroughServer } from '../upload/assetServerUpload.ts';
@@ -60,7 +61,7 @@ export async function ensureAssetRemote(input: EnsureAssetRemoteInput): Promise<
   const guard = createAssetWriteAccountGuard(input);
   const assetId = input.assetId?.trim();
   if (!assetId) return { ok: false, skipped: true, reason: 'missing_asset_id' };
-  const file = await findAssetFile(await ensureAssetDir(), assetId);
+  const file = await findOwnAssetFile(assetId);
   guard.assertCurrent();
   if (!file) return { ok: false, skipped: true, reason: 'local_asset_missing', assetId };
   const buffer = await files.readFile(file);
@@ -103,7 +104,7 @@ export async function copyExternalImage({
 
 /** Here or in the account's store. False also when the store can't be asked. */
 export async function assetExists({ assetId }: { assetId?: string | null }): Promise<boolean> {
-  if (await findAssetFile(await ensureAssetDir(), assetId)) return true;
+  if (await findOwnAssetFile(assetId)) return true;
   const userId = userIdOf(provider.getCurrentSession());
   if (!userId) return false;
   try {

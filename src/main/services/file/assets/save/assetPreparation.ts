@@ -8,6 +8,7 @@ import { copyOf, decodeBase64 } from '../../../../utils/byteSlices.ts';
 import { sha256Of } from '../../../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { dataUrlOf, ensureAssetDir } from '../assetFolder.ts';
+import { noteAssetOwner } from '../assetOwners.ts';
 import { loadImageLibrary } from '../images/imageLibrary.ts';
 import { encodeForStorage, normalizeImportedImageForStorage, type StoredImage } from '../images/imageStorageEncoder.ts';
 import { assertAssetSaveSizeAllowed } from './assetUploadAbuseGuard.ts';
@@ -41,6 +42,8 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
   await options.beforeLocalPublish?.({ assetId, filePath, mimeType, fileExt: ext, sizeBytes: buffer.length });
   accountGuard.assertCurrent();
   await publishLocalAssetAtomically({ filePath, buffer, expectedAssetId: assetId, expectedParentPath: folder });
+  const userId = accountGuard.expectedUserId ?? signedInUserId;
+  await noteAssetOwner(userId, assetId);
   accountGuard.assertCurrent();
 
   const prepared = {
@@ -51,7 +54,7 @@ export async function prepareAssetLocally(options: PrepareLocalAssetOptions): Pr
     ext,
     mimeType,
     expectedAccountScope,
-    userId: accountGuard.expectedUserId ?? signedInUserId,
+    userId,
     localPrepareMs: Math.max(performance.now() - startedAt, 0),
     ...dimensions,
   };
