@@ -117,6 +117,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   /** Answers why there is no connection; null when there is one. */
   async function connect(): Promise<string | null> {
     retries.cancel();
+    publish({ status: retries.hasFailed ? 'reconnecting' : 'connecting', participants: [] });
     if (!(await slots.take(holder))) {
       reconnectSoon('board_collaboration_connection_limit_reached');
       return state.getState().reason;
@@ -128,7 +129,6 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     const connectionId = crypto.randomUUID();
     identity = { expectedUserId, boardId, connectionId };
     [isInstalled, early] = [false, []];
-    publish({ status: retries.hasFailed ? 'reconnecting' : 'connecting', participants: [] });
     const answer = await invoke('board-collaboration:connect', {
       ...identity,
       canvasId,
