@@ -260,9 +260,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       canvas.insertAt(0, createPaper(page, background));
       canvas.requestRenderAll();
     },
-    resize(size: { width: number; height: number }): void {
-      canvas.setDimensions(size);
-    },
     /** The page as a small picture. */
     preview: (width: number) => (page ? drawPicture(canvas.getObjects(), page, width) : null),
     dispose: () => canvas.dispose(),

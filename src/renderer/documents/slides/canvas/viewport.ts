@@ -17,6 +17,8 @@ export type CanvasViewport = ReturnType<typeof createViewport>;
 
 export function createViewport(canvas: Canvas, changed: () => void) {
   let page: Size = { width: 1, height: 1 };
+  /** Until somebody zooms or moves it, the page stays whole in a window of another size. */
+  let isWhole = true;
 
   function set({ zoom, panX, panY }: DrawingViewport): void {
     canvas.setViewportTransform([zoom, 0, 0, zoom, panX, panY]);
@@ -29,6 +31,7 @@ export function createViewport(canvas: Canvas, changed: () => void) {
   }
 
   function zoomTo(zoom: number, at = new Point(canvas.width / 2, canvas.height / 2)): void {
+    isWhole = false;
     canvas.zoomToPoint(at, clampNumber(zoom, ...ZOOMS));
     changed();
   }
@@ -38,9 +41,11 @@ export function createViewport(canvas: Canvas, changed: () => void) {
     const zoom = clampNumber(Math.min(room.width / page.width, room.height / page.height), ...ZOOMS);
     const [panX, panY] = [(canvas.width - page.width * zoom) / 2, (canvas.height - page.height * zoom) / 2];
     set({ zoom, panX, panY });
+    isWhole = true;
   }
 
   function pan(x: number, y: number): void {
+    isWhole = false;
     canvas.relativePan(new Point(x, y));
     changed();
   }
@@ -60,11 +65,15 @@ export function createViewport(canvas: Canvas, changed: () => void) {
     showWhole,
     pan,
     zoomTo,
+    resize(size: Size): void {
+      canvas.setDimensions(size);
+      if (isWhole) showWhole();
+    },
     zoomBy: (factor: number) => zoomTo(canvas.getZoom() * factor),
     /** A page is shown whole until somebody has looked closer. */
     showPage(size: Size, viewport: DrawingViewport | null): void {
       page = size;
-      if (viewport) set(viewport);
+      if (viewport && !isWhole) set(viewport);
       else showWhole();
     },
   };

@@ -11,7 +11,8 @@ import { breaksBetweenCharacters, MARKUP_FONT } from './style.ts';
 /** The grid reaches over the size of the table by the width of one line. */
 export const TABLE_BORDER = 1;
 const GRID_COLOR = '#8A8781';
-const PADDING = 8;
+/** In font sizes. */
+const PADDING = 0.5;
 
 interface CellBox {
   left: number;
@@ -34,7 +35,8 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
     const { row, column, columnSpan, rowSpan, cell } = visible;
     const left = columns[column] ?? 0;
     const width = (columns[column + columnSpan] ?? 0) - left;
-    const inner = Math.max(4, width - 2 * PADDING);
+    const padding = cell.fontSize * PADDING;
+    const inner = Math.max(4, width - 2 * padding);
     const text = new Textbox(cell.text, {
       originX: 'left',
       originY: 'top',
@@ -49,18 +51,18 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
       textAlign: cell.textAlign as 'left',
       splitByGrapheme: breaksBetweenCharacters(cell.text, inner, cell.fontSize),
     });
-    if (rowSpan === 1) heights[row] = Math.max(heights[row] ?? 0, text.height + PADDING);
-    return { ...visible, left, width, text };
+    if (rowSpan === 1) heights[row] = Math.max(heights[row] ?? 0, text.height + padding);
+    return { ...visible, left, width, text, padding };
   });
   const rows = starts(heights);
   const height = rows.at(-1) ?? 0;
   const width = columns.at(-1) ?? 0;
-  const objects = cells.flatMap(({ row, rowSpan, left, width: cellWidth, cell, text }) => {
+  const objects = cells.flatMap(({ row, rowSpan, left, width: cellWidth, cell, text, padding }) => {
     const top = rows[row] ?? 0;
     const box: CellBox = { left, top, width: cellWidth, height: (rows[row + rowSpan] ?? 0) - top };
     const free = box.height - text.height;
-    const align = { top: PADDING / 2, bottom: free - PADDING / 2 }[cell.verticalAlign] ?? free / 2;
-    text.set({ left: left + PADDING, top: top + align + TABLE_BORDER / 2 });
+    const align = { top: padding / 2, bottom: free - padding / 2 }[cell.verticalAlign] ?? free / 2;
+    text.set({ left: left + padding, top: top + align + TABLE_BORDER / 2 });
     const frame = new Rect({
       ...box,
       originX: 'left',

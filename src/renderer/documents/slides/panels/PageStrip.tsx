@@ -38,12 +38,17 @@ export function PageStrip({ onImport }: { onImport: () => void }) {
     const index = pages.indexOf(page);
     const next = activePageId === page.id ? (pages[index + 1] ?? pages[index - 1])?.id : activePageId;
     await session.changePages({ operation: 'delete-page', pageId: page.id }, next ?? activePageId);
-    const restore = () => void attempt(session.changePages({ operation: 'restore-page', pageId: page.id }, page.id));
+    const restore = () => void attempt(restorePage(page.id));
     addToast({
       message: t('pages.removed'),
       duration: 10_000,
       actions: [{ label: t('pages.restore'), onClick: restore }],
     });
+  }
+
+  async function restorePage(pageId: string): Promise<void> {
+    await session.changePages({ operation: 'restore-page', pageId });
+    await session.openPage(pageId);
   }
 
   async function rename(page: PublicDrawingPageSummary, name: string | null): Promise<void> {

@@ -65,9 +65,9 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       onFailure: fail,
     });
     const watcher = new ResizeObserver(() =>
-      made.surface.resize({ width: place.clientWidth, height: place.clientHeight }),
+      made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight }),
     );
-    made.surface.resize({ width: place.clientWidth, height: place.clientHeight });
+    made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight });
     watcher.observe(place);
     // The window's own veil keeps people from drawing while it closes.
     const release = windowClose.holdWork({
