@@ -203,6 +203,21 @@ test('nodes travel over the clipboard with their edges, and get ids of their own
   expect(copies).toEqual(expect.arrayContaining([edges[1]?.source, edges[1]?.target]));
 });
 
+test('a copied picture is a picture to other programs and its node to a board', async () => {
+  board = await lab.open();
+  const { page, content, click, node } = board;
+  await click('living');
+  await page.keyboard.press('Control+c');
+  const formats = () =>
+    page.evaluate(async () => (await navigator.clipboard.read()).flatMap(({ types }) => types).sort());
+  // Programs that prefer text or markup would paste the name of the file.
+  await expect.poll(formats).toEqual(['image/png', 'web text/html']);
+  await page.mouse.move(700, 780);
+  await page.keyboard.press('Control+v');
+  await expect.poll(async () => (await content()).nodes.at(-1)?.data).toEqual((await node('living')).data);
+  expect((await content()).nodes.at(-1)?.id).not.toBe('living');
+});
+
 test('the menu cuts, and a paste lands under the pointer also after the board has moved under it', async () => {
   board = await lab.open();
   const { page, content, middleOf, selected } = board;

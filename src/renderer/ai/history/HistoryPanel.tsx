@@ -1,9 +1,10 @@
-import { Ellipsis, ImagePlus, Sparkles, TextCursorInput, Trash2 } from 'lucide-react';
+import { Copy, Download, Ellipsis, ImagePlus, Sparkles, TextCursorInput, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { copyPicture, savePictureAs } from '../../board/nodes/picture/pictureFiles.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { textOf } from '../../locales/index.ts';
 import {
@@ -12,6 +13,7 @@ import {
   Button,
   IconButton,
   ListState,
+  type MenuAction,
   Message,
   Select,
   SidePanel,
@@ -46,7 +48,7 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
 }
 
 interface HistoryListProps {
-  assets: Pick<BoardAssets, 'loadAsset'>;
+  assets: Pick<BoardAssets, 'loadAsset' | 'readFile'>;
   pickLabel: string;
   onPick: (entry: HistoryEntry) => void | Promise<void>;
   onEmpty?: () => void;
@@ -54,7 +56,7 @@ interface HistoryListProps {
 }
 
 export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = null }: HistoryListProps) {
-  const { t } = useTranslation(['textToImage', 'tools', 'common']);
+  const { t } = useTranslation(['textToImage', 'tools', 'common', 'canvas']);
   const [tool, setTool] = useState<HistoryTool>('all');
   const list = useHistoryList(tool);
   useLegacyHistoryLabelMigration();
@@ -66,6 +68,19 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
   }
   async function remove(entry: HistoryEntry): Promise<void> {
     if (!(await list.remove(entry))) addToast({ type: 'error', message: t('notRemoved') });
+  }
+
+  function filesOf(entry: HistoryEntry): MenuAction[] {
+    const assetId = pictureIdOf(entry);
+    if (!assetId) return [];
+    return [
+      {
+        label: t('canvas:picture.saveAs'),
+        icon: Download,
+        run: () => void savePictureAs({ assets, assetId, name: nameOfEntry(entry) }),
+      },
+      { label: t('canvas:picture.copy'), icon: Copy, run: () => void copyPicture({ assets, assetId }) },
+    ];
   }
 
   return (
@@ -109,6 +124,7 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
                     {
                       entries: [
                         { label: pickLabel, icon: ImagePlus, run: () => void onPick(entry) },
+                        ...filesOf(entry),
                         toolOf(entry) === 'create' && {
                           label: t('reuse'),
                           icon: TextCursorInput,

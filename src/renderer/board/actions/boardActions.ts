@@ -37,6 +37,7 @@ import { copyInPlace } from '../clipboard/copies.ts';
 import { openNode } from '../nodes/openNode.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
 import { FILE_ACTIONS } from './fileActions.ts';
+import { PICTURE_ACTIONS } from './pictureActions.ts';
 import * as edits from './selectionEdits.ts';
 import { TABLE_ACTIONS } from './tableActions.ts';
 import { takesTextLook, toggleTextLook } from './textLooks.ts';
@@ -237,6 +238,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
   alignAction('bottom', AlignEndHorizontal, 'Alt+S'),
   distributeAction('y', AlignVerticalDistributeCenter, 'Alt+Shift+V'),
   ...TABLE_ACTIONS,
+  ...PICTURE_ACTIONS,
   ...FILE_ACTIONS,
   ...nodeToolbarActions(),
 ];

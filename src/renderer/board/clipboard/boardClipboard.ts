@@ -23,6 +23,7 @@ import { canReuseTeamImagesOnSameBoard, collectNodeAssetReferences } from './ass
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { admitDocuments } from './clipboardDocuments.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
+import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import { clipBounds, insertRecords, renewedClip } from './copies.ts';
 import { addFiles } from './files.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
@@ -50,6 +51,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     event.clipboardData.setData('text/html', copy.html);
     event.clipboardData.setData('text/plain', copy.text);
     event.preventDefault();
+    if (copy.clip) void writeCopiedPicture(canvas, copy.clip, copy.html);
     return true;
   }
 
@@ -65,7 +67,9 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     if (!transfer || routeClipboard('paste', situation(event.target)) !== PASTE_BOARD) return;
     if (pasteIntoTable(canvas, event) === true) return;
     event.preventDefault();
-    await receive(canvas, transfer, placeOnBoard(canvas, pointer));
+    const isOnlyPicture = transfer.types.every((type) => type === 'Files');
+    const copied = isOnlyPicture ? readCopiedPicture() : null;
+    await receive(canvas, transfer, placeOnBoard(canvas, pointer), copied);
   }
 
   const ending = new AbortController();
@@ -101,11 +105,11 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
 }
 
 /** The chosen cells of a table, otherwise all that is selected. */
-function copyOf(canvas: BoardCanvasCore): { html: string; text: string } | null {
+function copyOf(canvas: BoardCanvasCore): { html: string; text: string; clip?: BoardClip } | null {
   const cells = chosenCells(canvas);
   if (cells) return { html: tableToHtml(cells), text: tableToText(cells) };
   const clip = clipSelection(canvas);
-  return clip && { html: clipToHtml(clip), text: clipToText(clip) };
+  return clip && { html: clipToHtml(clip), text: clipToText(clip), clip };
 }
 
 /** For menus, which get no clipboard event from the browser. The place is the window's. */
@@ -140,14 +144,19 @@ function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
 }
 
 /** Whatever a paste or a drop brings, best understood first. */
-async function receive(canvas: BoardCanvasCore, transfer: DataTransfer, at: Point): Promise<void> {
+async function receive(
+  canvas: BoardCanvasCore,
+  transfer: DataTransfer,
+  at: Point,
+  copied: Promise<string> | null = null,
+): Promise<void> {
   if (!canvas.isEditable()) return;
   // Read before the first wait: afterwards the browser has emptied the transfer.
   const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
   const pictureUrl = readPastedImageUrl(transfer);
-  const clip = clipFromHtml(html);
-  const table = clip ? null : readWholeTable(transfer);
+  const table = clipFromHtml(html) ? null : readWholeTable(transfer);
   const reading = readClipboardItems(transfer);
+  const clip = clipFromHtml(html || ((await copied) ?? ''));
   if (clip) {
     await pasteClip(canvas, clip, at);
     return;

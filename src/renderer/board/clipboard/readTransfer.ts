@@ -35,7 +35,7 @@ export async function readSystemClipboard(): Promise<DataTransfer> {
   for (const item of items) {
     for (const type of item.types) {
       const blob = await item.getType(type);
-      if (type.startsWith('text/')) transfer.setData(type, await blob.text());
+      if (/^(web )?text\//.test(type)) transfer.setData(type.replace('web ', ''), await blob.text());
       else transfer.items.add(new File([blob], 'clipboard', { type }));
     }
   }

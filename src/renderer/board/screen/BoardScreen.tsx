@@ -5,6 +5,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { DocumentLayer } from '../files/DocumentLayer.tsx';
 import { FrameExportLayer } from '../frames/FrameExportLayer.tsx';
 import { BoardMenus } from '../menu/BoardMenus.tsx';
+import { CropLayer } from '../nodes/picture/CropLayer.tsx';
 import { NodeToolbar } from '../toolbar/NodeToolbar.tsx';
 import { ToolRail } from '../tools/ToolRail.tsx';
 import styles from './BoardScreen.module.css';
@@ -27,6 +28,7 @@ export function BoardScreen({ canvas, children }: { canvas: BoardCanvasCore; chi
         <ZoomControl />
         <BoardMenus />
         <DocumentLayer />
+        <CropLayer />
         <FrameExportLayer />
       </BoardCanvas>
     </div>

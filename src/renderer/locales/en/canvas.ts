@@ -157,6 +157,13 @@ const canvas: English<typeof korean> = {
   },
   picture: {
     missing: 'Couldn’t load the image',
+    saveAs: 'Save as file…',
+    notSaved: 'Couldn’t save the image. Try again.',
+    copy: 'Copy image',
+    copied: 'Image copied.',
+    notCopied: 'Couldn’t copy the image. Try again.',
+    crop: 'Crop',
+    cropArea: 'Area to keep. Use the arrow keys to move it, and Shift with the arrow keys to resize it',
     arriving: 'Uploading image',
     uploading: 'Uploading',
     waiting: 'Waiting for a connection. The image is saved on this computer.',

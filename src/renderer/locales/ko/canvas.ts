@@ -154,6 +154,13 @@ const canvas = {
   },
   picture: {
     missing: '이미지를 불러오지 못했어요',
+    saveAs: '파일로 저장…',
+    notSaved: '이미지를 저장하지 못했어요. 다시 시도해 주세요.',
+    copy: '이미지 복사',
+    copied: '이미지를 복사했어요.',
+    notCopied: '이미지를 복사하지 못했어요. 다시 시도해 주세요.',
+    crop: '자르기',
+    cropArea: '남길 영역. 화살표 키로 이동하고, Shift와 화살표 키로 크기를 조절해요',
     arriving: '이미지 업로드 중',
     uploading: '업로드 중',
     waiting: '연결되면 업로드해요. 이미지는 이 컴퓨터에 저장되어 있어요.',

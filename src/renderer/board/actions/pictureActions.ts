@@ -1,0 +1,42 @@
+/** What one selected picture offers. */
+import { Crop, Download } from 'lucide-react';
+import { nodeDisplayTitle } from '../nodes/nodeDisplayTitle.ts';
+import { requestCrop } from '../nodes/picture/cropRequest.ts';
+import { savePictureAs } from '../nodes/picture/pictureFiles.ts';
+import { type NodePicture, pictureOf } from '../nodes/picture/pictureOf.ts';
+import type { ActionContext, BoardAction } from './boardAction.ts';
+import { canTurn } from './selectionEdits.ts';
+
+function onlyPicture({ items: [item, ...others] }: ActionContext): (NodePicture & { assetId: string }) | null {
+  if (!item || others.length || !canTurn(item.node) || item.node.data.isGhost === true) return null;
+  const { assetId, isStill, turns } = pictureOf(item.node);
+  return assetId && !isStill ? { assetId, isStill, turns } : null;
+}
+
+export const PICTURE_ACTIONS: readonly BoardAction[] = [
+  {
+    id: 'savePicture',
+    group: 'file',
+    icon: Download,
+    label: 'canvas:picture.saveAs',
+    visible: (context) => onlyPicture(context) !== null,
+    run(context) {
+      const picture = onlyPicture(context);
+      const [item] = context.items;
+      if (picture && item) void savePictureAs({ ...context.canvas, ...picture, name: nodeDisplayTitle(item.node) });
+    },
+  },
+  {
+    id: 'crop',
+    group: 'arrange',
+    icon: Crop,
+    label: 'canvas:picture.crop',
+    visible: (context) =>
+      context.editable &&
+      !context.locked &&
+      onlyPicture(context) !== null &&
+      // Their pictures belong to the organization.
+      context.canvas.assetScope()?.boardOwnership !== 'team',
+    run: ({ canvas, items: [item] }) => item && requestCrop(canvas, item.id),
+  },
+];

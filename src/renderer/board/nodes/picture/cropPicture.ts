@@ -1,0 +1,43 @@
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { BoardCanvasCore } from '../../canvas/canvas.ts';
+import { arrangeEdits } from '../../gestures/frameMembers.ts';
+import type { Region } from '../../stage/region.ts';
+import { croppedRect, shownRegion } from './cropRect.ts';
+import { drawPicture } from './drawPicture.ts';
+import { pictureOf } from './pictureOf.ts';
+import { readPicture } from './readPicture.ts';
+
+const JPEG = 'image/jpeg';
+const QUALITY = 0.92;
+
+/** Stores the part as a picture of its own, so that every tool works with what is seen. Undo brings the whole one back. */
+export async function cropPicture(canvas: BoardCanvasCore, nodeId: string, region: Region): Promise<void> {
+  const itemOf = () => canvas.state.getState().scene.byId.get(nodeId);
+  const item = itemOf();
+  if (!item) return;
+  const { assetId, turns } = pictureOf(item.node);
+  const image = await readPicture(canvas.assets, assetId);
+  const whole = turns % 2 ? { width: image.height, height: image.width } : { width: image.width, height: image.height };
+  const part = drawPicture(image, turns, region);
+  image.close();
+  // Other formats may have transparent parts.
+  const type = item.node.data.mimeType === JPEG ? JPEG : 'image/png';
+  const rect = croppedRect(item, shownRegion(item, whole), region);
+  const saved = await canvas.assets.saveImage(await part.convertToBlob({ type, quality: QUALITY }), {
+    id: nodeId,
+    ...rect,
+  });
+  const now = itemOf();
+  if (!now) return;
+  const { position } = now.node;
+  const patch = {
+    id: nodeId,
+    set: {
+      position: { x: position.x + rect.x - item.x, y: position.y + rect.y - item.y },
+      style: { width: rect.width, height: rect.height },
+      data: { ...saved, width: part.width, height: part.height, rotation: 0 },
+    },
+  };
+  const { ok } = canvas.edit(arrangeEdits(canvas, [patch]));
+  if (!ok) throw codedError('board_read_only');
+}

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { croppedRect, shownRegion } from './cropRect.ts';
+
+test('what is left of a cropped picture stays in its place and keeps its size', () => {
+  const node = { x: 100, y: 100, width: 200, height: 100 };
+  // Square, so that its upper and lower quarters are cut off already.
+  const shown = shownRegion(node, { width: 800, height: 800 });
+  expect(shown).toEqual({ x: 0, y: 0.25, width: 1, height: 0.5 });
+  expect(croppedRect(node, shown, shown)).toEqual(node);
+  const rightHalf = { x: 0.5, y: 0, width: 0.5, height: 1 };
+  expect(croppedRect(node, shown, rightHalf)).toEqual({ x: 200, y: 50, width: 100, height: 200 });
+});

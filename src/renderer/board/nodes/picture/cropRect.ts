@@ -1,0 +1,21 @@
+/** Where a cropped picture lies: what is left of it stays in its place on the board. */
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../../shared/board/model.ts';
+import type { Region } from '../../stage/region.ts';
+
+/** A picture covers its node, so one of another shape is cut off at two sides already. */
+export function shownRegion(node: Size, picture: Size): Region {
+  const scale = Math.max(node.width / picture.width, node.height / picture.height);
+  const [width, height] = [node.width / scale / picture.width, node.height / scale / picture.height];
+  return { x: (1 - width) / 2, y: (1 - height) / 2, width, height };
+}
+
+export function croppedRect(node: Rect, shown: Region, wanted: Region): Rect {
+  const [wide, high] = [node.width / shown.width, node.height / shown.height];
+  return {
+    x: Math.round(node.x + (wanted.x - shown.x) * wide),
+    y: Math.round(node.y + (wanted.y - shown.y) * high),
+    width: Math.max(1, Math.round(wanted.width * wide)),
+    height: Math.max(1, Math.round(wanted.height * high)),
+  };
+}

@@ -1,0 +1,55 @@
+/** How a picture leaves the program: as a file, or on the clipboard of the system. */
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { imageUrlToPngDataUrl } from '../../../ui/imageSurfaces.ts';
+import { tellBoard } from '../../canvas/notices.ts';
+import { drawPicture } from './drawPicture.ts';
+import type { NodePicture } from './pictureOf.ts';
+import { type ReadableAssets, readPicture, readPictureFile } from './readPicture.ts';
+
+interface StoredPicture {
+  assets: ReadableAssets;
+  assetId: string;
+  name: string;
+  turns?: NodePicture['turns'];
+}
+
+/** To the place that the user chooses: the stored file itself, unless the board shows it turned. */
+export async function savePictureAs({ assets, assetId, name, turns = 0 }: StoredPicture): Promise<void> {
+  try {
+    const file = turns ? await turnedPicture(assets, assetId, turns) : await readPictureFile(assets, assetId);
+    const saved = await invokeMain('export:save-download-interactive', {
+      source: { buffer: await file.arrayBuffer() },
+      defaultName: withExtension(name, file.type),
+      mimeType: file.type,
+    });
+    if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
+  } catch (error) {
+    console.warn('[board] a picture could not be saved as a file:', codeOf(error) ?? messageOf(error));
+    tellBoard('canvas:picture.notSaved', { type: 'error' });
+  }
+}
+
+/** For other programs; a board has its own way, which keeps the node. */
+export async function copyPicture({ assets, assetId }: Pick<StoredPicture, 'assets' | 'assetId'>): Promise<void> {
+  try {
+    const address = await assets.loadAsset(assetId, 4096);
+    await invokeMain('clipboard:write-image', { dataUrl: await imageUrlToPngDataUrl(address ?? '') });
+    tellBoard('canvas:picture.copied', { type: 'success' });
+  } catch (error) {
+    console.warn('[board] a picture could not be copied:', codeOf(error) ?? messageOf(error));
+    tellBoard('canvas:picture.notCopied', { type: 'error' });
+  }
+}
+
+async function turnedPicture(assets: ReadableAssets, assetId: string, turns: NodePicture['turns']): Promise<Blob> {
+  const image = await readPicture(assets, assetId);
+  return drawPicture(image, turns).convertToBlob();
+}
+
+const EXTENSIONS: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/svg+xml': 'svg' };
+
+function withExtension(name: string, type: string): string {
+  const base = name.replace(/\.(png|jpe?g|webp|gif|bmp|avif|svg)$/i, '');
+  return `${base}.${EXTENSIONS[type] ?? (type.replace(/^image\//, '') || 'png')}`;
+}
