@@ -14,7 +14,6 @@ import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared
 import type { FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/nodes/stickers.ts';
-import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import {
@@ -30,11 +29,15 @@ import { moveEdits } from '../gestures/moveGesture.ts';
 import { smallestOf } from '../gestures/resizeGesture.ts';
 import { resizedRect } from '../gestures/resizeRect.ts';
 import { createDrawNode, strokesOfDrawing } from '../nodes/drawing/drawings.ts';
-import { turnsOf } from '../nodes/picture/pictureOf.ts';
+import type { FrameData } from '../nodes/frame/frameOf.ts';
+import type { CommonData } from '../nodes/nodeData.ts';
+import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { resizingOf } from '../nodes/resizing.ts';
+import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { fitToWords, growToContent } from '../text/fitToWords.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
+import type { TextStyle } from '../text/textStyle.ts';
 
 /** What lies in a frame stays on the board, unless it is taken away with it. */
 export function removeSelection(canvas: BoardCanvasCore, { withContent = false } = {}): void {
@@ -51,23 +54,37 @@ export function removeSelection(canvas: BoardCanvasCore, { withContent = false }
   if (filled.length) canvas.edit(filled);
 }
 
-/** The selected nodes take these data; what is locked stays as it is. Changes of one `setting` in a row are one step of undo. */
-export function changeData(
+/**
+ * Changes the data of the selected nodes, except locked ones. `Data` is the type of their kind, such as `ShapeData`: it
+ * must be given, so that a misspelt key does not compile. Successive changes of one `setting` are one step of undo.
+ */
+export function changeData<Data extends PlainRecord = never>(
   canvas: BoardCanvasCore,
-  dataOf: (item: SceneItem) => PlainRecord | null,
+  data: Partial<NoInfer<Data>>,
+  setting?: string,
+): void {
+  changeEach(canvas, () => data as PlainRecord, setting);
+}
+
+/** Keeps fields of the stored style that this release does not know. */
+export function changeTextStyle(canvas: BoardCanvasCore, style: Partial<TextStyle>, setting?: string): void {
+  changeEach(canvas, ({ data }) => ({ textStyle: { ...(data.textStyle as PlainRecord), ...style } }), setting);
+}
+
+function changeEach(
+  canvas: BoardCanvasCore,
+  dataOf: (node: BoardNode) => PlainRecord,
   setting: string = crypto.randomUUID(),
 ): void {
   const { scene, selection, mounted } = canvas.state.getState();
-  const patches = selectedItems(scene, selection).flatMap((item): RecordPatch[] => {
-    const data = isLocked(item.node) ? null : dataOf(item);
-    return data ? [{ id: item.id, set: { data } }] : [];
-  });
+  const items = selectedItems(scene, selection).filter(({ node }) => !isLocked(node));
+  const patches = items.map(({ id, node }) => ({ id, set: { data: dataOf(node) } }));
   if (!patches.length) return;
   const merge = [setting, ...selection.nodes].join(':');
   canvas.edit([{ type: 'nodes.patch', patches }], { merge });
   // Other letters, or another outline around them, need other room.
   for (const { id, set } of patches) {
-    const { textStyle, shape } = recordOf(set?.data);
+    const { textStyle, shape } = set.data;
     if ((textStyle || shape) && mounted.has(id)) fitToWords(canvas, id, merge);
   }
 }
@@ -75,7 +92,7 @@ export function changeData(
 /** A sticker that becomes another one takes its size too. Symbols have no words that another one could show. */
 export function changeStickerShape(canvas: BoardCanvasCore, shape: PaperSticker): void {
   const stickers = movable(canvas).filter(
-    ({ node }) => node.type === 'stickerNode' && node.data.stickerShape !== 'symbol',
+    ({ node }) => node.type === 'stickerNode' && stickerOf(node).stickerShape !== 'symbol',
   );
   const patches = stickers.map(({ id, node }) => {
     const { patch, size } = normalizeStickerStyle(node.data, shape, { sanitize: sanitizeBoardHtml });
@@ -91,7 +108,7 @@ export function toggleLock(canvas: BoardCanvasCore): void {
   const { scene, selection } = canvas.state.getState();
   const items = selectedItems(scene, selection);
   const locked = !items.every(({ node }) => isLocked(node));
-  const patches = items.map(({ id }) => ({ id, set: { data: { locked } } }));
+  const patches = items.map(({ id }) => ({ id, set: { data: { locked } satisfies Partial<CommonData> } }));
   if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
 }
 
@@ -135,7 +152,7 @@ export function changeFramePreset(canvas: BoardCanvasCore, { id: presetId, ratio
   const frames = movable(canvas).filter(({ node }) => node.type === 'frameNode');
   const patches = frames.map(({ id, width, height }) => {
     const style = { width, height: ratio ? Math.round(width / ratio) : height };
-    return { id, set: { data: { presetId }, style } };
+    return { id, set: { data: { presetId } satisfies Partial<FrameData>, style } };
   });
   arrange(canvas, patches);
 }
@@ -149,7 +166,10 @@ export function changeSelectionLayer(canvas: BoardCanvasCore, move: LayerMove): 
     const nodes = siblings.map((item) => ({ id: item.id, layer: layerOf(item.node), rect: item }));
     return siblings.some(({ id }) => moved.has(id)) ? [...changeLayerOrder(nodes, moved, move)] : [];
   });
-  const patches = layers.map(([id, layerOrder]) => ({ id, set: { data: { layerOrder } } }));
+  const patches = layers.map(([id, layerOrder]) => ({
+    id,
+    set: { data: { layerOrder } satisfies Partial<CommonData> },
+  }));
   if (!patches.length) return;
   const result = canvas.edit([{ type: 'nodes.patch', patches }]);
   if (!result.ok) console.warn('[board-mutation] node layer order rejected:', result.reason);
@@ -164,8 +184,8 @@ export function turnSelection(canvas: BoardCanvasCore): void {
   const patches = movable(canvas).flatMap(({ id, node, width, height }): RecordPatch[] => {
     const bounds = canTurn(node) && quarterTurnBounds({ ...node, width, height, style: undefined });
     if (!bounds) return [];
-    const rotation = ((turnsOf(node.data.rotation) + 1) % 4) * 90;
-    return [{ id, set: { position: bounds.position, style: { ...bounds.size }, data: { rotation } } }];
+    const data = { rotation: ((pictureOf(node).turns + 1) % 4) * 90 } satisfies Partial<CommonData>;
+    return [{ id, set: { position: bounds.position, style: { ...bounds.size }, data } }];
   });
   if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
 }

@@ -1,5 +1,4 @@
 /** Bold and italic for whole texts: those of the chosen cells, or all words of the selected nodes. */
-import type { PlainRecord } from '../../../shared/board/model.ts';
 import { cellIndex, EMPTY_CELL } from '../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -7,7 +6,7 @@ import { selectedItems } from '../canvas/selection.ts';
 import { changeTable } from '../nodes/table/boardTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { textStyleOf } from '../text/textStyle.ts';
-import { changeData } from './selectionEdits.ts';
+import { changeTextStyle } from './selectionEdits.ts';
 
 export type TextLook = keyof typeof LOOKS;
 
@@ -42,7 +41,7 @@ export function toggleTextLook(canvas: BoardCanvasCore, look: TextLook): void {
   const cell = table && (table.cells[cellIndex(table, cells.selection.row, cells.selection.column)] ?? EMPTY_CELL);
   const payload = LOOKS[look][hasTextLook(cell ?? textStyleOf(first.node), look) ? 'off' : 'on'];
   if (cell) changeTable(canvas, first.id, { action: 'change-cells', payload });
-  else changeData(canvas, ({ node }) => ({ textStyle: { ...(node.data.textStyle as PlainRecord), ...payload } }));
+  else changeTextStyle(canvas, payload);
 }
 
 export function takesTextLook(canvas: BoardCanvasCore, items: readonly SceneItem[]): boolean {

@@ -4,10 +4,9 @@ import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { textOf } from '../../../shared/records/looseValues.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { frameColourOf } from '../nodes/frame/frameColours.ts';
+import { frameColourOf, frameOf } from '../nodes/frame/frameOf.ts';
 import { captureViewportImage } from './captureViewport.ts';
 import { composeExportPage, type ExportFormat, type ExportOptions, pageLayoutOf } from './exportPage.ts';
 import { pageStyles } from './pageStyles.ts';
@@ -94,12 +93,12 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
   );
   for (const element of copy.querySelectorAll(PASSING)) element.remove();
 
-  const label = textOf(frame.node.data.label).trim();
+  const label = frameOf(frame.node).label;
   const hasFooter = options.footer && options.format === 'pdf';
   const footerText = hasFooter ? [label, `${index + 1} / ${total}`].filter(Boolean).join('  ·  ') : '';
   const element = composeExportPage(pageLayoutOf(frame, hasFooter), copy, {
     options,
-    frameColor: frameColourOf(frame.node.data),
+    frameColor: frameColourOf(frame.node),
     footerText,
   });
   const { width, height } = frame;

@@ -3,7 +3,8 @@ import { grown, holds } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
-import { isOpenShape, lineDirectionOf, lineEnds, normalizeShape } from '../nodes/shape/shapes.ts';
+import { shapeOf } from '../nodes/shape/shapeOf.ts';
+import { isOpenShape, lineEnds } from '../nodes/shape/shapes.ts';
 import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
 
 /** A frame is held by its edge and its name; its inside belongs to what lies on it. In window pixels. */
@@ -49,8 +50,8 @@ function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }: { zoom
 }
 
 function isHit(item: SceneItem, point: Point, zoom: number): boolean {
-  const { type, data } = item.node;
-  if (type === 'shapeNode' && isOpenShape(normalizeShape(data.shape))) return isOnLine(item, point, zoom);
+  const { type } = item.node;
+  if (type === 'shapeNode' && isOpenShape(shapeOf(item.node).shape)) return isOnLine(item, point, zoom);
   if (type !== 'frameNode') return holds(item, point);
   const edge = FRAME_EDGE / zoom;
   const name = { x: item.x, y: item.y - FRAME_NAME / zoom, width: item.width, height: FRAME_NAME / zoom };
@@ -59,8 +60,9 @@ function isHit(item: SceneItem, point: Point, zoom: number): boolean {
 
 /** What lies beside a line, in the area that it crosses, can still be pressed. */
 function isOnLine(item: SceneItem, point: Point, zoom: number): boolean {
-  const { from, to } = lineEnds(item, lineDirectionOf(item.node.data));
-  const reach = STROKE_REACH / zoom + (Number(item.node.data.strokeWidth) || 0) / 2;
+  const { lineDirection, strokeWidth } = shapeOf(item.node);
+  const { from, to } = lineEnds(item, lineDirection);
+  const reach = STROKE_REACH / zoom + strokeWidth / 2;
   return distanceTo({ x: point.x - item.x, y: point.y - item.y }, from, to) <= reach;
 }
 

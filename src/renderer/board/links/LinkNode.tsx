@@ -1,5 +1,4 @@
 import { Link2 } from 'lucide-react';
-import { textOf } from '../../../shared/records/looseValues.ts';
 import { pictureSizeFor } from '../assets/boardAssets.ts';
 import { useCanvasState } from '../canvas/CanvasContext.ts';
 import { type Brush, drawCovering, drawText } from '../canvas/far/brush.ts';
@@ -9,7 +8,8 @@ import { nodeDisplayTitle } from '../nodes/nodeDisplayTitle.ts';
 import type { NodeView, NodeViewProps } from '../nodes/nodeView.ts';
 import { StoredPicture } from '../nodes/picture/PictureNode.tsx';
 import styles from './LinkNode.module.css';
-import { hostOf, linkOf, openLink } from './linkCards.ts';
+import { hostOf, openLink } from './linkCards.ts';
+import { linkOf } from './linkOf.ts';
 
 /** Below the picture. */
 const WORDS_HEIGHT = 92;
@@ -17,19 +17,19 @@ const FILL = { width: '100%', height: '100%' };
 
 function LinkNode({ node, size }: NodeViewProps) {
   const detail = useCanvasState(({ restZoom }) => pictureSizeFor(size.width * restZoom * devicePixelRatio));
-  const { previewAssetId, description, siteName } = node.data;
+  const { url, previewAssetId, description, siteName } = linkOf(node);
   const title = nodeDisplayTitle(node);
-  const site = textOf(siteName) || hostOf(linkOf(node) ?? '');
+  const site = siteName || hostOf(url);
   return (
     <div className={styles.card}>
-      {typeof previewAssetId === 'string' && (
+      {previewAssetId && (
         <div className={styles.picture}>
           <StoredPicture key={previewAssetId} assetId={previewAssetId} detail={detail} style={FILL} name={title} />
         </div>
       )}
       <div className={styles.words}>
         <span className={styles.title}>{title}</span>
-        {textOf(description) && !previewAssetId && <span className={styles.description}>{textOf(description)}</span>}
+        {description && !previewAssetId && <span className={styles.description}>{description}</span>}
         <span className={styles.site}>
           <Link2 size={14} strokeWidth={1.6} aria-hidden />
           {site}
@@ -40,8 +40,8 @@ function LinkNode({ node, size }: NodeViewProps) {
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const { previewAssetId } = item.node.data;
-  const picture = typeof previewAssetId === 'string' && brush.picture(previewAssetId);
+  const { previewAssetId } = linkOf(item.node);
+  const picture = previewAssetId && brush.picture(previewAssetId);
   if (!picture) {
     cardView.paint(brush, item);
     return;

@@ -1,10 +1,11 @@
 /** Web addresses on a board. The card stands at once; what the page says of itself follows. */
-import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { inTheirFrames } from '../gestures/frameMembers.ts';
+import { type LinkData, linkOf } from './linkOf.ts';
 import { BARE, fittingSize } from './linkSizes.ts';
 
 /** Only when the text is one address and nothing else. */
@@ -18,7 +19,8 @@ export function pastedLink(text: string): string | null {
 export async function addLinkCard(canvas: BoardCanvasCore, url: string, about: Point): Promise<void> {
   const position = { x: Math.round(about.x - BARE.width / 2), y: Math.round(about.y - BARE.height / 2) };
   const id = `link_${crypto.randomUUID()}`;
-  const node: BoardNode = { id, type: 'linkNode', position, style: { ...BARE }, data: { url, label: hostOf(url) } };
+  const data = { url, label: hostOf(url) } satisfies Partial<LinkData>;
+  const node: BoardNode = { id, type: 'linkNode', position, style: { ...BARE }, data };
   if (!canvas.edit([{ type: 'nodes.add', nodes: inTheirFrames(canvas, [node]) }]).ok) return;
   canvas.select({ nodes: [id] });
   await fillLinkCard(canvas, id);
@@ -27,8 +29,8 @@ export async function addLinkCard(canvas: BoardCanvasCore, url: string, about: P
 /** True when the page could be read. */
 export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise<boolean> {
   const node = nodeOf(canvas, id);
-  const url = linkOf(node);
-  if (!node || !url) return false;
+  const url = node && linkOf(node).url;
+  if (!url) return false;
   const answer = await invokeMain('link:fetch-preview', { url }).catch(() => null);
   if (!answer?.ok) return false;
   const { title, description, siteName, imageDataUrl } = answer.preview;
@@ -37,9 +39,12 @@ export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise
   const card = canvas.state.getState().scene.byId.get(id);
   // Somebody may have deleted it meanwhile.
   if (!card) return false;
-  const data = { ...words, ...(picture && { previewAssetId: picture }) };
-  const style = fittingSize(card, { ...card.node.data, ...data });
-  return canvas.edit([{ type: 'nodes.patch', patches: [{ id, set: { data, ...(style && { style }) } }] }], 'none').ok;
+  const data: Partial<LinkData> = { ...words, ...(picture && { previewAssetId: picture }) };
+  const style = fittingSize(card, { ...linkOf(card.node), ...data });
+  return canvas.edit(
+    [{ type: 'nodes.patch', patches: [{ id, set: { data: data as PlainRecord, ...(style && { style }) } }] }],
+    'none',
+  ).ok;
 }
 
 async function savePicture(canvas: BoardCanvasCore, id: string, dataUrl: string): Promise<string | null> {
@@ -54,13 +59,9 @@ async function savePicture(canvas: BoardCanvasCore, id: string, dataUrl: string)
 }
 
 export async function openLink(node: BoardNode): Promise<void> {
-  const url = linkOf(node);
+  const { url } = linkOf(node);
   const answer = url ? await invokeMain('link:open-external', { url }).catch(() => null) : null;
   if (!answer?.ok) tellBoard('canvas:link.notOpened', { type: 'error' });
-}
-
-export function linkOf(node: BoardNode | undefined): string | null {
-  return typeof node?.data.url === 'string' ? node.data.url : null;
 }
 
 export function hostOf(url: string): string {

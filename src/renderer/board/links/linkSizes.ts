@@ -1,5 +1,6 @@
-import type { BoardNode, Size } from '../../../shared/board/model.ts';
+import type { Size } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
+import type { LinkData } from './linkOf.ts';
 
 /** As much as there is to show. */
 export const BARE = { width: 320, height: 72 };
@@ -7,7 +8,7 @@ const WITH_WORDS = { ...BOARD_NODE_KINDS.linkNode.size };
 const WITH_PICTURE = { width: 320, height: 272 };
 
 /** Null for a card that somebody has given a size of their own. */
-export function fittingSize(now: Size, { previewAssetId, description }: BoardNode['data']): Size | null {
+export function fittingSize(now: Size, { previewAssetId, description }: Partial<LinkData>): Size | null {
   const isUntouched = [BARE, WITH_WORDS, WITH_PICTURE].some(
     ({ width, height }) => width === now.width && height === now.height,
   );

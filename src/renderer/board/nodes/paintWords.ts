@@ -1,7 +1,7 @@
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { type Brush, drawText } from '../canvas/far/brush.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
+import { plainWordsOf } from '../text/textData.ts';
 import { inkOf, textStyleOf } from '../text/textStyle.ts';
 
 interface WordsOptions {
@@ -13,7 +13,7 @@ interface WordsOptions {
 
 /** The words of a node as they are seen from afar. */
 export function paintWords(brush: Brush, item: SceneItem, { padding = 0, area, centred = false }: WordsOptions): void {
-  const text = plainTextOf(item.node.data.textHtml);
+  const text = plainWordsOf(item.node);
   if (!text) return;
   const { fontSize, fontWeight, textAlign, color } = textStyleOf(item.node);
   const { x, y, width, height } = area ?? {

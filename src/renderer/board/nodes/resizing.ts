@@ -3,6 +3,8 @@
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { FRAME_PRESETS } from '../../../shared/board/nodes/framePresets.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
+import { frameOf } from './frame/frameOf.ts';
+import { stickerOf } from './sticker/stickerOf.ts';
 
 export interface Resizing {
   /** `corners`: the sides change one measure alone. Shift does the opposite at a corner. */
@@ -21,8 +23,11 @@ const RESIZING: Readonly<Record<string, Resizing>> = {
   stickerNode: { proportional: 'corners' },
 };
 
-export function resizingOf({ type, data }: BoardNode): Resizing {
-  const hasFormat = type === 'frameNode' && FRAME_PRESETS.some(({ id, ratio }) => ratio && id === data.presetId);
-  if (nodeKindOf(type)?.media || data.stickerShape === 'symbol' || hasFormat) return { proportional: 'always' };
+export function resizingOf(node: BoardNode): Resizing {
+  const { type } = node;
+  const hasFormat =
+    type === 'frameNode' && FRAME_PRESETS.some(({ id, ratio }) => ratio && id === frameOf(node).presetId);
+  const isSymbol = type === 'stickerNode' && stickerOf(node).stickerShape === 'symbol';
+  if (nodeKindOf(type)?.media || isSymbol || hasFormat) return { proportional: 'always' };
   return RESIZING[type] ?? FREE;
 }

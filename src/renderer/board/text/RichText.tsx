@@ -8,6 +8,7 @@ import styles from './RichText.module.css';
 import { handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
 import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
 import { showWords } from './showWords.ts';
+import { type TextData, textHtmlOf } from './textData.ts';
 import { cssOf } from './textStyle.ts';
 import { createTextSync, type TextSync } from './textSync.ts';
 
@@ -20,7 +21,7 @@ interface RichTextProps {
 /** The words of a node, and their editor while it is open. */
 export function RichText({ node, placeholder }: RichTextProps) {
   const isWriting = useCanvasState(({ editing }) => editing === node.id);
-  const html = sanitizeBoardHtml(node.data.textHtml);
+  const html = textHtmlOf(node);
   return isWriting ? (
     <TextEditor node={node} html={html} placeholder={placeholder} />
   ) : (
@@ -61,7 +62,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
     getSelection()?.selectAllChildren(editor);
     if (!first.current) getSelection()?.collapseToEnd();
     const save = (textHtml: string) => {
-      const set: PlainRecord = { data: { textHtml } };
+      const set: PlainRecord = { data: { textHtml } satisfies Partial<TextData> };
       const height = heightForWords(current.current);
       if (height) set.style = { width: sizeOf(current.current).width, height };
       canvas.edit([{ type: 'nodes.patch', patches: [{ id: current.current.id, set }] }], { merge: step.current });
@@ -81,15 +82,15 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       const { editing, scene } = canvas.state.getState();
       const left = scene.byId.get(node.id)?.node;
       // Nobody would ever find a text without words again.
-      if (editing === node.id || left?.type !== 'textNode' || left.data.textHtml || !canvas.isEditable()) return;
+      if (editing === node.id || left?.type !== 'textNode' || textHtmlOf(left) || !canvas.isEditable()) return;
       canvas.edit([{ type: 'nodes.remove', ids: [node.id] }], { merge: step.current });
     },
     [canvas, node.id],
   );
 
   const compare = () => {
-    const stored = canvas.state.getState().scene.byId.get(node.id)?.node.data.textHtml;
-    sync.current?.(sanitizeBoardHtml(stored), isComposing.current);
+    const stored = canvas.state.getState().scene.byId.get(node.id)?.node;
+    sync.current?.(stored ? textHtmlOf(stored) : '', isComposing.current);
   };
 
   return (

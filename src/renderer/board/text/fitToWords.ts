@@ -5,7 +5,8 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { drawnElement, onceDrawn } from '../nodes/drawnElement.ts';
 import { resizingOf } from '../nodes/resizing.ts';
-import { heightAroundWords, normalizeShape } from '../nodes/shape/shapes.ts';
+import { shapeOf } from '../nodes/shape/shapeOf.ts';
+import { heightAroundWords } from '../nodes/shape/shapes.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 
 /** They keep the height that somebody gave them while their words fit into it. */
@@ -19,7 +20,7 @@ export function heightForWords(node: BoardNode): number | null {
   if (!words || !(followsContent || GROWING.has(node.type))) return null;
   const needed =
     node.type === 'shapeNode'
-      ? heightAroundWords(normalizeShape(node.data.shape), words.offsetHeight)
+      ? heightAroundWords(shapeOf(node).shape, words.offsetHeight)
       : words.offsetHeight + edgesAround(words, box);
   const { height } = sizeOf(node);
   const wanted = Math.max(nodeKindOf(node.type)?.minSize.height ?? 0, Math.ceil(needed));

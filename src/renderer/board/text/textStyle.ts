@@ -2,12 +2,12 @@
 import type { CSSProperties } from 'react';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodes/nodeFactories.ts';
-import { normalizeStickerShape } from '../../../shared/board/nodes/stickers.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { DARK_INK, inkOn } from '../nodes/colours.ts';
-import { noteColourOf } from '../nodes/sticker/noteColours.ts';
+import { fillOf } from '../nodes/nodeData.ts';
+import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 
-export interface TextStyle {
+export type TextStyle = {
   fontFamily: string;
   fontSize: number;
   fontWeight: number;
@@ -15,7 +15,7 @@ export interface TextStyle {
   textAlign: 'left' | 'center' | 'right';
   /** Empty for the ink of the theme. */
   color: string;
-}
+};
 
 /** Faces that every computer has, so that a shared board looks the same to all. */
 export const FONT_FAMILIES = [
@@ -38,10 +38,13 @@ export function fontStackOf(fontFamily: string): string {
 }
 
 /** Of words without a colour of their own; empty for the ink of the theme. */
-export function inkOf({ type, data }: BoardNode): string {
-  if (type !== 'stickerNode')
-    return typeof data.bgOpacity === 'number' && data.bgOpacity < 0.5 ? '' : inkOn(data.bgColor);
-  return normalizeStickerShape(data.stickerShape) === 'note' ? inkOn(noteColourOf(data)) || DARK_INK : '';
+export function inkOf(node: BoardNode): string {
+  if (node.type !== 'stickerNode') {
+    const { bgColor, bgOpacity } = fillOf(node);
+    return bgOpacity < 0.5 ? '' : inkOn(bgColor);
+  }
+  const { stickerShape, bgColor } = stickerOf(node);
+  return stickerShape === 'note' ? inkOn(bgColor) || DARK_INK : '';
 }
 
 export function cssOf(node: BoardNode): CSSProperties {

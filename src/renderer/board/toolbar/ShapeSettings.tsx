@@ -1,14 +1,11 @@
 import { SquareDashed } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { PlainRecord } from '../../../shared/board/model.ts';
-import { SHAPE_DEFAULTS } from '../../../shared/board/nodes/nodeFactories.ts';
-import { textOf } from '../../../shared/records/looseValues.ts';
 import { IconButton } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SettingsProps } from '../features.ts';
-import { colourOf } from '../nodes/colours.ts';
-import { isOpenShape, normalizeShape, SHAPES } from '../nodes/shape/shapes.ts';
+import { type ShapeData, STROKE_STYLES, shapeOf } from '../nodes/shape/shapeOf.ts';
+import { isOpenShape, SHAPES } from '../nodes/shape/shapes.ts';
 import { SHAPE_ICONS } from '../tools/ToolOptionPanels.tsx';
 import { Choices } from './Choices.tsx';
 import { Amount, ColourButton, OpacityButton, PanelButton } from './controls.tsx';
@@ -18,8 +15,9 @@ import { TextSettings } from './TextSettings.tsx';
 export function ShapeSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const data: PlainRecord = items[0]?.node.data ?? {};
-  const shape = normalizeShape(data.shape);
+  const [first] = items;
+  if (!first) return null;
+  const { shape, bgColor, strokeColor, strokeStyle, strokeWidth } = shapeOf(first.node);
   return (
     <>
       <PanelButton icon={SHAPE_ICONS[shape]} label={t('shape.label')}>
@@ -29,38 +27,38 @@ export function ShapeSettings({ items }: SettingsProps) {
             icon={SHAPE_ICONS[kind]}
             label={t(`shape.kinds.${kind}`)}
             pressed={kind === shape}
-            onClick={() => changeData(canvas, () => ({ shape: kind }))}
+            onClick={() => changeData<ShapeData>(canvas, { shape: kind })}
           />
         ))}
       </PanelButton>
       {!isOpenShape(shape) && (
         <ColourButton
           label={t('style.fill')}
-          value={colourOf(data.bgColor)}
+          value={bgColor}
           none={t('style.noColour')}
-          onPick={(colour) => changeData(canvas, () => ({ bgColor: colour || 'transparent' }))}
+          onPick={(colour) => changeData<ShapeData>(canvas, { bgColor: colour || 'transparent' })}
         />
       )}
       <ColourButton
         label={t('style.stroke')}
-        value={colourOf(data.strokeColor) || SHAPE_DEFAULTS.strokeColor}
+        value={strokeColor}
         of="outline"
-        onPick={(strokeColor) => changeData(canvas, () => ({ strokeColor }))}
+        onPick={(picked) => changeData<ShapeData>(canvas, { strokeColor: picked })}
       />
       <PanelButton icon={SquareDashed} label={t('style.strokeStyle')}>
         <div className={styles.panel}>
           <Choices
             label={t('style.strokeStyle')}
-            value={textOf(data.strokeStyle) || 'solid'}
-            choices={(['solid', 'dashed', 'dotted'] as const).map((kind) => [kind, t(`style.strokes.${kind}`)])}
-            onChange={(strokeStyle) => changeData(canvas, () => ({ strokeStyle }))}
+            value={strokeStyle}
+            choices={STROKE_STYLES.map((kind) => [kind, t(`style.strokes.${kind}`)])}
+            onChange={(picked) => changeData<ShapeData>(canvas, { strokeStyle: picked })}
           />
           <Amount
             label={t('style.strokeWidth')}
-            value={typeof data.strokeWidth === 'number' ? data.strokeWidth : SHAPE_DEFAULTS.strokeWidth}
+            value={strokeWidth}
             min={1}
             max={24}
-            onChange={(strokeWidth) => changeData(canvas, () => ({ strokeWidth }), 'stroke-width')}
+            onChange={(picked) => changeData<ShapeData>(canvas, { strokeWidth: picked }, 'stroke-width')}
           />
         </div>
       </PanelButton>

@@ -1,8 +1,7 @@
 import { Bold, Italic, List, ListOrdered, type LucideIcon, Strikethrough, Underline } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { PlainRecord } from '../../../shared/board/model.ts';
-import { changeData } from '../actions/selectionEdits.ts';
+import { changeTextStyle } from '../actions/selectionEdits.ts';
 import { hasTextLook, type TextLook, toggleTextLook } from '../actions/textLooks.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -19,8 +18,7 @@ export function TextSettings({ items }: { items: readonly SceneItem[] }) {
   const first = items[0];
   if (!first) return null;
   const style = textStyleOf(first.node);
-  const change = (next: Partial<TextStyle>, merge?: string) =>
-    changeData(canvas, ({ node }) => ({ textStyle: { ...(node.data.textStyle as PlainRecord), ...next } }), merge);
+  const change = (next: Partial<TextStyle>, merge?: string) => changeTextStyle(canvas, next, merge);
   const lookButton = (look: TextLook, icon: LucideIcon, shortcut: string) => (
     <NodeIconButton
       icon={icon}

@@ -1,4 +1,5 @@
 /** The small controls that the settings of several kinds share. */
+
 import { ColorInput, ColorPicker } from '@mantine/core';
 import { AlignCenter, AlignLeft, AlignRight, Blend, type LucideIcon } from 'lucide-react';
 import { type ComponentProps, type CSSProperties, type ReactNode, useEffect, useId, useState } from 'react';
@@ -7,6 +8,7 @@ import { ColorSwatch, NumberField, Popover, Slider, Tip } from '../../ui/index.t
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SceneItem } from '../canvas/scene.ts';
+import { type CommonData, opacityOf } from '../nodes/nodeData.ts';
 import styles from './NodeToolbar.module.css';
 import { NodeIconButton } from './nodeButtons.tsx';
 import { useOutsideClosePopover } from './useOutsideClosePopover.ts';
@@ -240,17 +242,17 @@ export function Amount({ label, value, unit = '', ...range }: AmountProps) {
 export function OpacityButton({ items }: { items: readonly SceneItem[] }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const { opacity } = items[0]?.node.data ?? {};
+  const [first] = items;
   return (
     <PanelButton icon={Blend} label={t('style.opacity')}>
       <Amount
         label={t('style.opacity')}
-        value={Math.round((typeof opacity === 'number' ? opacity : 1) * 100)}
+        value={Math.round((first ? opacityOf(first.node) : 1) * 100)}
         min={10}
         max={100}
         step={5}
         unit=" %"
-        onChange={(value) => changeData(canvas, () => ({ opacity: value / 100 }), 'opacity')}
+        onChange={(value) => changeData<CommonData>(canvas, { opacity: value / 100 }, 'opacity')}
       />
     </PanelButton>
   );

@@ -2,22 +2,16 @@
 import { Ratio } from 'lucide-react';
 import type { ComponentType } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { PlainRecord } from '../../../shared/board/model.ts';
 import { FREE_FRAME, framePresetIdFromLegacyLabel } from '../../../shared/board/nodes/framePresets.ts';
 import type { BoardNodeType } from '../../../shared/board/nodes/nodeKinds.ts';
-import {
-  CALLOUT_TONES,
-  type CalloutTone,
-  normalizeCalloutTone,
-  normalizeStickerShape,
-  PAPER_STICKERS,
-} from '../../../shared/board/nodes/stickers.ts';
+import { CALLOUT_TONES, type CalloutTone, PAPER_STICKERS } from '../../../shared/board/nodes/stickers.ts';
 import { changeData, changeFramePreset, changeStickerShape } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SettingsProps } from '../features.ts';
-import { colourOf } from '../nodes/colours.ts';
-import { FRAME_COLOURS, frameColourOf } from '../nodes/frame/frameColours.ts';
-import { NOTE_COLOURS, noteColourOf } from '../nodes/sticker/noteColours.ts';
+import { FRAME_COLOURS, type FrameData, frameColourOf, frameOf } from '../nodes/frame/frameOf.ts';
+import { type FillData, fillOf } from '../nodes/nodeData.ts';
+import { NOTE_COLOURS } from '../nodes/sticker/noteColours.ts';
+import { type StickerData, stickerOf } from '../nodes/sticker/stickerOf.ts';
 import { symbolLanguageOf } from '../symbols/SymbolView.tsx';
 import { FramePresets } from '../tools/FramePresets.tsx';
 import { Choices } from './Choices.tsx';
@@ -36,14 +30,15 @@ export const CORE_SETTINGS: Partial<Record<BoardNodeType, ComponentType<Settings
 function TextNodeSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
+  const [first] = items;
   return (
     <>
       <TextSettings items={items} />
       <ColourButton
         label={t('style.background')}
-        value={colourOf(items[0]?.node.data.bgColor)}
+        value={first ? fillOf(first.node).bgColor : ''}
         none={t('style.noColour')}
-        onPick={(colour) => changeData(canvas, () => ({ bgColor: colour || 'transparent' }))}
+        onPick={(colour) => changeData<FillData>(canvas, { bgColor: colour || 'transparent' })}
       />
       <OpacityButton items={items} />
     </>
@@ -53,21 +48,23 @@ function TextNodeSettings({ items }: SettingsProps) {
 function StickerSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const data: PlainRecord = items[0]?.node.data ?? {};
-  const shape = normalizeStickerShape(data.stickerShape);
+  const [first] = items;
+  if (!first) return null;
+  const sticker = stickerOf(first.node);
+  const shape = sticker.stickerShape;
   if (shape === 'symbol') {
     return (
       <>
         <ColourButton
           label={t('style.colour')}
-          value={colourOf(data.color)}
+          value={sticker.color}
           none={t('style.themeColour')}
           shownWithout="var(--sorn-ink)"
-          onPick={(color) => changeData(canvas, () => ({ color }))}
+          onPick={(color) => changeData<StickerData>(canvas, { color })}
         />
         <SymbolLanguageToggles
-          current={symbolLanguageOf(data)}
-          onChange={(symbolLang) => changeData(canvas, () => ({ symbolLang }))}
+          current={symbolLanguageOf(sticker)}
+          onChange={(symbolLang) => changeData<StickerData>(canvas, { symbolLang })}
         />
         <OpacityButton items={items} />
       </>
@@ -84,18 +81,18 @@ function StickerSettings({ items }: SettingsProps) {
       {shape === 'note' && (
         <ColourButton
           label={t('style.colour')}
-          value={noteColourOf(data)}
+          value={sticker.bgColor}
           colours={NOTE_COLOURS}
-          onPick={(bgColor) => changeData(canvas, () => ({ bgColor }))}
+          onPick={(bgColor) => changeData<StickerData>(canvas, { bgColor })}
         />
       )}
       {shape === 'callout' && (
         <ColourButton
           label={t('sticker.tone')}
-          value={TONE_COLOURS[normalizeCalloutTone(data.calloutTone)]}
+          value={TONE_COLOURS[sticker.calloutTone]}
           colours={Object.values(TONE_COLOURS)}
           nameOf={(colour) => t(`sticker.tones.${toneOf(colour)}`)}
-          onPick={(colour) => changeData(canvas, () => ({ calloutTone: toneOf(colour) }))}
+          onPick={(colour) => changeData<StickerData>(canvas, { calloutTone: toneOf(colour) })}
         />
       )}
       <TextSettings items={items} />
@@ -118,20 +115,25 @@ function toneOf(colour: string): CalloutTone {
 function FrameSettings({ items }: SettingsProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const { data }: { data: PlainRecord } = items[0]?.node ?? { data: {} };
-  const colour = frameColourOf(data);
-  const presetId = data.presetId ?? framePresetIdFromLegacyLabel(data.label, items[0]) ?? FREE_FRAME;
+  const [first] = items;
+  if (!first) return null;
+  const { label, presetId } = frameOf(first.node);
   return (
     <>
       <PanelButton icon={Ratio} label={t('frame.format')}>
-        <FramePresets chosen={presetId} onChoose={(preset) => changeFramePreset(canvas, preset)} />
+        <FramePresets
+          chosen={presetId || (framePresetIdFromLegacyLabel(label, first) ?? FREE_FRAME)}
+          onChoose={(preset) => changeFramePreset(canvas, preset)}
+        />
       </PanelButton>
       <ColourButton
         label={t('style.colour')}
-        value={colour}
+        value={frameColourOf(first.node)}
         colours={FRAME_COLOURS.filter(Boolean)}
         none={t('style.noColour')}
-        onPick={(picked) => changeData(canvas, () => ({ colorIdx: Math.max(0, FRAME_COLOURS.indexOf(picked as '')) }))}
+        onPick={(picked) =>
+          changeData<FrameData>(canvas, { colorIdx: Math.max(0, FRAME_COLOURS.indexOf(picked as '')) })
+        }
       />
     </>
   );

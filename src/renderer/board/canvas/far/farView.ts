@@ -2,9 +2,11 @@
  * Draws simply what is not drawn whole: everything on a board seen from afar, and whatever the hand moves into view
  * faster than nodes can be built. Drawn once on a sheet that is larger than the window, then only pushed and scaled.
  */
+
 import { contains, grown, overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, Point } from '../../../../shared/board/model.ts';
-import { EDGE_WIDTH, edgeEnds, frameUnder } from '../../edges/boardEdges.ts';
+import { edgeEnds, edgeStyleOf, frameUnder } from '../../edges/boardEdges.ts';
+import { opacityOf } from '../../nodes/nodeData.ts';
 import type { BoardCanvasCore } from '../canvas.ts';
 import type { SceneItem } from '../scene.ts';
 import { createSheet } from '../sheet.ts';
@@ -98,7 +100,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
     drawEdgesOver(null);
     const brush: Brush = { surface: context, colours, scale, picture: pictures.get };
     for (const item of items) {
-      context.globalAlpha = typeof item.node.data.opacity === 'number' ? item.node.data.opacity : 1;
+      context.globalAlpha = opacityOf(item.node);
       paintNode(canvas, brush, item);
       context.globalAlpha = 1;
       drawEdgesOver(item);
@@ -131,14 +133,14 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
       );
   }
 
-  function drawEdge(context: Brush['surface'], { source, target, style }: BoardEdge): void {
+  function drawEdge(context: Brush['surface'], edge: BoardEdge): void {
     const { byId } = state.getState().scene;
-    const [first, second] = [byId.get(source), byId.get(target)];
+    const [first, second] = [byId.get(edge.source), byId.get(edge.target)];
     if (!first || !second) return;
     const { from, to } = edgeEnds(first, second);
-    const stroke = (style as { stroke?: unknown } | undefined)?.stroke;
-    context.strokeStyle = typeof stroke === 'string' ? stroke : colours.muted;
-    context.lineWidth = EDGE_WIDTH;
+    const { stroke, strokeWidth } = edgeStyleOf(edge);
+    context.strokeStyle = stroke || colours.muted;
+    context.lineWidth = strokeWidth;
     context.beginPath();
     context.moveTo(from.x, from.y);
     context.lineTo(to.x, to.y);

@@ -1,19 +1,18 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import styles from './FrameNode.module.css';
-import { frameColourOf } from './frameColours.ts';
+import { type FrameData, frameColourOf, frameOf } from './frameOf.ts';
 
 function FrameNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
   const isNaming = useCanvasState(({ editing }) => editing === node.id);
-  const label = textOf(node.data.label);
+  const label = frameOf(node).label;
   return (
-    <div className={styles.frame} style={{ '--frame': frameColourOf(node.data) } as React.CSSProperties}>
+    <div className={styles.frame} style={{ '--frame': frameColourOf(node) } as React.CSSProperties}>
       <div className={styles.caption} data-node-caption>
         {isNaming ? <NameField nodeId={node.id} label={label} /> : <span>{label || t('frame.unnamed')}</span>}
       </div>
@@ -26,8 +25,10 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
   const [{ before, merge }] = useState(() => ({ before: label, merge: crypto.randomUUID() }));
-  const rename = (next: string) =>
-    canvas.edit([{ type: 'nodes.patch', patches: [{ id, set: { data: { label: next.trim() } } }] }], { merge });
+  const rename = (next: string) => {
+    const data = { label: next.trim() } satisfies Partial<FrameData>;
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id, set: { data } }] }], { merge });
+  };
   return (
     <input
       className={styles.name}
@@ -55,8 +56,8 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
 function paint(brush: Brush, item: SceneItem): void {
   const { surface, colours, scale } = brush;
   const { x, y, width, height, node } = item;
-  surface.fillStyle = frameColourOf(node.data) || colours.surface;
-  surface.globalAlpha *= frameColourOf(node.data) ? 0.14 : 1;
+  surface.fillStyle = frameColourOf(node) || colours.surface;
+  surface.globalAlpha *= frameColourOf(node) ? 0.14 : 1;
   surface.fillRect(x, y, width, height);
   surface.globalAlpha = 1;
   surface.strokeStyle = colours.outline;
@@ -66,7 +67,7 @@ function paint(brush: Brush, item: SceneItem): void {
   const fontSize = 12 / scale;
   if (width > fontSize * 5) {
     const name = { x, y: y - fontSize * 1.8, width, height: fontSize * 1.4 };
-    drawText(brush, { text: textOf(node.data.label), fontSize, colour: colours.muted }, name);
+    drawText(brush, { text: frameOf(node).label, fontSize, colour: colours.muted }, name);
   }
 }
 

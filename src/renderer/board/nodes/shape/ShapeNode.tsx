@@ -1,26 +1,25 @@
 import type { CSSProperties } from 'react';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
-import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
-import { SHAPE_DEFAULTS } from '../../../../shared/board/nodes/nodeFactories.ts';
+import type { BoardNode, Size } from '../../../../shared/board/model.ts';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { RichText } from '../../text/RichText.tsx';
-import { colourOf } from '../colours.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintWords } from '../paintWords.ts';
 import styles from './ShapeNode.module.css';
-import { dashesOf, isOpenShape, lineDirectionOf, normalizeShape, shapePath, wordsAreaOf } from './shapes.ts';
+import { shapeOf } from './shapeOf.ts';
+import { dashesOf, isOpenShape, shapePath, wordsAreaOf } from './shapes.ts';
 
 function ShapeNode({ node, size }: NodeViewProps) {
-  const look = lookOf(node.data);
+  const look = lookOf(node);
   return (
     <div className={styles.shape}>
       <svg width={size.width} height={size.height} aria-hidden="true">
         <path
-          d={shapePath(look.shape, size, look.strokeWidth, look.direction)}
+          d={shapePath(look.shape, size, look.strokeWidth, look.lineDirection)}
           fill={look.fill}
-          fillOpacity={look.fillOpacity}
-          stroke={look.stroke}
+          fillOpacity={look.bgOpacity}
+          stroke={look.strokeColor}
           strokeWidth={look.strokeWidth}
           strokeDasharray={look.dashes}
           strokeLinecap="round"
@@ -45,7 +44,7 @@ const SMALLEST_OUTLINE = 24;
 
 function paint(brush: Brush, item: SceneItem): void {
   const { surface } = brush;
-  const { shape, fill, fillOpacity, stroke, strokeWidth, direction } = lookOf(item.node.data);
+  const { shape, fill, bgOpacity, strokeColor, strokeWidth, lineDirection } = lookOf(item.node);
   if (Math.max(item.width, item.height) * brush.scale < SMALLEST_OUTLINE && fill !== 'none') {
     surface.fillStyle = fill;
     surface.fillRect(item.x, item.y, item.width, item.height);
@@ -53,15 +52,15 @@ function paint(brush: Brush, item: SceneItem): void {
   }
   surface.save();
   surface.translate(item.x, item.y);
-  const outline = new Path2D(shapePath(shape, item, strokeWidth, direction));
+  const outline = new Path2D(shapePath(shape, item, strokeWidth, lineDirection));
   if (fill !== 'none') {
-    surface.globalAlpha *= fillOpacity;
+    surface.globalAlpha *= bgOpacity;
     surface.fillStyle = fill;
     surface.fill(outline);
-    surface.globalAlpha /= fillOpacity || 1;
+    surface.globalAlpha /= bgOpacity || 1;
   }
   if (strokeWidth * brush.scale > 0.2) {
-    surface.strokeStyle = stroke;
+    surface.strokeStyle = strokeColor;
     surface.lineWidth = strokeWidth;
     surface.stroke(outline);
   }
@@ -69,23 +68,14 @@ function paint(brush: Brush, item: SceneItem): void {
   if (!isOpenShape(shape)) paintWords(brush, item, { area: wordsAreaOf(shape, item), centred: true });
 }
 
-function lookOf(data: PlainRecord) {
-  const shape = normalizeShape(data.shape);
-  const strokeWidth = typeof data.strokeWidth === 'number' ? data.strokeWidth : SHAPE_DEFAULTS.strokeWidth;
-  const bgColor = colourOf(data.bgColor);
-  return {
-    shape,
-    strokeWidth,
-    direction: lineDirectionOf(data),
-    stroke: colourOf(data.strokeColor) || SHAPE_DEFAULTS.strokeColor,
-    fill: isOpenShape(shape) || !bgColor || bgColor === 'transparent' ? 'none' : bgColor,
-    fillOpacity: typeof data.bgOpacity === 'number' ? data.bgOpacity : 1,
-    dashes: dashesOf(data.strokeStyle, strokeWidth),
-  };
+function lookOf(node: BoardNode) {
+  const { shape, strokeWidth, strokeStyle, bgColor, ...look } = shapeOf(node);
+  const isEmpty = isOpenShape(shape) || !bgColor || bgColor === 'transparent';
+  return { ...look, shape, strokeWidth, fill: isEmpty ? 'none' : bgColor, dashes: dashesOf(strokeStyle, strokeWidth) };
 }
 
 export const shapeView: NodeView = {
   View: ShapeNode,
   paint,
-  isWritable: ({ data }) => !isOpenShape(normalizeShape(data.shape)),
+  isWritable: (node) => !isOpenShape(shapeOf(node).shape),
 };

@@ -1,26 +1,14 @@
 /** The outlines that shapes can have, drawn into the size of their node. */
 
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
-import type { PlainRecord, Point, Size } from '../../../../shared/board/model.ts';
-import { finiteNumberOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import type { Point, Size } from '../../../../shared/board/model.ts';
 
 export const SHAPES = ['rectangle', 'rounded', 'ellipse', 'triangle', 'diamond', 'line', 'arrow'] as const;
 export type ShapeKind = (typeof SHAPES)[number];
 
-export function normalizeShape(shape: unknown): ShapeKind {
-  return SHAPES.find((known) => known === shape) ?? 'rectangle';
-}
-
 /** Lines have no inside. */
 export function isOpenShape(shape: ShapeKind): boolean {
   return shape === 'line' || shape === 'arrow';
-}
-
-/** Where a line leads in the area of its node, each way 1, -1 or 0 for straight through the middle. */
-export function lineDirectionOf({ lineDirection }: PlainRecord): Point {
-  const { x, y } = recordOf(lineDirection);
-  const direction = { x: Math.sign(finiteNumberOf(x) || 0), y: Math.sign(finiteNumberOf(y) || 0) };
-  return direction.x || direction.y ? direction : { x: 1, y: 0 };
 }
 
 export function lineEnds({ width, height }: Size, direction: Point, inset = 0): { from: Point; to: Point } {
@@ -102,7 +90,7 @@ export function heightAroundWords(shape: ShapeKind, words: number): number {
   return Math.max(words + 2 * PADDING, (words + PADDING) / (1 - top), words / (1 - top - bottom));
 }
 
-export function dashesOf(strokeStyle: unknown, width: number): string | undefined {
+export function dashesOf(strokeStyle: string, width: number): string | undefined {
   if (strokeStyle === 'dashed') return `${width * 4} ${width * 3}`;
   return strokeStyle === 'dotted' ? `0 ${width * 2.5}` : undefined;
 }

@@ -1,25 +1,24 @@
 import { useTranslation } from 'react-i18next';
-import { normalizeCalloutTone, normalizeStickerShape } from '../../../../shared/board/nodes/stickers.ts';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { SymbolView } from '../../symbols/SymbolView.tsx';
 import { RichText } from '../../text/RichText.tsx';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintWords } from '../paintWords.ts';
-import { noteColourOf } from './noteColours.ts';
 import styles from './StickerNode.module.css';
+import { stickerOf } from './stickerOf.ts';
 
 function StickerNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
-  const shape = normalizeStickerShape(node.data.stickerShape);
-  if (shape === 'symbol') return <SymbolView data={node.data} />;
-  const colour = shape === 'note' ? { backgroundColor: noteColourOf(node.data) } : undefined;
+  const sticker = stickerOf(node);
+  const { stickerShape: shape, bgColor, calloutTone } = sticker;
+  if (shape === 'symbol') return <SymbolView sticker={sticker} />;
   return (
     <div
       className={styles.sticker}
       data-shape={shape}
-      data-tone={shape === 'callout' ? normalizeCalloutTone(node.data.calloutTone) : undefined}
-      style={colour}
+      data-tone={shape === 'callout' ? calloutTone : undefined}
+      style={shape === 'note' ? { backgroundColor: bgColor } : undefined}
     >
       <RichText node={node} placeholder={t('sticker.placeholder')} />
     </div>
@@ -28,8 +27,8 @@ function StickerNode({ node }: NodeViewProps) {
 
 function paint(brush: Brush, item: SceneItem): void {
   const { surface, colours } = brush;
-  const shape = normalizeStickerShape(item.node.data.stickerShape);
-  surface.fillStyle = shape === 'note' ? noteColourOf(item.node.data) : colours.raised;
+  const { stickerShape: shape, bgColor } = stickerOf(item.node);
+  surface.fillStyle = shape === 'note' ? bgColor : colours.raised;
   if (shape === 'symbol') surface.fillStyle = colours.muted;
   const inset = shape === 'symbol' ? item.width / 4 : 0;
   surface.fillRect(item.x + inset, item.y + inset, item.width - 2 * inset, item.height - 2 * inset);
@@ -39,5 +38,5 @@ function paint(brush: Brush, item: SceneItem): void {
 export const stickerView: NodeView = {
   View: StickerNode,
   paint,
-  isWritable: ({ data }) => data.stickerShape !== 'symbol',
+  isWritable: (node) => stickerOf(node).stickerShape !== 'symbol',
 };

@@ -1,7 +1,4 @@
 /** Paper, the same in both themes. */
-import type { PlainRecord } from '../../../../shared/board/model.ts';
-import { colourOf } from '../colours.ts';
-
 export const NOTE_COLOURS = [
   '#f3dc8e',
   '#f0bfa3',
@@ -12,7 +9,3 @@ export const NOTE_COLOURS = [
   '#cfc0e0',
   '#e7e1d6',
 ] as const;
-
-export function noteColourOf({ bgColor }: PlainRecord): string {
-  return colourOf(bgColor) || NOTE_COLOURS[0];
-}

@@ -12,6 +12,7 @@ import {
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
+import { isLocked } from '../../canvas/selection.ts';
 import { inkOn } from '../colours.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { changeTable, settleBorder } from './boardTables.ts';
@@ -54,7 +55,7 @@ function TableNode({ node, size }: NodeViewProps) {
           </CellView>
         );
       })}
-      {isAlone && node.data.locked !== true && canvas.isEditable() && (
+      {isAlone && !isLocked(node) && canvas.isEditable() && (
         <TableHandles
           table={table}
           size={size}
@@ -118,7 +119,7 @@ export const tableView: NodeView = {
   /** A press on the selected table chooses a cell; with Shift it widens the choice. */
   press(canvas, item, point, { shiftKey }) {
     const table = tableOfNode(item.node);
-    if (!table || item.node.data.locked === true) return false;
+    if (!table || isLocked(item.node)) return false;
     const cell = cellAt(table, item, point);
     const before = canvas.state.getState().cells?.selection;
     canvas.selectCells(item.id, shiftKey && before ? rectBetween(before, cell) : cell);
@@ -135,7 +136,7 @@ export const tableView: NodeView = {
   drag(canvas, item, start) {
     const table = tableOfNode(item.node);
     const before = canvas.state.getState().cells?.selection;
-    if (!table || !before || item.node.data.locked === true) return null;
+    if (!table || !before || isLocked(item.node)) return null;
     const first = cellAt(table, item, start);
     if (!contains(before, first)) return null;
     return {

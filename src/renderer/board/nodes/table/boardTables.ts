@@ -6,6 +6,7 @@ import { applyTableCommand, type TableCommand } from '../../../../shared/board/t
 import type { TableModel, TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { tablePart } from '../../../../shared/board/table/tableTransfer.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
+import { isLocked } from '../../canvas/selection.ts';
 import { fitRows } from './fitRows.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
@@ -14,7 +15,7 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   const { scene, cells } = canvas.state.getState();
   const item = scene.byId.get(nodeId);
   const table = item && tableOfNode(item.node);
-  if (!table || item.node.data.locked === true || !canvas.isEditable()) return false;
+  if (!table || isLocked(item.node) || !canvas.isEditable()) return false;
   const next = applyTableCommand(table, cells?.nodeId === nodeId ? cells.selection : null, command);
   if (!next) return false;
   // Walking over the cells changes nothing on the board.

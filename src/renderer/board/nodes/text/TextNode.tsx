@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { RichText } from '../../text/RichText.tsx';
-import { colourOf } from '../colours.ts';
+import { fillOf } from '../nodeData.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintWords } from '../paintWords.ts';
 import styles from './TextNode.module.css';
@@ -10,14 +10,14 @@ import styles from './TextNode.module.css';
 function TextNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
   return (
-    <div className={styles.text} style={{ backgroundColor: colourOf(node.data.bgColor) }}>
+    <div className={styles.text} style={{ backgroundColor: fillOf(node).bgColor }}>
       <RichText node={node} placeholder={t('text.placeholder')} />
     </div>
   );
 }
 
 function paint(brush: Brush, item: SceneItem): void {
-  const fill = colourOf(item.node.data.bgColor);
+  const fill = fillOf(item.node).bgColor;
   if (fill) {
     brush.surface.fillStyle = fill;
     brush.surface.fillRect(item.x, item.y, item.width, item.height);

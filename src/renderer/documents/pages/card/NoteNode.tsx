@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
-import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
@@ -12,7 +11,7 @@ import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './NoteNode.module.css';
-import { noteStep, openNote, pageOfCard, projectsOf, storeNote } from './noteCards.ts';
+import { type NoteData, noteOf, noteStep, openNote, pageOfCard, projectsOf, storeNote } from './noteCards.ts';
 import { type ExcerptLine, readExcerpt } from './pageExcerpt.ts';
 
 function NoteNode({ node }: NodeViewProps) {
@@ -29,7 +28,7 @@ function NoteNode({ node }: NodeViewProps) {
     <div className={styles.card} data-gone={isGone || undefined} aria-busy={!isGone && !lines}>
       <header className={styles.header}>
         {page?.icon ? <span>{page.icon}</span> : <FileText size={18} strokeWidth={1.6} aria-hidden />}
-        {isNaming ? <TitleField node={node} /> : <h3>{titleOf(page ?? { title: textOf(node.data.title) })}</h3>}
+        {isNaming ? <TitleField node={node} /> : <h3>{titleOf(page ?? { title: noteOf(node).title })}</h3>}
       </header>
       {isGone ? (
         <p className={styles.empty}>{t('card.gone')}</p>
@@ -49,7 +48,8 @@ function NoteNode({ node }: NodeViewProps) {
 }
 
 /** For a new card. Its page is created when the user leaves the field with a title, otherwise the card goes again. */
-function TitleField({ node: { id, data } }: { node: BoardNode }) {
+function TitleField({ node: card }: { node: BoardNode }) {
+  const { id } = card;
   const { t } = useTranslation('pages');
   const canvas = useCanvas();
   useEffect(
@@ -57,20 +57,20 @@ function TitleField({ node: { id, data } }: { node: BoardNode }) {
       const { editing, scene } = canvas.state.getState();
       const node = scene.byId.get(id)?.node;
       if (editing === id || !node || !canvas.isEditable()) return;
-      if (textOf(node.data.title)) void storeNote(canvas, id);
+      if (noteOf(node).title) void storeNote(canvas, id);
       else canvas.edit([{ type: 'nodes.remove', ids: [id] }], { merge: noteStep(id) });
     },
     [canvas, id],
   );
   const rename = (words: string) => {
     const title = words.trim();
-    const patch = { id, set: { data: { title, label: title } } };
+    const patch = { id, set: { data: { title, label: title } satisfies Partial<NoteData> } };
     canvas.edit([{ type: 'nodes.patch', patches: [patch] }], { merge: noteStep(id) });
   };
   return (
     <input
       className={styles.title}
-      defaultValue={textOf(data.title)}
+      defaultValue={noteOf(card).title}
       placeholder={t('untitled')}
       aria-label={t('titleField')}
       maxLength={200}
@@ -114,8 +114,8 @@ function paint(brush: Brush, item: SceneItem): void {
   const { x, y, width, height, node } = item;
   surface.fillStyle = colours.raised;
   surface.fillRect(x, y, width, height);
-  const page = pageOfCard(node, String(node.data.boardId), pages.store.getState().pagesByBoard);
-  const text = titleOf(page ?? { title: textOf(node.data.title) });
+  const page = pageOfCard(node, noteOf(node).boardId, pages.store.getState().pagesByBoard);
+  const text = titleOf(page ?? { title: noteOf(node).title });
   const words = { x: x + 16, y: y + 16, width: Math.max(1, width - 32), height: 44 };
   drawText(brush, { text, fontSize: 15, colour: colours.ink }, words);
 }

@@ -16,13 +16,32 @@ import type { PagesState } from '../state/pagesState.ts';
 
 const GAP = 24;
 
-export function pageIdOf({ data }: BoardNode): string | null {
-  return typeof data.pageId === 'string' && data.pageId ? data.pageId : null;
+export type NoteData = {
+  /** Empty until the page is created. */
+  pageId: string;
+  /** The project that the page is in. A copied card still names the one it was copied from. */
+  boardId: string;
+  title: string;
+  label: string;
+};
+
+export function noteOf({ data }: BoardNode): NoteData {
+  return {
+    pageId: textOf(data.pageId),
+    boardId: textOf(data.boardId),
+    title: textOf(data.title),
+    label: textOf(data.label),
+  };
+}
+
+export function pageIdOf(node: BoardNode): string | null {
+  return noteOf(node).pageId || null;
 }
 
 /** Where the page behind a card may be: on its own project, or on the one that the card was copied from. */
-export function projectsOf({ data }: BoardNode, boardId: string): readonly string[] {
-  return typeof data.boardId === 'string' && data.boardId !== boardId ? [boardId, data.boardId] : [boardId];
+export function projectsOf(node: BoardNode, boardId: string): readonly string[] {
+  const named = noteOf(node).boardId;
+  return named && named !== boardId ? [boardId, named] : [boardId];
 }
 
 /** Returns null if it is not known yet, and undefined if the page was deleted. */
@@ -69,9 +88,9 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string): Promise<stri
     if (!node || pageId) return pageId;
     await attempt(async () => {
       const { boardId } = canvas.board;
-      const page = await pages.lists.createPage(boardId, textOf(node.data.title));
+      const page = await pages.lists.createPage(boardId, noteOf(node).title);
       pageId = page.id;
-      const patch = { id: nodeId, set: { data: { pageId, boardId } } };
+      const patch = { id: nodeId, set: { data: { pageId, boardId } satisfies Partial<NoteData> } };
       if (read()) canvas.edit([{ type: 'nodes.patch', patches: [patch] }], { merge: noteStep(nodeId) });
     });
     return pageId;

@@ -1,0 +1,22 @@
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.ts';
+
+export type FrameData = {
+  label: string;
+  /** An index into `FRAME_COLOURS`. */
+  colorIdx: number;
+  /** Empty for frames that are older than presets. */
+  presetId: string;
+};
+
+/** The first is plain. */
+export const FRAME_COLOURS = ['', '#8fb0f4', '#86c39a', '#dfb066', '#f08a7e', '#b79ae0'] as const;
+
+export function frameOf({ data }: BoardNode): FrameData {
+  const { label, colorIdx, presetId } = data;
+  return { label: textOf(label), colorIdx: finiteNumberOf(colorIdx) ?? 0, presetId: textOf(presetId) };
+}
+
+export function frameColourOf(node: BoardNode): string {
+  return FRAME_COLOURS[frameOf(node).colorIdx] ?? '';
+}

@@ -1,0 +1,35 @@
+import type { BoardNode, Point } from '../../../../shared/board/model.ts';
+import { SHAPE_DEFAULTS } from '../../../../shared/board/nodes/nodeFactories.ts';
+import { finiteNumberOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { colourOf } from '../colours.ts';
+import { type FillData, fillOf } from '../nodeData.ts';
+import { SHAPES, type ShapeKind } from './shapes.ts';
+
+export const STROKE_STYLES = ['solid', 'dashed', 'dotted'] as const;
+export type StrokeStyle = (typeof STROKE_STYLES)[number];
+
+export type ShapeData = FillData & {
+  shape: ShapeKind;
+  strokeColor: string;
+  strokeStyle: StrokeStyle;
+  strokeWidth: number;
+  /** Where a line leads in the area of its node, each way 1, -1 or 0 for straight through the middle. */
+  lineDirection: Point;
+};
+
+export function shapeOf(node: BoardNode): ShapeData {
+  const { shape, strokeColor, strokeStyle, strokeWidth, lineDirection } = node.data;
+  return {
+    ...fillOf(node),
+    shape: SHAPES.find((known) => known === shape) ?? 'rectangle',
+    strokeColor: colourOf(strokeColor) || SHAPE_DEFAULTS.strokeColor,
+    strokeStyle: STROKE_STYLES.find((known) => known === strokeStyle) ?? 'solid',
+    strokeWidth: typeof strokeWidth === 'number' ? strokeWidth : SHAPE_DEFAULTS.strokeWidth,
+    lineDirection: directionOf(recordOf(lineDirection)),
+  };
+}
+
+function directionOf({ x, y }: { x?: unknown; y?: unknown }): Point {
+  const direction = { x: Math.sign(finiteNumberOf(x) || 0), y: Math.sign(finiteNumberOf(y) || 0) };
+  return direction.x || direction.y ? direction : { x: 1, y: 0 };
+}

@@ -1,0 +1,17 @@
+/** The words of texts, stickers and shapes. */
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { plainTextOf, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
+import type { TextStyle } from './textStyle.ts';
+
+export type TextData = {
+  textHtml: string;
+  textStyle: TextStyle;
+};
+
+export function textHtmlOf({ data }: BoardNode): string {
+  return sanitizeBoardHtml(data.textHtml);
+}
+
+export function plainWordsOf({ data }: BoardNode): string {
+  return plainTextOf(data.textHtml);
+}
