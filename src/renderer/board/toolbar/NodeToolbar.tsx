@@ -21,7 +21,6 @@ import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
 import { ActionMenuButton } from './ActionMenuButton.tsx';
 import { OpacityButton } from './controls.tsx';
 import styles from './NodeToolbar.module.css';
-import { EdgeSettings } from './EdgeSettings.tsx';
 import { StrokeSettings } from './StrokeSettings.tsx';
 import { TableToolbar } from './TableToolbar.tsx';
 
@@ -82,8 +81,7 @@ export function NodeToolbar() {
               </ErrorBoundary>
             ))}
             {isStrokes && <StrokeSettings strokes={flowStrokes.filter(({ id }) => selection.strokes.has(id))} />}
-            {!first && !isStrokes && <EdgeSettings edges={edges.filter(({ id }) => selection.edges.has(id))} />}
-            {(settings.length > 0 || !first) && <span className={styles.line} />}
+            {(settings.length > 0 || isStrokes) && <span className={styles.line} />}
             {items.length > 1 && <AlignButtons />}
             <ActionButtons groups={['file', 'arrange', 'keep', 'tail']} />
           </>
