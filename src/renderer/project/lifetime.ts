@@ -34,9 +34,12 @@ export function beginProjects(): () => void {
   let asked = Number.NEGATIVE_INFINITY;
 
   function look(): void {
+    readProjects();
+    void invitations.read();
+  }
+  function readProjects(): void {
     asked = performance.now();
     projectSync.syncSupabaseProjects().catch((error) => console.warn('[project-sync] failed:', messageOf(error)));
-    void invitations.read();
     // It gives up on a server that stays away.
     projectMirror.schedule();
   }
@@ -55,9 +58,12 @@ export function beginProjects(): () => void {
   addEventListener('online', saveAndLook);
   const releases = [
     followInvites({ onMissed: look }),
-    onMainEvent('board-share:invites-changed', (_event, { reason }) =>
-      reason === 'changed' ? void invitations.read() : look(),
-    ),
+    onMainEvent('board-share:invites-changed', (_event, { reason }) => {
+      if (reason === 'changed') void invitations.read();
+      // Every changed row causes one of these notices, and none of them is about an invitation.
+      else if (reason !== 'resubscribe_required') readProjects();
+      else look();
+    }),
     onMainEvent('board-collaboration:canvases', (_event, { boardId, canvases }) => noteCanvases(boardId, canvases)),
     onMainEvent('project:board-reference-sync-replayed', (_event, receipt) => {
       if (receipt.accountUserId === currentAccount().userId) projects.applyProjectReceipts([receipt]);
