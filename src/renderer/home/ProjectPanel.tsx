@@ -33,6 +33,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
   /** A folder's id, "new", or "new:" and the id of the team that gets the folder. */
   const [naming, setNaming] = useState<string | null>(null);
   const newFolder = useRef<HTMLButtonElement>(null);
+  const newTeamFolder = useRef<HTMLButtonElement>(null);
   const own = folders.filter((folder) => !isTeamProjectAccess(folder) && folder.id !== SHARED_PROJECT_ID);
   const foreign = [SHARED_PROJECT_ID, TEAM_EXTERNAL_PROJECT_ID].flatMap(
     (id) => folders.find((one) => one.id === id) ?? [],
@@ -137,13 +138,17 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
 
       {[...teams].map(([team, teamFolders]) => (
         <section key={team}>
-          <TeamHeading folder={teamFolders[0]} onNewFolder={() => setNaming(`new:${team}`)} />
+          <TeamHeading folder={teamFolders[0]} onNewFolder={(button) => {
+              newTeamFolder.current = button;
+              setNaming(`new:${team}`);
+            }} />
           <ul>
             {naming === `new:${team}` && (
               <NamingRow
                 icon={FolderPlus}
                 name={t('tools:project.newFolder')}
                 label={t('tools:project.folderName')}
+                returnTo={newTeamFolder}
                 onDone={(name) => {
                   setNaming(null);
                   const [beside] = teamFolders;

@@ -9,8 +9,14 @@ import { openTeamDialog } from '../sharing/teams/teamDialogState.ts';
 import { Button, IconButton } from '../ui/index.ts';
 import styles from '../ui/placePanel.module.css';
 
+interface TeamHeadingProps {
+  folder: ProjectRecord | undefined;
+  /** With the button that gets the focus back. */
+  onNewFolder: (button: HTMLButtonElement) => void;
+}
+
 /** The name of a team above its folders. */
-export function TeamHeading({ folder, onNewFolder }: { folder: ProjectRecord | undefined; onNewFolder: () => void }) {
+export function TeamHeading({ folder, onNewFolder }: TeamHeadingProps) {
   const { t } = useTranslation(['common', 'team']);
   const name = folder?.organizationName || t('boardList.ownerTeamNoName');
   const organizationId = folder?.organizationId ?? '';
@@ -23,7 +29,7 @@ export function TeamHeading({ folder, onNewFolder }: { folder: ProjectRecord | u
         label={t('team:settingsOf', { name })}
         onClick={() => openTeamDialog({ kind: 'settings', organizationId })}
       />
-      <IconButton icon={Plus} size="sm" label={t('team:newFolderOf', { name })} onClick={onNewFolder} />
+      <IconButton icon={Plus} size="sm" label={t('team:newFolderOf', { name })} onClick={(event) => onNewFolder(event.currentTarget)} />
     </header>
   );
 }

@@ -126,7 +126,7 @@ function Entry({ invitation, accept }: { invitation: Invitation; accept: () => P
         <div className={styles.answers}>
           {!isExpired && (
             <Button size="sm" variant="primary" busy={busy === 'accept'} onClick={() => void answer('accept')}>
-              {t('inbox.accept')}
+              {t(kind === 'ownership' ? 'team:transfer.accept' : 'inbox.accept')}
             </Button>
           )}
           <Button size="sm" busy={busy === 'decline'} onClick={() => void answer('decline')}>

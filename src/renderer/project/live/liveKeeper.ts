@@ -1,7 +1,11 @@
 /** What stands behind a board that is open here and edited together with others. */
 import { createStore } from 'zustand/vanilla';
+import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2Messages.ts';
+import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
+import { createTeamUploadClient } from '../pictures/team/teamUploads.ts';
+import type { PictureUploadClient } from '../pictures/uploadClient.ts';
 import type { BoardKeeper } from '../session/boardSession.ts';
 import { createBoardCollaborationController } from './boardCollaborationController.ts';
 import { createBoardProfiles } from './boardProfiles.ts';
@@ -17,10 +21,17 @@ export interface LiveKeeperOptions {
   isOwn: boolean;
   /** What this computer knows of the document won't do: it may be that of an earlier sharing. */
   needsServer?: boolean;
+  /** Why the account may edit the board, if that belongs to a team. */
+  teamAuthority?: TeamAssetAuthorityKind | null;
 }
 
 /** Fails with the code of a connection that could not be made. */
-export async function openLiveKeeper({ place, isOwn, needsServer = false }: LiveKeeperOptions): Promise<BoardKeeper> {
+export async function openLiveKeeper({
+  place,
+  isOwn,
+  needsServer = false,
+  teamAuthority: authorityKind = null,
+}: LiveKeeperOptions): Promise<BoardKeeper> {
   const controller = createBoardCollaborationController({ place, unsent: createUnsentEdits(place) });
   try {
     await controller.open({ needsServer });
@@ -41,10 +52,13 @@ export async function openLiveKeeper({ place, isOwn, needsServer = false }: Live
     const isOver = status === 'closed' && isFinal(reason) && !isOwn;
     return isOver || scope !== 'read-write' ? 'read-only' : 'read-write';
   };
+  const { userId: expectedUserId, boardId } = place;
+  const uploads = authorityKind && createTeamUploadClient(invokeMain, { expectedUserId, boardId, authorityKind });
   return {
+    uploads,
     body: createLiveBody(controller, isOwn),
     backEnd: createLiveBackEnd(controller),
-    stored: picturesOf(place.boardId, recent),
+    stored: picturesOf(boardId, { recent, uploads }),
     people: {
       here: controller.state,
       profiles,
@@ -63,7 +77,10 @@ export async function openLiveKeeper({ place, isOwn, needsServer = false }: Live
 }
 
 /** The own ones, which may not have left this computer yet, and those that others put there. */
-function picturesOf(boardId: string, recent: RecentPictures): StoredAssets {
+function picturesOf(
+  boardId: string,
+  { recent, uploads }: { recent: RecentPictures; uploads: PictureUploadClient | null },
+): StoredAssets {
   const others = createAccountAssets({ sharedBoardId: boardId });
   /** A failed read is not repeated for some seconds, so this asks first whether the picture is there. */
   const hasArrived = async (assetId: string): Promise<boolean> => {
@@ -72,6 +89,8 @@ function picturesOf(boardId: string, recent: RecentPictures): StoredAssets {
   };
   return {
     async loadAsset(assetId, size) {
+      const onItsWay = uploads?.imageOnItsWay?.(assetId);
+      if (onItsWay) return dataUrlOf(onItsWay);
       const own = await accountAssets.loadAsset(assetId, size);
       if (own || (recent.has(assetId) && !(await hasArrived(assetId)))) return own;
       const picture = await others.loadAsset(assetId, size);

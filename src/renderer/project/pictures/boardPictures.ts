@@ -6,12 +6,6 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
-import type {
-  AssetLocalFirstListResult,
-  AssetLocalFirstResult,
-  AssetLocalFirstStartResult,
-  LocalFirstRecord,
-} from '../../../shared/channels/assetLocalFirst.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets, PictureUploadState } from '../../board/assets/boardAssets.ts';
 import { buildRecoveredImageNode } from '../../board/nodes/picture/newPicture.ts';
@@ -20,8 +14,16 @@ import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../.
 import type { SavingState } from '../saving/privateBody.ts';
 import { accountAssets } from './accountAssets.ts';
 import { createArrivals } from './arrivals.ts';
-import { createLocalFirstUploadClient, type UploadName } from './localFirstUploads.ts';
+import { createLocalFirstUploadClient } from './localFirstUploads.ts';
 import { createPlacedPictures, type PlacedPictures } from './placedPictures.ts';
+import type {
+  PictureUploadClient,
+  UploadAnswer,
+  UploadElsewhere,
+  UploadName,
+  UploadRecord,
+  UploadResult,
+} from './uploadClient.ts';
 
 export interface BoardPicturesOptions {
   place: { userId: string; canvasId: string };
@@ -32,6 +34,8 @@ export interface BoardPicturesOptions {
   /** Reads what is stored; on a board of somebody else also theirs. */
   stored?: typeof accountAssets;
   placed?: PlacedPictures;
+  /** Of a board whose pictures do not belong to the account. */
+  uploads?: PictureUploadClient | null;
   invoke?: InvokeMain;
   onEvent?: OnMainEvent;
   wait?: (ms: number) => Promise<void>;
@@ -63,14 +67,14 @@ const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 export function createBoardPictures(options: BoardPicturesOptions) {
   const { place, board, saving, keepHere, invoke = invokeMain, onEvent = onMainEvent } = options;
   const { stored = accountAssets, placed = createPlacedPictures(), wait = pause } = options;
-  const calls = createLocalFirstUploadClient(invoke, place);
+  const calls = options.uploads ?? createLocalFirstUploadClient({ invoke, onEvent }, place);
   const uploads = new Map<string, Upload>();
   const store = createStore<ReadonlyMap<string, PictureUploadState>>(() => new Map());
   const progress = createStore<{ state: PictureProgress }>(() => ({ state: 'none' }));
   const arrivals = createArrivals(showProgress);
   const permits = createPermits(TAKEN_UP_AT_ONCE);
   /** Copies of pictures that another board has not uploaded yet. */
-  let elsewhere: NonNullable<AssetLocalFirstListResult['elsewhere']> = [];
+  let elsewhere: readonly UploadElsewhere[] = [];
   let lookingElsewhere: ReturnType<typeof setTimeout> | undefined;
   let isClosed = false;
   let isFinishing = false;
@@ -141,7 +145,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     throw codedError('board_closed');
   }
 
-  function takeResult(result: AssetLocalFirstResult): void {
+  function takeResult(result: UploadResult): void {
     const upload = uploads.get(result.transferId);
     if (!upload || (upload.operationId && upload.operationId !== result.operationId)) return;
     if (result.status === 'succeeded') takeSuccess(upload, result.assetId);
@@ -162,8 +166,8 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   /** What this window was told while the board was closed is in the answer alone. */
-  function takeAnswer(upload: Upload, { terminal }: AssetLocalFirstStartResult): void {
-    if (terminal && upload.state === 'uploading') takeSuccess(upload, terminal.assetId);
+  function takeAnswer(upload: Upload, { terminal }: UploadAnswer): void {
+    if (terminal && upload.state === 'uploading') takeSuccess(upload, upload.assetId);
   }
 
   /** Lets the outbox go of what the server has, picture and board. */
@@ -231,8 +235,8 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     takeElsewhere(elsewhere);
     const kept = placed.all();
     const left = records.filter(({ transferId }) => !uploads.has(transferId));
-    const isPlaced = ({ operationId }: LocalFirstRecord) => kept.has(operationId);
-    const isOnBoard = (record: LocalFirstRecord) => (isPlaced(record) ? isShown(record) : isNodeThere(record.nodeId));
+    const isPlaced = ({ operationId }: UploadRecord) => kept.has(operationId);
+    const isOnBoard = (record: UploadRecord) => (isPlaced(record) ? isShown(record) : isNodeThere(record.nodeId));
     const following = left.filter(isOnBoard).map(follow);
     const missing = left.filter((record) => !isOnBoard(record));
     for (const record of missing.filter(isPlaced)) await letGo(record);
@@ -265,16 +269,21 @@ export function createBoardPictures(options: BoardPicturesOptions) {
    * The picture was deleted, here or elsewhere, in a window whose steps of undo are gone. What is not uploaded yet goes on:
    * a copy may stand on another board.
    */
-  async function letGo(record: LocalFirstRecord): Promise<void> {
+  async function letGo(record: UploadRecord): Promise<void> {
     const { state, errorCode, operationId } = record;
     const isEnded = state === 'succeeded_unacked' || (state === 'failed' && failureState(errorCode) === 'failed');
     if (!isEnded) return;
-    await calls.remove(record).catch((error) => console.warn('[board] picture not removed:', messageOf(error)));
-    placed.forget(operationId);
+    try {
+      await calls.remove(record);
+      // Not after a failure: the next window would take the picture for a lost one and put it back.
+      placed.forget(operationId);
+    } catch (error) {
+      console.warn('[board] picture not removed:', messageOf(error));
+    }
   }
 
   /** The computer may have died before the picture itself was on its disk, and so before anybody saw it on the board. */
-  async function isStillHere(record: LocalFirstRecord): Promise<boolean> {
+  async function isStillHere(record: UploadRecord): Promise<boolean> {
     try {
       await calls.resume(record);
       return true;
@@ -284,7 +293,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     }
   }
 
-  async function follow({ transferId, operationId, nodeId, assetId, state, errorCode }: LocalFirstRecord) {
+  async function follow({ transferId, operationId, nodeId, assetId, state, errorCode }: UploadRecord) {
     const upload: Upload = { transferId, operationId, nodeId, assetId, state: 'uploading', isPlaced: false };
     uploads.set(transferId, upload);
     upload.state = stateOf({ state, errorCode });
@@ -310,7 +319,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   }
 
   const releases = [
-    onEvent('asset:local-first-result', (_event, result) => takeResult(result)),
+    calls.onResult(takeResult),
     saving.subscribe(({ status }) => {
       if (status !== 'saved') return;
       // So there is a network again.
@@ -375,7 +384,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   };
 }
 
-function stateOf({ state, errorCode }: Pick<LocalFirstRecord, 'state' | 'errorCode'>): PictureUploadState {
+function stateOf({ state, errorCode }: Pick<UploadRecord, 'state' | 'errorCode'>): PictureUploadState {
   return state === 'failed' ? failureState(errorCode) : 'uploading';
 }
 

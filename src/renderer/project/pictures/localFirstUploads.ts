@@ -6,21 +6,16 @@ import type {
   LocalFirstOperation,
 } from '../../../shared/channels/assetLocalFirst.ts';
 import type { PictureNodePlace } from '../../board/assets/boardAssets.ts';
-import type { InvokeMain } from '../../bridge/index.ts';
-
-export interface UploadName {
-  operationId: string;
-  transferId: string;
-  /** Of the board that brought the picture, when it is another one. */
-  boardId?: string;
-}
+import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
+import type { PictureUploadClient, UploadName } from './uploadClient.ts';
 
 /** What the outbox takes as the place of a picture. */
 const SMALLEST_SIDE = 48;
 
-export type LocalFirstUploadClient = ReturnType<typeof createLocalFirstUploadClient>;
-
-export function createLocalFirstUploadClient(invoke: InvokeMain, place: { userId: string; canvasId: string }) {
+export function createLocalFirstUploadClient(
+  { invoke, onEvent }: { invoke: InvokeMain; onEvent: OnMainEvent },
+  place: { userId: string; canvasId: string },
+): PictureUploadClient {
   // A project row holds several boards: each looks after its own pictures.
   const owner = { expectedUserId: place.userId, boardId: place.canvasId };
   const operation = ({ operationId, transferId, boardId = owner.boardId }: UploadName): LocalFirstOperation => ({
@@ -51,6 +46,7 @@ export function createLocalFirstUploadClient(invoke: InvokeMain, place: { userId
       await invoke('asset:local-first-promotion-intent', operation(upload));
       await invoke('asset:local-first-ack', { operationId, transferId, decision: 'committed' });
     },
+    onResult: (listener) => onEvent('asset:local-first-result', (_event, result) => listener(result)),
   };
 }
 

@@ -12,6 +12,7 @@ import type { HeldWork } from '../../platform/closing/index.ts';
 import { createBoardDocumentUploads } from '../files/boardDocumentUploads.ts';
 import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { createBoardPictures, type PictureProgress } from '../pictures/boardPictures.ts';
+import type { PictureUploadClient } from '../pictures/uploadClient.ts';
 import { createPrivateBody, type PrivateBodyOptions, type SavingState } from '../saving/privateBody.ts';
 import type { Opening } from './opening.ts';
 
@@ -73,6 +74,8 @@ export interface BoardKeeper {
   backEnd: BoardBackEnd;
   stored: StoredAssets;
   people: BoardPeople | null;
+  /** The storage of the board's team; without it, new pictures go to that of the account. */
+  uploads?: PictureUploadClient | null;
   /** A shared board is only connected while it is shown or has unsaved edits. */
   setShown?(isShown: boolean): void;
   /** Tells now, and again with every change. Answers how to end that. */
@@ -183,7 +186,7 @@ export function createWorkSession(
     readFile: (assetId) => keeper.stored.readFile(assetId),
     discardPreview: (assetId) => keeper.stored.discardPreview?.(assetId),
   };
-  const pictures = createBoardPictures({ place, board, saving, keepHere, stored });
+  const pictures = createBoardPictures({ place, board, saving, keepHere, stored, uploads: keeper.uploads });
   const { saveImage } = pictures.assets;
   const { readFile } = stored;
   const arrivals = createBoardDocumentUploads({ place, board, keepHere, saveImage, readFile });

@@ -6,7 +6,7 @@ import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { pause } from '../../../shared/async/pause.ts';
 import { createRetries } from '../../../shared/async/retries.ts';
-import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
+import { resolveBoardAuthority, resolveTeamAssetAuthorityKind } from '../../../shared/board/access/boardAuthority.ts';
 import { isCollaborationBodyMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { isBoardSchemaFromFuture } from '../../../shared/board/content/boardSnapshotSchema.ts';
@@ -136,7 +136,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const scope = captureAccountScope();
     const { userId } = scope;
     const place = placeOf(boardId);
-    const { ownership } = resolveBoardAuthority(place ?? {});
+    const authority = resolveBoardAuthority(place ?? {});
+    const { ownership } = authority;
     const [lastOpen] = wantedCanvas ? [] : await reading.keptCanvases(boardId);
     const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
     const heard = await reading.askPatiently(boardId, { scope, canvasId: wanted, ownership });
@@ -149,8 +150,12 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const saving = savingOf(scope, canvasId, boardId, keptBody?.mark);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
     const owed = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
-    const joined =
-      isShared && answer.kind !== 'gone' ? await join({ place: saving.place, isOwn: own !== null }, owed) : null;
+    const joining = {
+      place: saving.place,
+      isOwn: own !== null,
+      teamAuthority: resolveTeamAssetAuthorityKind(authority),
+    };
+    const joined = isShared && answer.kind !== 'gone' ? await join(joining, owed) : null;
     const keeper = typeof joined === 'string' ? null : joined;
     if (!isAccountScopeCurrent(scope)) {
       if (keeper) closeKeeper(keeper);

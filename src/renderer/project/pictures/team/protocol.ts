@@ -1,0 +1,52 @@
+/** The two ways in which images come to a team's storage. Each remembers unfinished uploads across a crash. */
+import type { TeamAssetAuthorityKind, TeamImageExtension } from '../../../../shared/teamAssets/uploadV2Messages.ts';
+import type { TeamImageGeometry } from '../../../../shared/teamAssets/uploadV2Values.ts';
+import { isFlagOn } from '../../../bridge/index.ts';
+
+export interface TeamUpload {
+  operationId: string;
+  nodeId: string;
+  assetId: string;
+  mimeType: string;
+  geometry: TeamImageGeometry;
+  isUploaded: boolean;
+}
+
+export interface TeamImage {
+  bytes: Uint8Array;
+  mimeType: 'image/png' | 'image/jpeg' | 'image/webp';
+  fileExt: TeamImageExtension;
+}
+
+/** An upload is final once the server has saved the board with the image on it. */
+export type TeamUploadStage = 'uploaded' | 'finalized' | 'abandoned';
+
+export interface TeamUploadProtocol {
+  /** Resolves when the image is stored on this computer, while `sending` goes on. */
+  start(
+    image: TeamImage,
+    node: { nodeId: string; geometry: TeamImageGeometry },
+  ): Promise<{ upload: TeamUpload; sending: Promise<unknown> }>;
+  list(): Promise<TeamUpload[]>;
+  /** Continues where the upload stopped. An abandoned one is sent again when the server allows that. */
+  advance(operationId: string): Promise<TeamUploadStage>;
+  /** Forgets an upload that has come to its end. */
+  end(operationId: string): Promise<void>;
+}
+
+export interface TeamPlace {
+  expectedUserId: string;
+  boardId: string;
+  authorityKind: TeamAssetAuthorityKind;
+}
+
+/** The main process has refused a wrongly spelled switch at its start, so that here it is on or off. */
+export function teamAssetImportProtocol(authorityKind: TeamAssetAuthorityKind): 'v1' | 'v2' {
+  const needed = [
+    'TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED',
+    'TEAM_PLAN_ENABLED',
+    'TEAM_PLAN_ASSET_IMPORT_ENABLED',
+    ...(authorityKind === 'external_editor' ? ['TEAM_PLAN_EXTERNAL_EDITOR_ENABLED'] : []),
+  ];
+  return needed.every(isFlagOn) ? 'v2' : 'v1';
+}

@@ -1,0 +1,114 @@
+/** The main process keeps the image and takes all steps; the page asks how far it is. */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type {
+  TeamAssetUploadV2RecoveryRecord,
+  TeamAssetUploadV2Response,
+} from '../../../../shared/teamAssets/uploadV2ChannelMessages.ts';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import type { TeamPlace, TeamUpload, TeamUploadProtocol, TeamUploadStage } from './protocol.ts';
+
+type Operation = Pick<
+  TeamAssetUploadV2RecoveryRecord,
+  'nodeId' | 'operationId' | 'finalizeRequestId' | 'uploadId' | 'assetId' | 'terminal' | 'retryableAsNewOperation'
+>;
+
+const LOOK_AGAIN_MS = 250;
+
+export function createSecondProtocol(
+  invoke: InvokeMain,
+  { authorityKind: expectedAuthorityKind, ...place }: TeamPlace,
+  wait: (ms: number) => Promise<void>,
+): TeamUploadProtocol {
+  /** By the id under which the page knows the upload. The operation behind it changes when it is sent anew. */
+  const operations = new Map<string, Operation>();
+
+  async function readRecords(): Promise<readonly TeamAssetUploadV2RecoveryRecord[]> {
+    const { records } = await invoke('asset:team-upload-v2-recovery-list', { ...place, expectedAuthorityKind });
+    return records.filter(({ state }) => state !== 'renderer_acked');
+  }
+
+  function find(operationId: string): Operation {
+    const operation = operations.get(operationId);
+    if (!operation) throw codedError('team_asset_upload_v2_store_missing');
+    return operation;
+  }
+
+  function take(operationId: string, nodeId: string, answer: TeamAssetUploadV2Response): TeamUploadStage {
+    operations.set(operationId, { ...answer, nodeId });
+    return answer.state === 'verified_pending_snapshot' ? 'uploaded' : answer.state;
+  }
+
+  async function askStatus(operationId: string): Promise<TeamUploadStage> {
+    const { nodeId, finalizeRequestId, uploadId, assetId, ...operation } = find(operationId);
+    const ids = { nodeId, operationId: operation.operationId, finalizeRequestId, uploadId, assetId };
+    const answer = await invoke('asset:team-upload-v2-status', { ...place, ...ids, expectedAuthorityKind });
+    return take(operationId, nodeId, answer);
+  }
+
+  async function sendAgain(operationId: string): Promise<TeamUploadStage> {
+    const prior = find(operationId);
+    const answer = await invoke('asset:team-upload-v2-retry-new-operation', {
+      ...{ ...place, nodeId: prior.nodeId, expectedAuthorityKind },
+      ...{ priorOperationId: prior.operationId, operationId: crypto.randomUUID() },
+    });
+    await acknowledge(prior);
+    return take(operationId, prior.nodeId, answer);
+  }
+
+  async function acknowledge({ terminal, uploadId, ...operation }: Operation): Promise<void> {
+    if (!terminal || !uploadId) throw codedError('team_asset_upload_v2_not_final');
+    const { nodeId, operationId, finalizeRequestId, assetId } = operation;
+    await invoke('asset:team-upload-v2-renderer-ack', {
+      ...{ ...place, nodeId, operationId, finalizeRequestId, uploadId, assetId, terminal, wireProtocolVersion: 2 },
+      rendererResult: terminal.outcome === 'finalized' ? 'finalized_node_committed' : 'abandoned_pending_removed',
+    });
+  }
+
+  return {
+    async start(image, { nodeId, geometry }) {
+      const operationId = crypto.randomUUID();
+      const upload = { ...place, ...image, nodeId, geometry, operationId, expectedAuthorityKind };
+      let isSettled = false;
+      const sending = invoke('asset:team-upload-v2-start', upload)
+        .then((answer) => {
+          take(operationId, nodeId, answer);
+        })
+        .finally(() => {
+          isSettled = true;
+        });
+      sending.catch(() => {}); // Whoever waits for it is told.
+      // The image is stored before it is sent, and a slow connection must not keep it from the board.
+      for (;;) {
+        const record = (await readRecords()).find((one) => one.operationId === operationId);
+        if (record) {
+          if (!operations.has(operationId)) operations.set(operationId, record);
+          return { upload: uploadOf(record), sending };
+        }
+        if (isSettled) {
+          await sending;
+          throw codedError('team_asset_upload_v2_store_missing');
+        }
+        await wait(LOOK_AGAIN_MS);
+      }
+    },
+    async list() {
+      const records = await readRecords();
+      for (const record of records) if (!operations.has(record.operationId)) operations.set(record.operationId, record);
+      return records.map(uploadOf);
+    },
+    async advance(operationId) {
+      const stage = await askStatus(operationId);
+      const mayRetry = find(operationId).retryableAsNewOperation === true;
+      return stage === 'abandoned' && mayRetry ? sendAgain(operationId) : stage;
+    },
+    async end(operationId) {
+      await acknowledge(find(operationId));
+      operations.delete(operationId);
+    },
+  };
+}
+
+function uploadOf({ operationId, nodeId, assetId, mimeType, geometry, state }: TeamAssetUploadV2RecoveryRecord) {
+  const isUploaded = state === 'verified_pending_snapshot' || state === 'terminal_pending_renderer_ack';
+  return { operationId, nodeId, assetId, mimeType, geometry, isUploaded } satisfies TeamUpload;
+}

@@ -1,0 +1,115 @@
+/** Pictures of a team board. They belong to the team, which takes PNG, JPEG and WebP. */
+
+import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
+import { pause } from '../../../../shared/async/pause.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { EXT_BY_MIME, isTeamImageMimeType, MIN_IMAGE_SIDE } from '../../../../shared/teamAssets/uploadV2Values.ts';
+import type { PictureNodePlace } from '../../../board/assets/boardAssets.ts';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import type { PictureUploadClient, UploadAnswer, UploadName, UploadResult } from '../uploadClient.ts';
+import { createFirstProtocol } from './firstProtocol.ts';
+import { type TeamImage, type TeamPlace, type TeamUploadProtocol, teamAssetImportProtocol } from './protocol.ts';
+import { createSecondProtocol } from './secondProtocol.ts';
+
+const POLL_MS = 1_000;
+/** The server saves a board some seconds after an edit. A later save or the next window asks again. */
+const MOST_POLLS = 20;
+
+/** Trying again would end in the same way. */
+const PERMANENT = /_(invalid|corrupt|disabled|drift|missing|mismatch|collision|rejected|account_changed|denied)$/;
+
+export function createTeamUploadClient(
+  invoke: InvokeMain,
+  place: TeamPlace,
+  wait: (ms: number) => Promise<void> = pause,
+): PictureUploadClient {
+  const isSecond = teamAssetImportProtocol(place.authorityKind) === 'v2';
+  const protocol: TeamUploadProtocol = isSecond
+    ? createSecondProtocol(invoke, place, wait)
+    : createFirstProtocol(invoke, place);
+  const listeners = new Set<(result: UploadResult) => void>();
+  /** A status that is asked for while the same image is still being sent fails. */
+  const sending = new Map<string, Promise<unknown>>();
+  const onTheirWay = new Map<string, Blob>();
+
+  async function goOn({ operationId }: UploadName): Promise<UploadAnswer> {
+    await sending.get(operationId)?.catch(() => {}); // The next step finds out how far it came.
+    try {
+      if ((await protocol.advance(operationId)) === 'abandoned') throw codedError('team_asset_upload_rejected');
+      return { terminal: {} };
+    } catch (error) {
+      throw failureOf(error);
+    }
+  }
+
+  return {
+    async start(transferId, image, node) {
+      const prepared = await teamImageOf(invoke, image);
+      const { upload, sending: sent } = await protocol.start(prepared, { nodeId: node.id, geometry: geometryOf(node) });
+      const { operationId, assetId, mimeType } = upload;
+      const tell = (result: { status: 'succeeded' } | { status: 'failed'; errorCode: string }) => {
+        sending.delete(operationId);
+        if (result.status === 'succeeded') onTheirWay.delete(assetId);
+        for (const listener of listeners) listener({ operationId, transferId, assetId, ...result });
+      };
+      sending.set(operationId, sent);
+      onTheirWay.set(assetId, new Blob([Uint8Array.from(prepared.bytes)], { type: mimeType }));
+      sent.then(
+        () => tell({ status: 'succeeded' }),
+        (error) => tell({ status: 'failed', errorCode: messageOf(failureOf(error)) }),
+      );
+      return { operationId, assetId, mimeType };
+    },
+    async list() {
+      const uploads = await protocol.list();
+      const records = uploads.map(({ isUploaded, ...upload }) => ({
+        ...upload,
+        transferId: `image_transfer_${upload.operationId}`,
+        state: isUploaded ? ('succeeded_unacked' as const) : ('uploading' as const),
+        errorCode: null,
+      }));
+      return { records, elsewhere: [] };
+    },
+    imageOnItsWay: (assetId) => onTheirWay.get(assetId),
+    resume: goOn,
+    retry: goOn,
+    /** An image without a place on the saved board is abandoned by the server after a day, and forgotten then. */
+    async remove({ operationId }) {
+      if ((await protocol.advance(operationId)) === 'uploaded') throw codedError('team_asset_upload_not_final');
+      await protocol.end(operationId);
+    },
+    async acknowledgeLocalFirstUpload({ operationId }) {
+      for (let poll = 1; (await protocol.advance(operationId)) === 'uploaded'; poll += 1) {
+        if (poll === MOST_POLLS) throw codedError('team_asset_upload_not_final');
+        await wait(POLL_MS);
+      }
+      await protocol.end(operationId);
+    },
+    onResult(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+/** Everything else is a matter of the connection, and is tried again. */
+function failureOf(error: unknown): Error {
+  const code = codeOf(error) ?? messageOf(error);
+  return codedError(PERMANENT.test(code) ? code : 'asset_local_first_remote_uncertain', { cause: error });
+}
+
+async function teamImageOf(invoke: InvokeMain, image: Blob): Promise<TeamImage> {
+  const bytes = new Uint8Array(await image.arrayBuffer());
+  // Many files carry the name of another format.
+  const mimeType = sniffImageKind(bytes);
+  if (isTeamImageMimeType(mimeType)) return { bytes, mimeType, fileExt: EXT_BY_MIME[mimeType] };
+  const converted = await invoke('asset:prepare-import-image', { bytes, mode: 'convert' });
+  if (!converted.ok) throw codedError(converted.code);
+  if (!isTeamImageMimeType(converted.mimeType)) throw codedError('team_asset_upload_media_invalid');
+  const { mimeType: type } = converted;
+  return { bytes: Uint8Array.from(converted.bytes), mimeType: type, fileExt: EXT_BY_MIME[type] };
+}
+
+function geometryOf({ x, y, width, height }: PictureNodePlace) {
+  return { x, y, width: Math.max(width, MIN_IMAGE_SIDE), height: Math.max(height, MIN_IMAGE_SIDE) };
+}
