@@ -138,10 +138,13 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
 
       {[...teams].map(([team, teamFolders]) => (
         <section key={team}>
-          <TeamHeading folder={teamFolders[0]} onNewFolder={(button) => {
+          <TeamHeading
+            folder={teamFolders[0]}
+            onNewFolder={(button) => {
               newTeamFolder.current = button;
               setNaming(`new:${team}`);
-            }} />
+            }}
+          />
           <ul>
             {naming === `new:${team}` && (
               <NamingRow

@@ -29,7 +29,12 @@ export function TeamHeading({ folder, onNewFolder }: TeamHeadingProps) {
         label={t('team:settingsOf', { name })}
         onClick={() => openTeamDialog({ kind: 'settings', organizationId })}
       />
-      <IconButton icon={Plus} size="sm" label={t('team:newFolderOf', { name })} onClick={(event) => onNewFolder(event.currentTarget)} />
+      <IconButton
+        icon={Plus}
+        size="sm"
+        label={t('team:newFolderOf', { name })}
+        onClick={(event) => onNewFolder(event.currentTarget)}
+      />
     </header>
   );
 }
