@@ -60,9 +60,10 @@ export function beginProjects(): () => void {
     followInvites({ onMissed: look }),
     onMainEvent('board-share:invites-changed', (_event, { reason }) => {
       if (reason === 'changed') void invitations.read();
+      // The people of a team may be others now.
+      else if (reason === 'team_catalog_changed' || reason === 'resubscribe_required') look();
       // Every changed row causes one of these notices, and none of them is about an invitation.
-      else if (reason !== 'resubscribe_required') readProjects();
-      else look();
+      else readProjects();
     }),
     onMainEvent('board-collaboration:canvases', (_event, { boardId, canvases }) => noteCanvases(boardId, canvases)),
     onMainEvent('project:board-reference-sync-replayed', (_event, receipt) => {
