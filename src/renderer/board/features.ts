@@ -40,8 +40,6 @@ export interface BoardFeature {
   SidePanel?: ComponentType<{ canvas: BoardCanvasCore }>;
 }
 
-export type CanvasFeatures = ReturnType<typeof combineFeatures>;
-
 export function combineFeatures(features: readonly BoardFeature[]) {
   const tools = features.flatMap((feature) => feature.tools ?? []);
   const actions = features.flatMap((feature) => feature.actions ?? []);

@@ -2,7 +2,6 @@
  * The pages' one road to the main process. An operation asks `hasDesktopBridge` first, sends the signed-in user as
  * `expectedUserId`, and takes `invoke` among its dependencies where another transport should be able to drive it.
  */
-export { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 export {
   type AccountScope,
   captureAccountScope,
@@ -15,5 +14,5 @@ export { type InvokeMain, invokeMain, invokeMainSync, type OnMainEvent, onMainEv
 export { chooseFiles } from './chooseFiles.ts';
 export { BRIDGE_MISSING, hasDesktopBridge, isFlagOn, pathForFile } from './desktopBridge.ts';
 export { expectedUserIdFor, isAccountMismatch, REMOTE_UNAVAILABLE } from './fence.ts';
-export { createPromiseCache, type PromiseCache } from './promiseCache.ts';
+export { createPromiseCache } from './promiseCache.ts';
 export { useMainEvent } from './useMainEvent.ts';

@@ -1,5 +1,3 @@
-export type LocalDatabase = ReturnType<typeof createLocalDatabase>;
-
 /** A database that this computer keeps for the window, opened when it is first needed. */
 export function createLocalDatabase(name: string, create: (database: IDBDatabase) => void) {
   let opening: Promise<IDBDatabase> | null = null;

@@ -14,18 +14,18 @@ export {
   Switch,
   Tabs,
 } from '@mantine/core';
-export { Button, type ButtonProps, IconButton, type IconButtonProps, TextButton, Tip } from './Button.tsx';
+export { Button, IconButton, type IconButtonProps, TextButton, Tip } from './Button.tsx';
 export { confirm } from './confirm.tsx';
-export { Dialog, type DialogProps } from './Dialog.tsx';
+export { Dialog } from './Dialog.tsx';
 export { useEscape } from './escape.ts';
 export { Form, FormFailure } from './Form.tsx';
-export { PasswordField, SearchField, TextArea, TextField, type TextFieldProps } from './fields.tsx';
-export { ListState, type ListStateProps, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
+export { PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
+export { ListState, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
 export { Avatar, Badge, ColorSwatch } from './marks.tsx';
 export { ActionMenu, ContextMenu, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from './menus.tsx';
 export { Progress } from './Progress.tsx';
 export { Shortcut } from './Shortcut.tsx';
-export { SidePanel, type SidePanelProps } from './SidePanel.tsx';
+export { SidePanel } from './SidePanel.tsx';
 export { stepFocus } from './stepFocus.ts';
 export { addToast, dismissToast, type Toast } from './toasts.tsx';
 export { usePrefersReducedMotion } from './usePrefersReducedMotion.ts';

@@ -109,8 +109,6 @@ export interface StandardAspectPadRefusal {
   maxPadAreaRatio: number;
 }
 
-export type StandardAspectPlan = StandardAspectCropResizePlan | StandardAspectPadResizePlan;
-
 export function buildStandardAspectCropResizePlan(
   size: Partial<ImageSize> | null | undefined,
   options: StandardAspectOptions & { maxCropLossRatio?: number } = {},

@@ -154,6 +154,9 @@ type ExtraChannel = 'clipboard:write-image';
 type TypedChannel = keyof Calls | keyof SyncCalls | keyof Messages | keyof Events;
 type ServedChannel = Exclude<TableChannel, UnservedChannel> | ExtraChannel;
 
-/** Does not compile while one side has a name that the other lacks: the maps above and the table stay complete. */
 type Within<Names extends Whole, Whole> = Names;
+/**
+ * Does not compile while one side has a name that the other lacks: the maps above and the table stay complete.
+ * @public
+ */
 export type Channel = Within<TypedChannel, ServedChannel> | Within<ServedChannel, TypedChannel>;

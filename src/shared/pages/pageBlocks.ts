@@ -5,18 +5,9 @@ export interface PageBlock {
   id?: string;
   type: string;
   props?: Readonly<Record<string, unknown>>;
-  /** Inline items, the rows of a table, or nothing. */
+  /** Texts with styles, inline pictures and other inline items; the rows of a table; or nothing. */
   content?: unknown;
   children?: readonly PageBlock[];
-  [field: string]: unknown;
-}
-
-/** `type` "text" with `text` and `styles`, a picture in the line, or an item that only the editor knows. */
-export interface PageInlineItem {
-  type: string;
-  text?: string;
-  styles?: Readonly<Record<string, unknown>>;
-  props?: Readonly<Record<string, unknown>>;
   [field: string]: unknown;
 }
 

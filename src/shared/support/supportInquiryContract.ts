@@ -60,7 +60,6 @@ export const supportMessageReceipt = z.strictObject({
 });
 
 export type SupportInquiry = z.output<typeof inquiry>;
-export type SupportInquiryMessage = z.output<typeof message>;
 export type NewSupportInquiry = z.output<typeof newSupportInquiry>;
 export type NewSupportMessage = z.output<typeof newSupportMessage>;
 export type SupportInquiryList = z.output<typeof supportInquiryList>;

@@ -51,8 +51,6 @@ export interface PendingBoardReferenceSync {
 type Refusal<Reason extends string> = { ok: false; reason: Reason };
 const UNAVAILABLE = Object.freeze({ ok: false, reason: 'pending_store_unavailable' } as const);
 
-export type BoardReferenceSyncPendingStore = ReturnType<typeof createBoardReferenceSyncPendingStore>;
-
 export function createBoardReferenceSyncPendingStore({
   files = durableFiles,
   now = () => new Date().toISOString(),

@@ -8,8 +8,6 @@ import { createHistoryUpdates } from './historyUpdates.ts';
 import { createLegacyLabelMigration } from './legacyLabels.ts';
 import { createThumbnailUpdates } from './thumbnailUpdates.ts';
 
-export type HistoryCoordinator = ReturnType<typeof createHistoryCoordinator>;
-
 export function createHistoryCoordinator(parts: HistoryParts = createHistoryParts()) {
   const { updateLatestByNodeId, updateById } = createHistoryUpdates(parts);
   return Object.freeze({

@@ -55,8 +55,6 @@ export interface ItemFileInfo {
   user_id: string | null;
 }
 
-export type LibraryRows = ReturnType<typeof createLibraryRows>;
-
 export function createLibraryRows(db: LocalDatabase) {
   const ownerIn = (table: string, id: string) =>
     db.query<{ user_id: string | null }>(`SELECT user_id FROM ${table} WHERE id = ?`, [id])[0] ?? null;

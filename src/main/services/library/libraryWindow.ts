@@ -34,8 +34,6 @@ export interface LibraryWindowParts {
   currentUser: () => string | null;
 }
 
-export type LibraryWindowKeeper = ReturnType<typeof createLibraryWindowKeeper>;
-
 export function createLibraryWindowKeeper(parts: LibraryWindowParts) {
   const { windows, developmentServer, getMainWindow, currentUser } = parts;
   let current: { window: AppWindow; userId: string } | null = null;

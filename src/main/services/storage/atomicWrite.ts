@@ -7,18 +7,13 @@ export interface WriteOptions {
   mode?: number;
 }
 
-/** Set on every error of an atomic write: the destination still holds its earlier content. */
-export interface AtomicWriteError extends Error {
-  atomicWritePreserved: true;
-}
-
 /** Waits after the first and the second refused rename; on Windows another program may hold the destination briefly. */
 const RENAME_WAITS_MS = [20, 40];
 const LOCKED = new Set(['EPERM', 'EBUSY']);
 
 /**
  * Replaces a whole file, or leaves it as it was. It runs without a pause from start to end, so that no other save and
- * no account switch of this process can come in between.
+ * no account switch of this process can come in between. Its errors have `atomicWritePreserved`: the destination still holds its earlier content.
  */
 export function writeFileAtomicSync(
   destination: string,

@@ -7,8 +7,6 @@ import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../../board/st
 import { loadImage } from '../board/pictureFacts.ts';
 import { judgeByReason, refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
 
-export type TextureSettings = { region: Region };
-
 /** Of what the texture is made from; larger ones gain nothing. */
 const TEXTURE_SIDE = 2048;
 /** Enough to tell oak from walnut. */

@@ -2,8 +2,6 @@
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { requireSource, type SubmitTool } from './tool.ts';
 
-export type UpscaleSettings = { optionId: string; width: number; height: number };
-
 export const submitUpscale: SubmitTool = async ({ request, settings, source, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
   const { optionId, width, height } = recordOf(settings);

@@ -16,8 +16,6 @@ export interface ShownItems {
 
 const PIECE = 120;
 
-export type ItemList = ReturnType<typeof createItemList>;
-
 export function createItemList({ invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
   const store = createStore<ShownItems>(() => ({ status: 'loading', total: 0, items: new Map() }));
   const asked = new Set<number>();

@@ -20,8 +20,6 @@ export interface PageEntry {
   load: () => Promise<{ default: ComponentType<PageProps> }>;
   /** Shows one thing that the address names, so nobody is led there by the page's own name. */
   ofOne?: true;
-  /** Where the page offers itself. */
-  places?: readonly ('rail' | 'gallery')[];
 }
 
 export type RoutedPage = PageEntry & { route: PageRoute };
@@ -34,10 +32,6 @@ export function registerPages(table: Readonly<Record<PageRoute, PageEntry>>): vo
 
 export function allPages(): readonly RoutedPage[] {
   return pages;
-}
-
-export function pagesIn(place: 'rail' | 'gallery'): RoutedPage[] {
-  return pages.filter(({ places }) => places?.includes(place));
 }
 
 export function pageAt(route: string): RoutedPage | undefined {

@@ -35,8 +35,6 @@ export interface SharedDocumentOptions {
   onBroken: () => void;
 }
 
-export type SharedDocument = ReturnType<typeof createSharedDocument>;
-
 export function createSharedDocument({ boardId, unsent, edits, scope, onChange, onBroken }: SharedDocumentOptions) {
   const showing = createGatheredRun(showForeign, FOREIGN_TIMES);
   const keeping = createGatheredRun(() => void keep(), KEEP_TIMES);

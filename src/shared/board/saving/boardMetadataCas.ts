@@ -145,8 +145,6 @@ export function buildConfirmedBoardMetadataCacheInput(
   };
 }
 
-export type ConfirmedBoardMetadataCacheInput = ReturnType<typeof buildConfirmedBoardMetadataCacheInput>;
-
 interface SentMutation {
   operation: BoardMutationReceipt['operation'];
   userId: string;

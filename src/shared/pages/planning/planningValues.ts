@@ -35,7 +35,6 @@ export const PLANNING_TRADES = Object.freeze([
   'cleaning',
   'inspection',
 ] as const);
-export type PlanningTrade = (typeof PLANNING_TRADES)[number];
 
 export function createPlanningId(kind: 'task' | 'evt'): string {
   return `${kind}_${crypto.randomUUID().replaceAll('-', '')}`;

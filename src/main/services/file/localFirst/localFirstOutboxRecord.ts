@@ -68,7 +68,6 @@ const recordShape = z
 
 export type AssetLocalFirstOutboxRecord = Readonly<z.output<typeof recordShape>>;
 export type LocalFirstState = (typeof OUTBOX_STATES)[number];
-export type LocalFirstGeometry = z.output<typeof geometry>;
 export type LocalFirstAdmission = z.output<typeof admission>;
 export type LocalFirstTerminal = z.output<typeof terminal>;
 

@@ -7,8 +7,6 @@ const TOLD_EVERY_MS = 200;
 const ASK_AGAIN_MS = 30_000;
 export const ARRIVING_AGAIN_MS = 1_000;
 
-export type FarPictures = ReturnType<typeof createFarPictures>;
-
 export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'>) {
   const pictures = new Map<string, ImageBitmap | null>();
   const waiting: string[] = [];

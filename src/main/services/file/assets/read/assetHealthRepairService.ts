@@ -54,8 +54,6 @@ export interface AssetReaderOptions {
   nowMs?: () => number;
 }
 
-export type AssetReader = ReturnType<typeof createAssetReader>;
-
 type LocalLookup = Pick<RemoteReadRequest, 'assetId' | 'localPath' | 'count'>;
 
 const DEFAULT_REPAIR_NEGATIVE_TTL_MS = 30_000;

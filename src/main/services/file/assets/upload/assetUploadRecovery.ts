@@ -27,8 +27,6 @@ export const uploadPermits = createPermits(5);
 /** The assets that are being uploaded and the writes that are being run, each with its user. */
 const ACTIVE_UPLOADS = new Set<string>();
 
-export type UploadRecovery = ReturnType<typeof createUploadRecovery>;
-
 export function createUploadRecovery(parts: UploadParts, run: UploadRun) {
   async function list(scope: UploadScope): Promise<JournaledUploads> {
     // Noted before the journal is read: an upload that ends meanwhile has not left anything behind.
