@@ -3,6 +3,7 @@
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { isRecord, textOf } from '../../../shared/records/looseValues.ts';
+import { teamBoardId } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { collectNodeAssetReferences } from './assetImportScope.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -32,27 +33,31 @@ export function clipboardDocumentOperationKey(base: unknown, index: unknown): st
   return key;
 }
 
-/** Makes documents of another board the account's own, with their first pages. False when the server did not. */
+/**
+ * Makes documents of another board the account's own, with their first pages. Pictures are copied too when one of the boards
+ * belongs to a team, because an account and a team cannot read each other's. False when the server did not.
+ */
 export async function admitDocuments(
   { boardId: sourceBoardId, scope }: Pick<BoardClip, 'boardId' | 'scope'>,
   { nodes, targetBoardId }: { nodes: readonly BoardNode[]; targetBoardId: string },
   invoke: InvokeMain = invokeMain,
 ): Promise<boolean> {
   const documents = nodes.filter(({ type }) => type === 'documentFileNode');
+  const isWithTeam = [sourceBoardId, targetBoardId].some((id) => teamBoardId.safeParse(id).success);
+  const shown = (isWithTeam ? nodes : documents).flatMap(({ data }) => collectNodeAssetReferences(data));
+  const sourceAssetIds = [...new Set(shown.map(({ sourceAssetId }) => sourceAssetId))];
   const expectedUserId = currentExpectedUserId();
-  if (!documents.length || sourceBoardId === targetBoardId) return true;
+  if (!sourceAssetIds.length || sourceBoardId === targetBoardId) return true;
   if (!expectedUserId) return false;
   try {
     const documentDescriptors = clipboardDocumentDescriptors(documents);
-    const shown = documents.flatMap(({ data }) => collectNodeAssetReferences(data));
     const result = await invoke('asset:materialize-shared-to-board', {
-      ...{ operationId: crypto.randomUUID(), sourceBoardId, targetBoardId, expectedUserId, documentDescriptors },
-      sourceAssetIds: [...new Set(shown.map(({ sourceAssetId }) => sourceAssetId))],
-      sourceOrigin: scope?.originScope ?? 'shared',
+      ...{ operationId: crypto.randomUUID(), sourceBoardId, targetBoardId, expectedUserId, sourceAssetIds },
+      ...(documents.length > 0 && { documentDescriptors, sourceOrigin: scope?.originScope ?? 'shared' }),
     });
-    verifyClipboardDocumentAdmissions(result.documentAdmissions, documentDescriptors, result);
+    if (documents.length) verifyClipboardDocumentAdmissions(result.documentAdmissions, documentDescriptors, result);
     // Until now they were somebody else's, and the program remembers that for a while.
-    for (const { assetId } of documentDescriptors) {
+    for (const assetId of sourceAssetIds) {
       invoke('asset:repair-cache', { assetId, forceRepair: true }).catch(() => {}); // Whoever opens it asks again.
     }
     return true;

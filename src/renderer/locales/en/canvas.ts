@@ -233,7 +233,7 @@ const canvas: English<typeof korean> = {
     noPages: 'CAD drawings can’t be previewed here. Download the file and open it in your CAD app.',
     notOpened: 'Couldn’t open the document. Check your internet connection and try again.',
     notDownloaded: 'Couldn’t download the document. Check your internet connection and try again.',
-    notCopied: 'Couldn’t copy the documents from the other board. Check your internet connection and paste again.',
+    notCopied: 'Couldn’t copy the images or documents from the other board. Check your internet connection and paste again.',
   },
   link: {
     notOpened: 'Couldn’t open the link.',
