@@ -134,16 +134,23 @@ it('two people see each other work, and all of it ends in the row', async () => 
 it('what was done without a connection comes after it, beside what others did meanwhile', async () => {
   const windows = await Promise.all([mina, jun].map(async (person) => openWindow(await join(person), 2)));
   const states = () => windows.map(({ controller }) => controller.state.getState());
+  const words = () => windows.map(({ wordsIn }) => wordsIn('sofa'));
+  windows[0]?.write('sofa', 'oak');
+  await vi.waitFor(() => expect(words()).toEqual(['oak', 'oak']), PATIENCE);
   await cloud.fault({ path: '/api/collaboration', effect: 'cut' });
   await vi.waitFor(() => expect(states().map(({ status }) => status)).not.toContain('connected'), PATIENCE);
-  for (const [index, window] of windows.entries()) window.add(index ? 'vase' : 'rug');
-  await Promise.all(windows.map(({ controller }) => controller.keepHere()));
+  for (const [index, window] of windows.entries()) {
+    window.add(index ? 'vase' : 'rug');
+    window.write('sofa', index ? 'dark oak' : 'oak legs');
+  }
+  await Promise.all(windows.map(({ controller }) => controller.saveLocally()));
   expect(states()).toMatchObject([{ isUnsaved: true }, { isUnsaved: true }]);
   await cloud.clearFaults();
   const both = expect.arrayContaining(['rug', 'vase']);
   await vi.waitFor(() => expect(windows.map(({ texts }) => texts())).toEqual([both, both]), PATIENCE);
   await vi.waitFor(() => expect(states()).toMatchObject([{ isUnsaved: false }, { isUnsaved: false }]), PATIENCE);
   await vi.waitFor(async () => expect(await rowOf()).toEqual(both), PATIENCE);
+  await vi.waitFor(() => expect(words()).toEqual(['dark oak legs', 'dark oak legs']), PATIENCE);
 });
 
 it('a window connects anew when its program has given up waiting for its turn', async () => {
@@ -314,7 +321,7 @@ it('a window that was killed with edits on their way has them again, without a c
     'connecting',
   ]);
   offline.add('alone');
-  await offline.controller.keepHere();
+  await offline.controller.saveLocally();
   offline.kill();
   there.edit({ type: 'nodes.add', nodes: [node('meanwhile')] });
   await cloud.clearFaults();

@@ -131,21 +131,20 @@ export function createWindow(
       });
       await controller.open();
       const backEnd = createLiveBackEnd(controller);
+      const edit = (command: object) =>
+        backEnd.commit({ boardId, commands: [{ commandId: randomUUID(), ...command }] } as never);
       return {
         controller,
         texts: () => backEnd.content.nodes.map((held) => held.id),
-        add: (name: string) =>
-          backEnd.commit({
-            boardId,
-            commands: [
-              {
-                commandId: name,
-                type: 'nodes.add',
-                nodes: [{ id: name, type: 'noteNode', position: { x: 0, y: 0 }, data: {} }],
-              },
-            ],
-          } as never),
+        add: (name: string) => edit({ type: 'nodes.add', nodes: [emptyNode(name)] }),
+        wordsIn: (id: string) => String(backEnd.content.nodes.find((held) => held.id === id)?.data.textHtml ?? ''),
+        write: (id: string, textHtml: string) =>
+          edit({ type: 'nodes.patch', patches: [{ id, set: { data: { textHtml } } }] }),
       };
     },
   };
+}
+
+function emptyNode(id: string) {
+  return { id, type: 'noteNode', position: { x: 0, y: 0 }, data: {} };
 }
