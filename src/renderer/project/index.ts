@@ -15,7 +15,7 @@ import { createLocalCopies } from './actions/localCopies.ts';
 import { createProjectLife } from './actions/projectLife.ts';
 import { createRowChanges } from './actions/rowChanges.ts';
 import { boardRows } from './saving/boardRows.ts';
-import { keptBodies } from './saving/keptBodies.ts';
+import { localBodies } from './saving/localBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
 import { createProjectMirror } from './saving/projectMirror.ts';
 import { tellOfConflict } from './savingNotices.ts';
@@ -34,9 +34,9 @@ const inServerTurn = <Result>(task: () => Promise<Result>) => serverTurn.run('se
 let changeCount = 0;
 
 export const projectMirror = createProjectMirror({
-  owed: (userId) => openBoards.owed(userId),
-  saveOwed: (mark) => openBoards.saveOwed(mark),
-  inTurn: inServerTurn,
+  unsynced: (userId) => openBoards.unsynced(userId),
+  saveUnsynced: (mark) => openBoards.saveUnsynced(mark),
+  enqueue: inServerTurn,
 });
 
 export const projects = createProjectStore({ tabSessions, storage: projectsStorage, mirror: projectMirror });
@@ -44,12 +44,12 @@ export const projects = createProjectStore({ tabSessions, storage: projectsStora
 export const openBoards = createOpenBoards({
   projects,
   rows: boardRows,
-  kept: keptBodies,
+  kept: localBodies,
   client: pageDataClient,
   registry: boardSessions,
   freeze: boardSessionFreeze,
   readListAgain: () => void projectSync.syncSupabaseProjects(),
-  onOwed: () => projectMirror.schedule(),
+  onUnsynced: () => projectMirror.schedule(),
   onConflict: (conflict) => void tellOfConflict(conflict),
 });
 
@@ -57,7 +57,7 @@ export const projectSync = createOwnedProjectSync({
   projects,
   tabSessions,
   rows: boardRows,
-  kept: keptBodies,
+  kept: localBodies,
   runWithSupabaseMirrorWriteQueue: inServerTurn,
   changeCount: () => changeCount,
   onListed: () => {
@@ -73,7 +73,7 @@ const parts: ActionParts = {
   projects,
   openBoards,
   rows: boardRows,
-  kept: keptBodies,
+  kept: localBodies,
   invoke: invokeMain,
   sync: syncSupabaseProjects,
   async changing(change) {

@@ -6,7 +6,7 @@ import { recall, remember } from '../bridge/remembered.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
-import { keptBodies } from './saving/keptBodies.ts';
+import { localBodies } from './saving/localBodies.ts';
 import { tellOfWorkLeftHere } from './savingNotices.ts';
 import { noteCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
@@ -93,24 +93,24 @@ async function keepList(): Promise<void> {
 /** Work that the server has not taken yet stays on this computer until the same person signs in again. */
 export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
   const userId = captureAccountScope().userId ?? '';
-  await Promise.all(openBoards.all().map((session) => session.keepHere()));
+  await Promise.all(openBoards.all().map((session) => session.saveLocally()));
   localStorage.removeItem(PLACE_KEY);
   projects.forget();
   if (reason === 'account-deleted') await dropUnsavedBodies(userId);
   else if (reason !== 'user-changed') await lookForWorkLeftHere(userId);
   // The server has the others.
-  await keptBodies.forgetSaved();
+  await localBodies.forgetSaved();
 }
 
 async function lookForWorkLeftHere(userId: string): Promise<void> {
-  const marks = await keptBodies.marks(userId).catch(() => []); // What cannot be read cannot be told of.
+  const marks = await localBodies.marks(userId).catch(() => []); // What cannot be read cannot be told of.
   if (marks.some(({ unsaved }) => unsaved)) await tellOfWorkLeftHere();
 }
 
 /** Nobody will come back for the work of a deleted account. */
 async function dropUnsavedBodies(userId: string): Promise<void> {
-  const marks = await keptBodies.marks(userId);
-  await Promise.all(marks.map(keptBodies.drop));
+  const marks = await localBodies.marks(userId);
+  await Promise.all(marks.map(localBodies.drop));
 }
 
 function newerOf(first: TabSession | null, second: TabSession | null): TabSession | null {

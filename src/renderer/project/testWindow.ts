@@ -5,7 +5,7 @@ import type { Calls } from '../../shared/channels/index.ts';
 import { setCurrentAccount } from '../bridge/account.ts';
 import type { InvokeMain } from '../bridge/index.ts';
 import { createBoardRows } from './saving/boardRows.ts';
-import { createTestKeeper } from './saving/testRow.ts';
+import { createTestLocalBodies } from './saving/testRow.ts';
 import { createProjectStore } from './state/projectStore.ts';
 import { createProjectsStorage } from './state/projectsPayload.ts';
 import { createTabSessions } from './state/tabSession.ts';
@@ -42,7 +42,7 @@ export function createTestWindow(folders: ProjectRecord[] = []) {
     mirror: { schedule: () => {}, run: async () => ({ success: true }) },
   });
   const rows = createBoardRows();
-  const kept = createTestKeeper();
+  const kept = createTestLocalBodies();
   const changes = { count: 0 };
   const sync = createOwnedProjectSync({
     projects,

@@ -2,11 +2,11 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
 import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
 
 const ASK_TIMES = { delayMs: 200, longestMs: 1_000 };
@@ -20,14 +20,14 @@ export interface ProjectFigureSet extends Partial<BoardListSummary> {
 const figures = createStore<Readonly<Record<string, ProjectFigureSet>>>(() => ({}));
 const asked = new Map<string, number>();
 const wanted = new Set<string>();
-const reading = createGatheredRun(() => void readWanted(), ASK_TIMES);
+const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
 /** Nothing while it is not known. */
 export function useProjectFigures(boardId: string): ProjectFigureSet | undefined {
   useEffect(() => {
     if (Date.now() - (asked.get(boardId) ?? 0) < FRESH_MS) return;
     wanted.add(boardId);
-    reading.ask();
+    reading.schedule();
     // A card that has flown by wants nothing any more.
     return () => void wanted.delete(boardId);
   }, [boardId]);

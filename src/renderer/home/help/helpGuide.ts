@@ -1,8 +1,8 @@
 /** How far the account has come with the help guide. The server keeps it, so that no other computer begins anew. */
 import { createStore } from 'zustand/vanilla';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
-import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
 import { type HelpGuideState, normalizeHelpGuideState } from './helpRules.ts';
 
 const SAVE_TIMES = { delayMs: 1_000, longestMs: 5_000 };
@@ -19,7 +19,7 @@ export type HelpGuideController = ReturnType<typeof createHelpGuide>;
 
 export function createHelpGuide(userId: string, { invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
   const store = createStore<HelpGuideProgress>(() => ({ state: null, leadsOnTo: null }));
-  const saving = createGatheredRun(() => void save(), SAVE_TIMES);
+  const saving = createDebouncedRun(() => void save(), SAVE_TIMES);
 
   async function save(): Promise<void> {
     try {
@@ -33,7 +33,7 @@ export function createHelpGuide(userId: string, { invoke = invokeMain }: { invok
     const { state } = store.getState();
     if (!state) return;
     store.setState({ state: { ...state, ...next, updatedAt: Date.now() } });
-    saving.ask();
+    saving.schedule();
   }
 
   return {

@@ -1,5 +1,6 @@
 /** Items of the library arrive on the board that this window shows: sent from the library's window, or dragged from it. */
 import { useEffect } from 'react';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -8,7 +9,6 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { tellBoard } from '../../board/canvas/notices.ts';
 import { addPictures, takesClipboardImages } from '../../board/clipboard/pictures.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
 import { type CarriedItem, carriedItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
 import { type Refusal, takeItems } from './shownBoard.ts';
 
@@ -30,7 +30,7 @@ export function useShownToLibrary(canvas: BoardCanvasCore): void {
 
 function showToLibrary(canvas: BoardCanvasCore): () => void {
   let arrivals: Arrival[] = [];
-  const gathered = createGatheredRun(() => {
+  const gathered = createDebouncedRun(() => {
     const together = arrivals;
     arrivals = [];
     const refusals = putInView(
@@ -43,7 +43,7 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
     (item) =>
       new Promise((settle) => {
         arrivals.push({ item, settle });
-        gathered.ask();
+        gathered.schedule();
       }),
   );
   const ending = new AbortController();

@@ -2,11 +2,11 @@ import { Plus } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
 import { chooseFiles, invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
-import { createGatheredRun } from '../../project/saving/gatheredRun.ts';
 import { Button, SearchField, Select } from '../../ui/index.ts';
 import { ADDED_FILES, addFiles } from './addFiles.ts';
 import { ItemsPage } from './ItemsPage.tsx';
@@ -25,7 +25,7 @@ const TYPING_MS = 150;
 /** Items that are added together are announced one by one. */
 const CHANGES = { delayMs: 100, longestMs: 600 };
 
-const reading = createGatheredRun(() => {
+const reading = createDebouncedRun(() => {
   void readPlaces();
   void itemList.reload();
 }, CHANGES);
@@ -50,7 +50,7 @@ function Library() {
     document.title = windowTitle;
   }, [windowTitle]);
   useMissingFiles();
-  useMainEvent('library:data-changed', reading.ask);
+  useMainEvent('library:data-changed', reading.schedule);
   useMainEvent('library:select-tab', () => setPlace(PROJECTS));
   useEffect(() => {
     void readPlaces();

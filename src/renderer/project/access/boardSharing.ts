@@ -25,7 +25,7 @@ export type SharingWork = { wish: 'shared' | 'private' } & (
 );
 
 /** What cannot be saved in this time comes along after the change. */
-const SAVING_PATIENCE_MS = 5_000;
+const SAVING_TIMEOUT_MS = 5_000;
 const LOOK_AGAIN_MS = 1_000;
 const MOST_LOOKS = 120;
 const MOST_ATTEMPTS = 3;
@@ -52,7 +52,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
         enter('saving');
         await saveOpenBoard(boardId);
         enter('preparing');
-        await changing(() => rows.turn(boardId, () => untilUndisturbed(() => move(boardId, wish))));
+        await changing(() => rows.enqueue(boardId, () => untilUndisturbed(() => move(boardId, wish))));
         enter('opening');
         await openBoards.followSharing();
         show(boardId, null);
@@ -67,7 +67,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
 
   async function saveOpenBoard(boardId: string): Promise<void> {
     const saving = openBoards.get(boardId)?.saveNow();
-    await Promise.race([saving, pause(SAVING_PATIENCE_MS)]);
+    await Promise.race([saving, pause(SAVING_TIMEOUT_MS)]);
   }
 
   async function move(boardId: string, wish: SharingWork['wish']): Promise<void> {
@@ -133,7 +133,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     if (receipt.phase === 'failed') throw codedError(receipt.errorCode);
     if (receipt.phase !== 'complete') throw codedError('board_share_prepare_unavailable');
     stamp(boardId, receipt);
-    rows.hearOf(boardId, receipt.boardRevision);
+    rows.noteRevision(boardId, receipt.boardRevision);
   }
 
   function stamp(

@@ -5,10 +5,10 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { PersonProfile } from '../../board/people/people.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { createBoardProfiles } from '../live/boardProfiles.ts';
-import { createGatheredRun } from '../saving/gatheredRun.ts';
 
 export interface Visitors {
   /** The account itself is not among them. */
@@ -23,18 +23,18 @@ const ASK_TIMES = { delayMs: 150, longestMs: 600 };
 const visitors = createStore<Readonly<Record<string, Visitors>>>(() => ({}));
 const shown = new Set<string>();
 const profiles = new Map<string, ReturnType<typeof createBoardProfiles>>();
-const reading = createGatheredRun(() => void readVisitors(), ASK_TIMES);
+const reading = createDebouncedRun(() => void readVisitors(), ASK_TIMES);
 
 /** Pass null for a board that nobody else can open. */
 export function useVisitors(boardId: string | null): Visitors | undefined {
   useEffect(() => {
     if (!boardId) return;
-    if (shown.size === 0) addEventListener('focus', reading.ask);
+    if (shown.size === 0) addEventListener('focus', reading.schedule);
     shown.add(boardId);
-    reading.ask();
+    reading.schedule();
     return () => {
       shown.delete(boardId);
-      if (shown.size === 0) removeEventListener('focus', reading.ask);
+      if (shown.size === 0) removeEventListener('focus', reading.schedule);
     };
   }, [boardId]);
   return useStore(visitors, (held) => (boardId ? held[boardId] : undefined));

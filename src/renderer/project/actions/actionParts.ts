@@ -5,7 +5,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, type InvokeMain } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
-import type { KeptBodies } from '../saving/keptBodies.ts';
+import type { LocalBodies } from '../saving/localBodies.ts';
 import type { OpenBoards } from '../session/openBoards.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import type { SyncResult } from '../sync/projectSync.ts';
@@ -14,7 +14,7 @@ export interface ActionParts {
   projects: ProjectStore;
   openBoards: OpenBoards;
   rows: BoardRows;
-  kept: KeptBodies;
+  kept: LocalBodies;
   invoke: InvokeMain;
   sync: () => Promise<SyncResult>;
   /** A list that was asked for before this ends is too old to be shown. */

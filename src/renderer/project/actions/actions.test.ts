@@ -34,7 +34,7 @@ async function setUp() {
 describe('a change of a row', () => {
   it('moves the revision on under the body that is open', async () => {
     const { parts, answers, rows, boardNow } = await setUp();
-    const base = rows.stand('b', 4);
+    const base = rows.trackRevision('b', 4);
     answers['project:update-board-metadata'] = ({ expectedRevision }: { expectedRevision: number }) => ({
       success: true,
       revision: expectedRevision + 1,
@@ -45,7 +45,7 @@ describe('a change of a row', () => {
 
   it('is made over a newer row, whose body the window does not know', async () => {
     const { parts, answers, rows, boardNow } = await setUp();
-    const base = rows.stand('b', 4);
+    const base = rows.trackRevision('b', 4);
     answers['project:update-board-metadata'] = ({ expectedRevision }: { expectedRevision: number }) =>
       expectedRevision === 9
         ? { success: true, revision: 10 }
@@ -79,7 +79,7 @@ it.each([
   ['trashBoard', 'project:trash-board-canvas', 5],
 ] as const)("%s never takes another computer's save for its own step", async (action, channel, standsOn) => {
   const { parts, answers, rows } = await setUp();
-  const base = rows.stand('b', 4);
+  const base = rows.trackRevision('b', 4);
   answers[channel] = () => ({ success: true, revision: 5, canvases: [] });
   await createCanvases(parts)[action]('b', 'c' as never, 'Hall');
   expect([base.revision, rows.revisionOf('b')]).toEqual([standsOn, 5]);

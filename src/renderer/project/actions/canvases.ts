@@ -32,16 +32,16 @@ export function createCanvases({ projects, openBoards, rows, kept, invoke }: Act
     { raisesRevision = false } = {},
   ): Promise<string | null> {
     const expectedUserId = requireUserId();
-    return rows.turn(boardId, async () => {
+    return rows.enqueue(boardId, async () => {
       const revision = rows.revisionOf(boardId) ?? 0;
       const answer = await ask(revision, expectedUserId);
       if (!answer.success) {
-        if ('revision' in answer) rows.hearOf(boardId, answer.revision);
+        if ('revision' in answer) rows.noteRevision(boardId, answer.revision);
         throw answer.error === SERVER_LIMIT ? createBoardCanvasFullError() : codedError(answer.error);
       }
       // Any other step is somebody else's, who may have saved a body that the open one must not pass for.
-      if (raisesRevision && answer.revision === revision + 1) rows.moveOn(boardId, revision, answer.revision);
-      else rows.hearOf(boardId, answer.revision);
+      if (raisesRevision && answer.revision === revision + 1) rows.advanceRevision(boardId, revision, answer.revision);
+      else rows.noteRevision(boardId, answer.revision);
       noteCanvases(boardId, answer.canvases);
       return answer.canvasId ?? null;
     });

@@ -1,8 +1,8 @@
 /** What this computer keeps of projects that the server may not have any more. */
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
-import type { KeptBodyMark } from '../saving/keptBodies.ts';
-import { askServer } from '../session/askServer.ts';
+import type { LocalBodyInfo } from '../saving/localBodies.ts';
+import { readServerBoard } from '../session/readServerBoard.ts';
 import { findBoard } from '../state/projectsState.ts';
 import type { ActionParts } from './actionParts.ts';
 
@@ -28,7 +28,7 @@ export function createLocalCopies({ projects, openBoards, kept, invoke }: Action
       canvasId: string | null = null,
     ): Promise<{ removed: boolean; reason?: string }> {
       const scope = captureAccountScope();
-      const answer = await askServer(invoke, boardId, { scope, canvasId });
+      const answer = await readServerBoard(invoke, boardId, { scope, canvasId });
       if (answer.kind === 'unreachable') return { removed: false, reason: 'server_unreachable' };
       // Where only this board is deleted, the server answers with another one of the project.
       const isLive = answer.kind === 'board' && (!canvasId || openBoardCanvasId(answer.board) === canvasId);
@@ -36,10 +36,10 @@ export function createLocalCopies({ projects, openBoards, kept, invoke }: Action
       const isListed = findBoard(projects.store.getState().projects, boardId) !== null;
       openBoards.drop(boardId);
       const marks = (await kept.marks(scope.userId ?? '')).filter((mark) => mark.boardId === boardId);
-      const isMeant = (mark: KeptBodyMark) => !canvasId || mark.canvasId === canvasId;
+      const isMeant = (mark: LocalBodyInfo) => !canvasId || mark.canvasId === canvasId;
       await Promise.all(marks.filter(isMeant).map(kept.drop));
-      const isOwed = marks.some((mark) => mark.unsaved && !isMeant(mark));
-      if (answer.kind === 'gone' && !isOwed) projects.removeBoard(boardId);
+      const isUnsynced = marks.some((mark) => mark.unsaved && !isMeant(mark));
+      if (answer.kind === 'gone' && !isUnsynced) projects.removeBoard(boardId);
       return isListed || marks.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };
     },
   };

@@ -30,7 +30,7 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
    */
   function write(boardId: string, change: Change): Promise<Changed> {
     const expectedUserId = requireUserId();
-    return rows.turn(boardId, async () => {
+    return rows.enqueue(boardId, async () => {
       const listed = normalizeBoardRevision(placeOf(boardId).board.revision);
       const send = (expectedRevision: number) =>
         invoke('project:update-board-metadata', { ...change, boardId, expectedUserId, expectedRevision });
@@ -43,7 +43,7 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
       }
       const changed = confirmed(answer);
       const next = normalizeBoardRevision(changed.revision);
-      if (next !== null) rows.moveOn(boardId, revision, next);
+      if (next !== null) rows.advanceRevision(boardId, revision, next);
       return changed;
     });
   }

@@ -19,7 +19,7 @@ import { createWaitingDocuments, type WaitingDocument, type WaitingDocuments } f
 export interface BoardDocumentUploadsOptions {
   place: { userId: string; canvasId: string };
   board: OpenBoard;
-  keepHere: () => Promise<unknown>;
+  saveLocally: () => Promise<unknown>;
   saveImage: BoardAssets['saveImage'];
   readFile: NonNullable<BoardAssets['readFile']>;
   invoke?: InvokeMain;
@@ -28,15 +28,15 @@ export interface BoardDocumentUploadsOptions {
 }
 
 const GAP = 24;
-const FIRST_PATIENCE_MS = 5_000;
-const LONGEST_PATIENCE_MS = 60_000;
+const FIRST_TIMEOUT_MS = 5_000;
+const LONGEST_TIMEOUT_MS = 60_000;
 
 /** Somebody has to do something before another try can go better. */
 const FINAL_REFUSALS =
   /storage_full|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|ENOENT|EACCES/;
 
 export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions) {
-  const { place, board, keepHere, saveImage, readFile, invoke = invokeMain, pathOf = pathForFile } = options;
+  const { place, board, saveLocally, saveImage, readFile, invoke = invokeMain, pathOf = pathForFile } = options;
   const { waiting = createWaitingDocuments(place.userId) } = options;
   const arriving = createStore<readonly ArrivingDocument[]>(() => []);
   const timers = new Map<string, { patience: number; timer?: ReturnType<typeof setTimeout> }>();
@@ -102,7 +102,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     show(nodeId, null);
     underway.delete(nodeId);
     // Before the board is safe here, a crash would take the document with it.
-    await keepHere();
+    await saveLocally();
     waiting.forget(nodeId);
     await drawFirstPage(nodeId, stored);
   }
@@ -139,9 +139,9 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       show(nodeId, { state: 'failed', failure: error });
       return;
     }
-    const patience = timers.get(nodeId)?.patience ?? FIRST_PATIENCE_MS;
+    const patience = timers.get(nodeId)?.patience ?? FIRST_TIMEOUT_MS;
     const timer = setTimeout(() => void upload(document), patience);
-    timers.set(nodeId, { patience: Math.min(patience * 2, LONGEST_PATIENCE_MS), timer });
+    timers.set(nodeId, { patience: Math.min(patience * 2, LONGEST_TIMEOUT_MS), timer });
     show(nodeId, { state: 'waiting' });
   }
 

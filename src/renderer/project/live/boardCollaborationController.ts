@@ -20,9 +20,9 @@ import type { LivePlace, UnsentEdits } from './unsentEdits.ts';
 const RECONNECT_DELAYS_MS = [500, 2_000, 5_000, 10_000, 30_000] as const;
 const PENDING_REASON = 'collaboration-connection-pending';
 /** After this the board opens as this computer knows it, and the connection follows. */
-const OPENING_PATIENCE_MS = 3_000;
+const OPENING_TIMEOUT_MS = 3_000;
 /** For the last edits of a board that is hidden or closed. */
-const DRAIN_PATIENCE_MS = 3_000;
+const DRAIN_TIMEOUT_MS = 3_000;
 /** Somebody who looks at another board for a moment comes back without waiting. */
 const REST_AFTER_MS = 5_000;
 
@@ -101,7 +101,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     // What was written here meets the server's document in a document that knows both.
     if (kept && pending.length) openKept();
     const connecting = connect();
-    const patience = pause(OPENING_PATIENCE_MS).then(() => 'offline');
+    const patience = pause(OPENING_TIMEOUT_MS).then(() => 'offline');
     const standsIn = kept !== null && !needsServer;
     const failure = await (standsIn ? Promise.race([connecting, patience]) : connecting);
     if (failure && (!standsIn || isFinal(failure))) throw codedError(failure);
@@ -227,7 +227,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   async function drain(): Promise<void> {
     await edits.push();
     if (state.getState().status === 'connected' && edits.isPending())
-      await Promise.race([edits.savedRemotely(), pause(DRAIN_PATIENCE_MS)]);
+      await Promise.race([edits.savedRemotely(), pause(DRAIN_TIMEOUT_MS)]);
   }
 
   async function disconnect(): Promise<void> {
@@ -282,7 +282,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       else if (!identity && state.getState().status !== 'closed') void connect();
     },
     /** Everything that was edited stands on this computer. */
-    async keepHere(): Promise<boolean> {
+    async saveLocally(): Promise<boolean> {
       await edits.push();
       return !state.getState().isUnsafe;
     },

@@ -3,14 +3,14 @@
  * process in the order in which it was made, and is followed until the server has it.
  */
 import * as Y from 'yjs';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type {
   BoardCollaborationUpdateResult,
   CollaborationIdentity,
 } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
-import { createGatheredRun } from '../saving/gatheredRun.ts';
-import { createMilestone } from '../saving/milestone.ts';
+import { createSaveWaiters } from '../saving/saveWaiters.ts';
 import type { UnsentEdit, UnsentEdits } from './unsentEdits.ts';
 
 const PUSH_TIMES = { delayMs: 30, longestMs: 100 };
@@ -58,9 +58,9 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   /** To go with the first edits of a connection. */
   let unknownThere: Uint8Array | null = null;
   let turn: Promise<void> = Promise.resolve();
-  const keptHere = createMilestone<void>();
-  const savedThere = createMilestone<StoredMark>();
-  const pushing = createGatheredRun(() => void push(), PUSH_TIMES);
+  const localSaves = createSaveWaiters<void>();
+  const remoteSaves = createSaveWaiters<StoredMark>();
+  const pushing = createDebouncedRun(() => void push(), PUSH_TIMES);
 
   const isPending = () => fresh.length + followed.length > 0;
   const tell = () => onChange({ isUnsaved: isPending() });
@@ -68,7 +68,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   function add(documentId: string, update: Uint8Array): void {
     fresh.push({ operationId: crypto.randomUUID(), documentId, update });
     tell();
-    pushing.ask();
+    pushing.schedule();
   }
 
   /** Resolves when all that was edited until now stands here and has been offered. */
@@ -82,19 +82,19 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   }
 
   async function stage(): Promise<void> {
-    followed.push(...gathered(fresh));
+    followed.push(...merged(fresh));
     fresh = [];
     const unkept = followed.filter(({ isKept }) => !isKept);
     if (!unkept.length) return;
-    const waiting = keptHere.take();
+    const waiting = localSaves.take();
     try {
       await Promise.all(unkept.map(keep));
       onChange({ isUnsafe: false });
-      waiting.reached();
+      waiting.resolve();
     } catch (error) {
       console.error('[board-collaboration] an edit could not be kept on this computer:', messageOf(error));
       onChange({ isUnsafe: true });
-      waiting.missed();
+      waiting.requeue();
     }
   }
 
@@ -151,7 +151,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     }
     if (isPending()) return;
     tell();
-    savedThere.take().reached({ revision, acceptedSequence: durableSequence });
+    remoteSaves.take().resolve({ revision, acceptedSequence: durableSequence });
   }
 
   return {
@@ -186,14 +186,14 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
       const kept = await unsent.pending();
       await unsent.confirm(kept.map(({ operationId }) => operationId));
     },
-    savedLocally: keptHere.next,
-    savedRemotely: savedThere.next,
+    savedLocally: localSaves.next,
+    savedRemotely: remoteSaves.next,
     stop: pushing.cancel,
   };
 }
 
 /** One edit for each document, with all that these do. */
-function gathered(edits: readonly UnsentEdit[]): FollowedEdit[] {
+function merged(edits: readonly UnsentEdit[]): FollowedEdit[] {
   return [...Map.groupBy(edits, ({ documentId }) => documentId)].map(([documentId, list]) => {
     const update = Y.mergeUpdates(list.map((edit) => edit.update));
     return { operationId: crypto.randomUUID(), documentId, update, isKept: false, sequence: null };

@@ -13,8 +13,8 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
   });
   return {
     state: saving,
-    keepHere: controller.keepHere,
-    isSafeHere: () => !controller.state.getState().isUnsafe,
+    saveLocally: controller.saveLocally,
+    isSavedLocally: () => !controller.state.getState().isUnsafe,
     async save() {
       await controller.reconnect();
       await controller.saveNow();

@@ -3,6 +3,7 @@
  * computer for work without a connection.
  */
 import * as Y from 'yjs';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import {
   applyRemoteUpdate,
   type CollaborationBinding,
@@ -14,7 +15,6 @@ import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboratio
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { createGatheredRun } from '../saving/gatheredRun.ts';
 import type { EditDelivery } from './editDelivery.ts';
 import type { UnsentEdits } from './unsentEdits.ts';
 
@@ -36,8 +36,8 @@ export interface SharedDocumentOptions {
 }
 
 export function createSharedDocument({ boardId, unsent, edits, scope, onChange, onBroken }: SharedDocumentOptions) {
-  const showing = createGatheredRun(showForeign, FOREIGN_TIMES);
-  const keeping = createGatheredRun(() => void keep(), KEEP_TIMES);
+  const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
+  const keeping = createDebouncedRun(() => void keep(), KEEP_TIMES);
   let binding: CollaborationBinding | null = null;
   let foreign: Uint8Array[] = [];
   /** The content when the server last had all edits of this window. */
@@ -59,7 +59,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       writeEarlierEdits(binding);
     }
     noteStored();
-    keeping.ask();
+    keeping.schedule();
     onChange();
   }
 
@@ -80,7 +80,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     const created = createCollaborationBinding({ boardId, state: update });
     const documentId = documentIdOf(created);
     created.doc.on('update', (change: Uint8Array, origin: unknown) => {
-      keeping.ask();
+      keeping.schedule();
       if (origin !== REMOTE_ORIGIN) edits.add(documentId, change);
     });
     return created;
@@ -155,7 +155,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     },
     take(update: Uint8Array): void {
       foreign.push(update);
-      showing.ask();
+      showing.schedule();
     },
     /** What the server lacks. It may also have lost edits that it had, if it stopped before it could store them. */
     unknownTo: (serverState: Uint8Array): Uint8Array | null =>

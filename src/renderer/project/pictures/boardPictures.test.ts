@@ -72,8 +72,8 @@ function createComputer() {
       const saving = createStore<SavingState>(() => ({ status: 'saved' }));
       const place = { userId: 'u', canvasId: 'cv1_b' };
       const wait = async () => {};
-      const keepHere = async () => true;
-      const pictures = createBoardPictures({ place, board, saving, keepHere, placed, invoke, onEvent, wait });
+      const saveLocally = async () => true;
+      const pictures = createBoardPictures({ place, board, saving, saveLocally, placed, invoke, onEvent, wait });
       await pictures.following;
       const show = () => board.edit([{ type: 'nodes.add', nodes: [pictureNode] }]);
       return { board, saving, show, ...pictures, uploads: pictures.assets.uploads };

@@ -30,7 +30,7 @@ export interface BoardPicturesOptions {
   board: OpenBoard;
   saving: StoreApi<SavingState>;
   /** Keeps the board on this computer now; true when it is safe there. */
-  keepHere: () => Promise<boolean>;
+  saveLocally: () => Promise<boolean>;
   /** Reads what is stored; on a board of somebody else also theirs. */
   stored?: typeof accountAssets;
   placed?: PlacedPictures;
@@ -65,7 +65,7 @@ const LOOK_ELSEWHERE_MS = 5_000;
 const STATES_BY_WEIGHT = ['uploading', 'waiting', 'failed'] as const;
 
 export function createBoardPictures(options: BoardPicturesOptions) {
-  const { place, board, saving, keepHere, invoke = invokeMain, onEvent = onMainEvent } = options;
+  const { place, board, saving, saveLocally, invoke = invokeMain, onEvent = onMainEvent } = options;
   const { stored = accountAssets, placed = createPlacedPictures(), wait = pause } = options;
   const calls = options.uploads ?? createLocalFirstUploadClient({ invoke, onEvent }, place);
   const uploads = new Map<string, Upload>();
@@ -206,7 +206,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     const fresh = [...uploads.values()].filter((upload) => upload.operationId && !upload.isPlaced && isShown(upload));
     if (!fresh.length) return;
     for (const upload of fresh) upload.isPlaced = true;
-    if (await keepHere()) placed.note(fresh.map(({ operationId }) => operationId));
+    if (await saveLocally()) placed.note(fresh.map(({ operationId }) => operationId));
   }
 
   async function goOn(upload: Upload, call: typeof calls.retry): Promise<void> {

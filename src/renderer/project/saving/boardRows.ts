@@ -42,26 +42,26 @@ export function createBoardRows() {
 
   return {
     /** Runs when every earlier write of the row has been answered. */
-    turn: queue.run,
+    enqueue: queue.run,
     revisionOf: (boardId: string): number | null => rows.get(boardId)?.revision ?? null,
     latchOf: (boardId: string): SaveLatch | null => rows.get(boardId)?.latch ?? null,
 
     /** A list named a revision. It says nothing about the bodies that are open here. */
-    hearOf(boardId: string, revision: unknown): void {
+    noteRevision(boardId: string, revision: unknown): void {
       const heard = normalizeBoardRevision(revision);
       const row = rowOf(boardId);
       if (heard !== null) row.revision = Math.max(heard, row.revision ?? 0);
     },
 
     /** An own write that started from one revision was accepted as the next. */
-    moveOn(boardId: string, from: number, to: number): void {
+    advanceRevision(boardId: string, from: number, to: number): void {
       const row = rowOf(boardId);
       row.revision = Math.max(to, row.revision ?? 0);
       for (const base of row.bases) if (base.revision === from) base.revision = to;
     },
 
     /** Keeps a body's revision up to date until it is released. */
-    stand(boardId: string, revision: number | null): BodyBase & { release(): void } {
+    trackRevision(boardId: string, revision: number | null): BodyBase & { release(): void } {
       const { bases } = rowOf(boardId);
       const base = { revision, release: () => void bases.delete(base) };
       bases.add(base);

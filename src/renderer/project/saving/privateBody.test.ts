@@ -1,8 +1,8 @@
 import * as fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BOARD_ID } from '../../../shared/board/testBoards.ts';
-import type { KeptBodies } from './keptBodies.ts';
-import { createTestKeeper, createTestRow, type Line, labelsOf, openTestBody, textBoard } from './testRow.ts';
+import type { LocalBodies } from './localBodies.ts';
+import { createTestLocalBodies, createTestRow, type Line, labelsOf, openTestBody, textBoard } from './testRow.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -13,7 +13,7 @@ afterEach(() => {
 const soon = () => vi.advanceTimersByTimeAsync(60_000);
 
 /** Answers the function that makes room again. */
-function fillUp(kept: KeptBodies): () => void {
+function fillUp(kept: LocalBodies): () => void {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const keep = vi.spyOn(kept, 'keep').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
   return () => keep.mockRestore();
@@ -22,7 +22,7 @@ function fillUp(kept: KeptBodies): () => void {
 describe('saving', () => {
   it('gathers edits into one save, and tells each edit when it is safe', async () => {
     const row = createTestRow();
-    const { body } = await openTestBody(row, createTestKeeper());
+    const { body } = await openTestBody(row, createTestLocalBodies());
     const first = body.change(textBoard('a'));
     const second = body.change(textBoard('a', 'b'));
     expect(body.state.getState()).toEqual({ status: 'saving' });
@@ -37,7 +37,7 @@ describe('saving', () => {
   it('does not call an edit saved that came while an older body travelled', async () => {
     const row = createTestRow();
     const answer = Promise.withResolvers<void>();
-    const { body } = await openTestBody(row, createTestKeeper(), {
+    const { body } = await openTestBody(row, createTestLocalBodies(), {
       save: async (sent) => {
         const outcome = await row.save(sent);
         await answer.promise;
@@ -58,7 +58,7 @@ describe('saving', () => {
   });
 
   it('keeps a board that was only looked at, for a day without a connection', async () => {
-    const kept = createTestKeeper();
+    const kept = createTestLocalBodies();
     await openTestBody(createTestRow(textBoard('seen')), kept);
     await soon();
     expect([...kept.held.values()].map(({ mark, content }) => [mark.unsaved, labelsOf(content)])).toEqual([
@@ -69,11 +69,11 @@ describe('saving', () => {
   it('goes on by itself when the server can be reached again', async () => {
     const row = createTestRow();
     row.line = 'down';
-    const { body } = await openTestBody(row, createTestKeeper());
+    const { body } = await openTestBody(row, createTestLocalBodies());
     body.change(textBoard('a'));
     await vi.advanceTimersByTimeAsync(5_000);
     expect(body.state.getState()).toEqual({ status: 'waiting', reason: 'offline' });
-    expect(body.isSafeHere()).toBe(true);
+    expect(body.isSavedLocally()).toBe(true);
     row.line = 'up';
     await soon();
     expect(labelsOf(row.held.content)).toEqual(['a']);
@@ -81,21 +81,21 @@ describe('saving', () => {
 
   it('says so while neither the server nor this computer could take an edit', async () => {
     const row = createTestRow();
-    const kept = createTestKeeper();
+    const kept = createTestLocalBodies();
     const makeRoom = fillUp(kept);
     const { body } = await openTestBody(row, kept);
     row.line = 'down';
     body.change(textBoard('a'));
     await soon();
-    expect([body.state.getState(), body.isSafeHere()]).toEqual([{ status: 'waiting', reason: 'no-room' }, false]);
+    expect([body.state.getState(), body.isSavedLocally()]).toEqual([{ status: 'waiting', reason: 'no-room' }, false]);
     makeRoom();
     await soon();
-    expect([body.state.getState(), body.isSafeHere()]).toEqual([{ status: 'waiting', reason: 'offline' }, true]);
+    expect([body.state.getState(), body.isSavedLocally()]).toEqual([{ status: 'waiting', reason: 'offline' }, true]);
   });
 
   it('does not speak of missing room for an edit that is about to be kept', async () => {
     const answer = Promise.withResolvers<{ kind: 'unreachable' }>();
-    const { body } = await openTestBody(createTestRow(), createTestKeeper(), { save: () => answer.promise });
+    const { body } = await openTestBody(createTestRow(), createTestLocalBodies(), { save: () => answer.promise });
     body.change(textBoard('a'));
     await soon();
     body.change(textBoard('a', 'b'));
@@ -106,7 +106,7 @@ describe('saving', () => {
 
   it('leaves no older body behind when only the server had room for the newest', async () => {
     const row = createTestRow();
-    const kept = createTestKeeper();
+    const kept = createTestLocalBodies();
     const { body } = await openTestBody(row, kept);
     row.line = 'down';
     body.change(textBoard('older'));
@@ -122,7 +122,7 @@ describe('saving', () => {
   it('goes on when its row has come back from the trash', async () => {
     const row = createTestRow();
     let isGone = true;
-    const { body, rows } = await openTestBody(row, createTestKeeper(), {
+    const { body, rows } = await openTestBody(row, createTestLocalBodies(), {
       save: async (sent) => (isGone ? { kind: 'gone', code: 'board_tombstoned' } : row.save(sent)),
       read: async () => (isGone ? { kind: 'gone' } : row.read()),
     });
@@ -139,12 +139,12 @@ describe('saving', () => {
 
   it('waits for its own change of the name instead of losing against it', async () => {
     const row = createTestRow();
-    const { body, rows } = await openTestBody(row, createTestKeeper());
+    const { body, rows } = await openTestBody(row, createTestLocalBodies());
     body.change(textBoard('a'));
-    await rows.turn(BOARD_ID, async () => {
+    await rows.enqueue(BOARD_ID, async () => {
       await vi.advanceTimersByTimeAsync(3_000);
       row.writeElsewhere();
-      rows.moveOn(BOARD_ID, 1, 2);
+      rows.advanceRevision(BOARD_ID, 1, 2);
     });
     await soon();
     expect([row.saves, body.state.getState().status]).toEqual([1, 'saved']);
@@ -152,7 +152,7 @@ describe('saving', () => {
 
   it('finds out that its row is deleted, also when the list has dropped the row before', async () => {
     const row = createTestRow();
-    const kept = createTestKeeper();
+    const kept = createTestLocalBodies();
     const { body } = await openTestBody(row, kept, {
       mayWrite: () => false,
       isListed: () => false,
@@ -168,7 +168,7 @@ describe('saving', () => {
 
   it('stops asking when the answers of the server contradict each other', async () => {
     const row = createTestRow();
-    const { body } = await openTestBody(row, createTestKeeper(), {
+    const { body } = await openTestBody(row, createTestLocalBodies(), {
       save: async () => {
         row.saves += 1;
         return { kind: 'stale', serverRevision: 1 };
@@ -184,7 +184,7 @@ describe('saving', () => {
 describe('another version elsewhere', () => {
   async function conflict() {
     const row = createTestRow();
-    const kept = createTestKeeper();
+    const kept = createTestLocalBodies();
     const opened = await openTestBody(row, kept);
     row.writeElsewhere(textBoard('theirs'));
     opened.body.change(textBoard('mine'));
@@ -225,7 +225,7 @@ describe('another version elsewhere', () => {
     await soon();
     expect(body.state.getState()).toEqual({ status: 'newer-elsewhere', hasNoRoom: true });
     makeRoom();
-    await body.keepHere();
+    await body.saveLocally();
     expect(body.state.getState()).toEqual({ status: 'newer-elsewhere', hasNoRoom: false });
   });
 
@@ -235,11 +235,11 @@ describe('another version elsewhere', () => {
   ])('of a newer program is never written over: %s', async (_, isHeardOf) => {
     const row = createTestRow();
     const onNewerFormat = vi.fn();
-    const { body, rows } = await openTestBody(row, createTestKeeper(), { onNewerFormat });
+    const { body, rows } = await openTestBody(row, createTestLocalBodies(), { onNewerFormat });
     // All that this program can read of it is unchanged.
     row.writeElsewhere();
     row.held.isNewerFormat = true;
-    if (isHeardOf) rows.hearOf(BOARD_ID, 2);
+    if (isHeardOf) rows.noteRevision(BOARD_ID, 2);
     await body.followRow();
     expect(onNewerFormat).toHaveBeenCalledTimes(Number(isHeardOf));
     body.change(textBoard('mine'));
@@ -261,9 +261,9 @@ describe('another version elsewhere', () => {
 
   it('is shown at once where nothing was edited', async () => {
     const row = createTestRow();
-    const { body, rows, shown } = await openTestBody(row, createTestKeeper());
+    const { body, rows, shown } = await openTestBody(row, createTestLocalBodies());
     row.writeElsewhere(textBoard('theirs'));
-    rows.hearOf(BOARD_ID, 2);
+    rows.noteRevision(BOARD_ID, 2);
     await body.followRow();
     expect(shown.map(labelsOf)).toEqual([['theirs']]);
     body.change(textBoard('theirs', 'mine'));
@@ -273,7 +273,7 @@ describe('another version elsewhere', () => {
 
   it('joins with the own one where each side changed another part', async () => {
     const row = createTestRow();
-    const { body } = await openTestBody(row, createTestKeeper());
+    const { body } = await openTestBody(row, createTestLocalBodies());
     row.writeElsewhere({ ...row.held.content, planning: { tasks: ['theirs'] } });
     body.change(textBoard('mine'));
     await soon();
@@ -291,7 +291,7 @@ it('never loses the newest edit', async () => {
   await fc.assert(
     fc.asyncProperty(events, async (story) => {
       const row = createTestRow();
-      const kept = createTestKeeper();
+      const kept = createTestLocalBodies();
       let { body } = await openTestBody(row, kept);
       const past = [body.content];
       for (const [step, event] of story.entries()) {
@@ -302,7 +302,7 @@ it('never loses the newest edit', async () => {
         else if (event === 'rename') row.writeElsewhere();
         else if (event === 'wait') await vi.advanceTimersByTimeAsync(1_700);
         else if (event === 'crash') {
-          await body.keepHere();
+          await body.saveLocally();
           body.close();
           if (row.line !== 'up') row.line = 'up';
           ({ body } = await openTestBody(row, kept));
@@ -321,7 +321,7 @@ it('never loses the newest edit', async () => {
 
 it('an edit that was undone does not come back with a save that arrives late', async () => {
   const row = createTestRow();
-  const { body } = await openTestBody(row, createTestKeeper());
+  const { body } = await openTestBody(row, createTestLocalBodies());
   row.line = 'late';
   body.change(textBoard('edit'));
   await vi.advanceTimersByTimeAsync(1_600);
@@ -333,7 +333,7 @@ it('an edit that was undone does not come back with a save that arrives late', a
 
 it('recognises its own body after a lost answer, however long the work went on without a connection', async () => {
   const row = createTestRow();
-  const { body } = await openTestBody(row, createTestKeeper());
+  const { body } = await openTestBody(row, createTestLocalBodies());
   row.line = 'lost';
   body.change(textBoard('sent'));
   await vi.advanceTimersByTimeAsync(1_600);

@@ -3,15 +3,15 @@
  * server a moment later, always as a step from the body that the server is known to hold.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardRows, SaveLatch } from './boardRows.ts';
-import { isSamePrint, printOf, reconcileBody, withAncestor } from './bodyPrints.ts';
+import { fingerprintOf, isSameFingerprint, reconcileBody, withAncestor } from './bodyFingerprints.ts';
 import type { BodyPlace, SaveOutcome } from './bodySave.ts';
-import { createGatheredRun } from './gatheredRun.ts';
-import type { KeptBodies, KeptBodyMark } from './keptBodies.ts';
-import { createMilestone } from './milestone.ts';
+import type { LocalBodies, LocalBodyInfo } from './localBodies.ts';
+import { createSaveWaiters } from './saveWaiters.ts';
 
 export type SavingState =
   | { status: 'saved' }
@@ -42,7 +42,7 @@ export interface ServerBody {
 export type ServerRead = { kind: 'body'; body: ServerBody } | { kind: 'gone' } | { kind: 'unreachable' };
 
 /** What the body stands on when it is opened. */
-export interface OpenedBody extends Pick<KeptBodyMark, 'revision' | 'lifecycleVersion' | 'ancestors' | 'unsaved'> {
+export interface OpenedBody extends Pick<LocalBodyInfo, 'revision' | 'lifecycleVersion' | 'ancestors' | 'unsaved'> {
   content: BoardContent;
 }
 
@@ -50,15 +50,15 @@ export interface PrivateBodyOptions {
   place: Omit<BodyPlace, 'projectId'>;
   opened: OpenedBody;
   rows: BoardRows;
-  kept: KeptBodies;
+  kept: LocalBodies;
   /** What the row is called now, and where it lies. */
-  row: () => Pick<KeptBodyMark, 'name' | 'projectId' | 'canvasName'>;
+  row: () => Pick<LocalBodyInfo, 'name' | 'projectId' | 'canvasName'>;
   /** False when the server's lists do not name the row, which may then be deleted. */
   isListed: () => boolean;
   /** False while nobody can say whether the row may be written. */
   mayWrite: () => boolean;
   /** The row waits for its sharing state to be read again. */
-  onHeld: () => void;
+  onSharingUnknown: () => void;
   save: (body: ServerBody) => Promise<SaveOutcome>;
   read: () => Promise<ServerRead>;
   onMoved: (projectId: string) => void;
@@ -83,9 +83,9 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   const { place, rows, kept } = options;
   const { boardId } = place;
   const state: StoreApi<SavingState> = createStore(() => ({ status: options.opened.unsaved ? 'saving' : 'saved' }));
-  const base = rows.stand(boardId, options.opened.revision);
+  const base = rows.trackRevision(boardId, options.opened.revision);
   let { content, lifecycleVersion, ancestors } = options.opened;
-  let keptContent: BoardContent | null = null;
+  let localContent: BoardContent | null = null;
   let savedContent: BoardContent | null = null;
   /** Whether it holds the first ancestor. Unknown while a save may have arrived that was never answered. */
   let isServerKnown = !options.opened.unsaved;
@@ -96,16 +96,16 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let closed = false;
 
-  const keptHere = createMilestone<void>();
-  const savedThere = createMilestone<{ revision: number; acceptedSequence: null }>();
-  const keeping = createGatheredRun(() => void keepHere(), KEEP_TIMES);
-  const saving = createGatheredRun(() => void save(), SAVE_TIMES);
+  const localSaves = createSaveWaiters<void>();
+  const remoteSaves = createSaveWaiters<{ revision: number; acceptedSequence: null }>();
+  const keeping = createDebouncedRun(() => void saveLocally(), KEEP_TIMES);
+  const saving = createDebouncedRun(() => void save(), SAVE_TIMES);
 
   const show = (next: SavingState) => state.setState(next, true);
   const isStopped = () => closed || isConflict(state.getState());
   /** Nothing would be lost if this computer stopped now. */
-  const isSafeHere = () => content === keptContent || content === savedContent;
-  const markOf = (unsaved: boolean): KeptBodyMark => ({
+  const isSavedLocally = () => content === localContent || content === savedContent;
+  const markOf = (unsaved: boolean): LocalBodyInfo => ({
     ...place,
     ...options.row(),
     revision: base.revision,
@@ -116,23 +116,23 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   });
 
   /** Answers the content that it kept. Never fails: what this computer cannot keep may still reach the server. */
-  async function keepHere(): Promise<BoardContent> {
+  async function saveLocally(): Promise<BoardContent> {
     keeping.cancel();
-    const waiting = keptHere.take();
+    const waiting = localSaves.take();
     const wanted = content;
-    if (wanted !== keptContent) {
+    if (wanted !== localContent) {
       try {
         await kept.keep(markOf(wanted !== savedContent), wanted);
       } catch (error) {
         console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
         noteNoRoom(true);
-        waiting.missed();
+        waiting.requeue();
         return wanted;
       }
-      keptContent = wanted;
+      localContent = wanted;
     }
     noteNoRoom(false);
-    waiting.reached();
+    waiting.resolve();
     return wanted;
   }
 
@@ -146,44 +146,44 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   async function save(): Promise<void> {
     saving.cancel();
     clearTimeout(retryTimer);
-    await keepHere();
-    await rows.turn(boardId, async () => {
-      for (let step = 0; step < MOST_STEPS; step += 1) if (!(await takeStep())) return;
-      waitFor('offline');
+    await saveLocally();
+    await rows.enqueue(boardId, async () => {
+      for (let step = 0; step < MOST_STEPS; step += 1) if (!(await saveStep())) return;
+      retryLater('offline');
     });
   }
 
   /** Answers whether another step should follow at once. */
-  async function takeStep(): Promise<boolean> {
+  async function saveStep(): Promise<boolean> {
     if (content === savedContent || isStopped()) return false;
     if (!options.mayWrite()) {
-      options.onHeld();
-      return options.isListed() ? waitFor('sharing') : lookForRow();
+      options.onSharingUnknown();
+      return options.isListed() ? retryLater('sharing') : checkForDeletion();
     }
     // One body at most is out without an answer, so that it can still be told from a foreign one after days of edits.
     if (base.revision === null || !isServerKnown) return reconcile();
-    const waiting = savedThere.take();
-    const sent = await keepHere();
-    const print = printOf(boardId, sent);
+    const waiting = remoteSaves.take();
+    const sent = await saveLocally();
+    const fingerprint = fingerprintOf(boardId, sent);
     // Unless an older body may still arrive: only a newer revision keeps that out.
-    if (ancestors.length === 1 && isSamePrint(print, ancestors[0])) {
-      waiting.reached({ revision: base.revision, acceptedSequence: null });
+    if (ancestors.length === 1 && isSameFingerprint(fingerprint, ancestors[0])) {
+      waiting.resolve({ revision: base.revision, acceptedSequence: null });
       return settle(sent);
     }
 
     show({ status: 'saving' });
     isServerKnown = false;
-    ancestors = withAncestor(ancestors, print);
+    ancestors = withAncestor(ancestors, fingerprint);
     const outcome = await options.save({ content: sent, revision: base.revision, lifecycleVersion });
     if (outcome.kind !== 'saved') {
-      waiting.missed();
+      waiting.requeue();
       return closed ? false : recover(outcome);
     }
     const { revision, updatedAt } = outcome;
-    rows.moveOn(boardId, base.revision, revision);
-    waiting.reached({ revision, acceptedSequence: null });
+    rows.advanceRevision(boardId, base.revision, revision);
+    waiting.resolve({ revision, acceptedSequence: null });
     if (closed) return false;
-    ancestors = [print];
+    ancestors = [fingerprint];
     isServerKnown = true;
     options.onSaved({ content: sent, revision, updatedAt });
     return settle(sent);
@@ -194,7 +194,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     retries = 0;
     savedContent = held;
     if (content !== held) {
-      saving.ask();
+      saving.schedule();
       return false;
     }
     show({ status: 'saved' });
@@ -205,11 +205,11 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   }
 
   async function keepAsSaved(held: BoardContent): Promise<void> {
-    if (held === keptContent) return kept.mark(markOf(false));
-    await keepHere();
-    if (closed || content !== held || held === keptContent) return;
+    if (held === localContent) return kept.mark(markOf(false));
+    await saveLocally();
+    if (closed || content !== held || held === localContent) return;
     // There is no room for it. The older body that lies here would be taken for unsaved work at the next start.
-    keptContent = null;
+    localContent = null;
     await kept.drop(place);
   }
 
@@ -224,28 +224,28 @@ export function createPrivateBody(options: PrivateBodyOptions) {
         return stop({ status: 'deleted-elsewhere' }, { code: outcome.code, serverRevision: null });
       case 'blocked':
         // Somebody shared the board since the lists were read.
-        options.onHeld();
-        return waitFor('sharing');
+        options.onSharingUnknown();
+        return retryLater('sharing');
       case 'unreachable':
-        return waitFor('offline');
+        return retryLater('offline');
       case 'refused':
-        if (hasNoRoom) return waitFor('offline');
+        if (hasNoRoom) return retryLater('offline');
         show({ status: 'refused', code: outcome.code });
         return false;
     }
   }
 
   /** A row that left the list would be waited for in vain when it is deleted, which only the server can tell. */
-  async function lookForRow(): Promise<false> {
+  async function checkForDeletion(): Promise<false> {
     const { kind } = await options.read();
     if (closed) return false;
-    return kind === 'gone' ? stop({ status: 'deleted-elsewhere' }, ROW_GONE) : waitFor('sharing');
+    return kind === 'gone' ? stop({ status: 'deleted-elsewhere' }, ROW_GONE) : retryLater('sharing');
   }
 
   async function reconcile(): Promise<boolean> {
     const read = await options.read();
     if (closed) return false;
-    if (read.kind === 'unreachable') return waitFor('offline');
+    if (read.kind === 'unreachable') return retryLater('offline');
     if (read.kind === 'gone') return stop({ status: 'deleted-elsewhere' }, ROW_GONE);
     const { body } = read;
     const reconciled = reconcileBody({ boardId, mine: content, theirs: body.content, ancestors });
@@ -254,19 +254,19 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       const latch = { code: 'board_save_stale', serverRevision: body.revision };
       return stop({ status: 'newer-elsewhere', ...(body.isNewerFormat && { isNewerFormat: true }) }, latch);
     }
-    standOn(body);
+    rebaseOn(body);
     if (reconciled.kind === 'joined') showForeign(reconciled.content);
     return true;
   }
 
-  function standOn(body: ServerBody): void {
+  function rebaseOn(body: ServerBody): void {
     // At the same revision a save that was not answered may still arrive.
-    const underWay = body.revision === base.revision ? ancestors.slice(1) : [];
-    ancestors = [printOf(boardId, body.content), ...underWay];
+    const inFlight = body.revision === base.revision ? ancestors.slice(1) : [];
+    ancestors = [fingerprintOf(boardId, body.content), ...inFlight];
     base.revision = body.revision;
     lifecycleVersion = body.lifecycleVersion;
     isServerKnown = true;
-    rows.hearOf(boardId, body.revision);
+    rows.noteRevision(boardId, body.revision);
   }
 
   function showForeign(next: BoardContent): void {
@@ -274,7 +274,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     options.onForeignContent(next);
   }
 
-  function waitFor(reason: 'offline' | 'sharing'): false {
+  function retryLater(reason: 'offline' | 'sharing'): false {
     show({ status: 'waiting', reason: hasNoRoom ? 'no-room' : reason });
     const delay = Math.min(FIRST_RETRY_MS * 2 ** retries, LONGEST_RETRY_MS);
     retries += 1;
@@ -291,14 +291,14 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   }
 
   /** Somebody may have taken the row out of the trash. */
-  async function lookForReturn(): Promise<void> {
+  async function checkForRestore(): Promise<void> {
     if (!options.isListed()) return;
     const { kind } = await options.read();
     if (kind !== 'body' || closed) return;
     rows.unlatch(boardId);
     isServerKnown = false;
     show({ status: 'saving' });
-    saving.ask();
+    saving.schedule();
   }
 
   /** After the person's choice. `mine` writes over the other version, which has to be seen before it can be chosen. */
@@ -307,35 +307,35 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     const theirs = foreign;
     foreign = null;
     rows.unlatch(boardId);
-    if (!theirs.isNewerFormat) standOn(theirs);
+    if (!theirs.isNewerFormat) rebaseOn(theirs);
     show({ status: 'saving' });
     if (choice === 'theirs') {
       showForeign(theirs.content);
       await settle(theirs.content);
       // It may have gone on since it was found.
-      void rows.turn(boardId, showNewest);
+      void rows.enqueue(boardId, loadNewest);
     } else await save();
   }
 
   /** Where this window has no edits of its own. */
-  async function showNewest(): Promise<void> {
+  async function loadNewest(): Promise<void> {
     if (content !== savedContent || isStopped()) return;
     const read = await options.read();
     if (read.kind !== 'body' || closed || content !== savedContent) return;
     if (read.body.isNewerFormat) return options.onNewerFormat?.();
-    const isOther = !isSamePrint(printOf(boardId, read.body.content), ancestors[0]);
-    standOn(read.body);
+    const isOther = !isSameFingerprint(fingerprintOf(boardId, read.body.content), ancestors[0]);
+    rebaseOn(read.body);
     if (isOther) showForeign(read.body.content);
     await settle(content);
   }
 
   if (options.opened.unsaved) {
-    keptContent = content;
+    localContent = content;
     // It may have been sent in the last moment of an earlier window.
-    ancestors = withAncestor(ancestors, printOf(boardId, content));
+    ancestors = withAncestor(ancestors, fingerprintOf(boardId, content));
   } else {
     savedContent = content;
-    keeping.ask();
+    keeping.schedule();
   }
 
   return {
@@ -343,25 +343,25 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     get content() {
       return content;
     },
-    isSafeHere,
+    isSavedLocally,
     /** What the server has not taken yet; null when it has everything. */
     unsavedEdits: (): RowEdits | null => (content === savedContent ? null : { mine: content, base: savedContent }),
     /** Takes an edit. Nothing is waited for. */
     change(next: BoardContent): CommitReceipt {
       content = next;
       if (state.getState().status === 'saved') show({ status: 'saving' });
-      keeping.ask();
-      if (!isStopped()) saving.ask();
-      return { savedLocally: keptHere.next(), savedRemotely: savedThere.next() };
+      keeping.schedule();
+      if (!isStopped()) saving.schedule();
+      return { savedLocally: localSaves.next(), savedRemotely: remoteSaves.next() };
     },
-    keepHere,
+    saveLocally,
     save,
     resolveConflict,
     /** A list may have named another revision, or a row that was gone. */
     followRow: (): Promise<void> =>
-      rows.turn(boardId, async () => {
-        if (state.getState().status === 'deleted-elsewhere') await lookForReturn();
-        else if ((rows.revisionOf(boardId) ?? 0) > (base.revision ?? 0)) await showNewest();
+      rows.enqueue(boardId, async () => {
+        if (state.getState().status === 'deleted-elsewhere') await checkForRestore();
+        else if ((rows.revisionOf(boardId) ?? 0) > (base.revision ?? 0)) await loadNewest();
       }),
     close(): void {
       closed = true;

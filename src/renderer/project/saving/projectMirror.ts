@@ -2,10 +2,11 @@
  * Brings bodies to the server that only this computer holds: of boards that were closed, or open when the program was
  * killed, before they could be saved. Open boards see to themselves.
  */
+
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { createGatheredRun } from './gatheredRun.ts';
-import type { KeptBodyMark } from './keptBodies.ts';
+import type { LocalBodyInfo } from './localBodies.ts';
 
 export interface BoardMirrorResult {
   boardId: string;
@@ -24,27 +25,27 @@ export type MirrorListener = (result: MirrorResult, run: { readonly transientRet
 
 export interface ProjectMirrorOptions {
   /** Bodies that the server has not taken and that no open board looks after. */
-  owed: (userId: string) => Promise<KeptBodyMark[]>;
-  saveOwed: (mark: KeptBodyMark) => Promise<Omit<BoardMirrorResult, 'boardId'>>;
+  unsynced: (userId: string) => Promise<LocalBodyInfo[]>;
+  saveUnsynced: (mark: LocalBodyInfo) => Promise<Omit<BoardMirrorResult, 'boardId'>>;
   /** One after the other with the reading of lists, so that neither sees half of the other's work. */
-  inTurn: <Result>(task: () => Promise<Result>) => Promise<Result>;
+  enqueue: <Result>(task: () => Promise<Result>) => Promise<Result>;
 }
 
 const SCHEDULE_TIMES = { delayMs: 3_000, longestMs: 20_000 };
 const RETRY_DELAY_MS = 15_000;
 const MOST_ATTEMPTS = 40;
 
-export function createProjectMirror({ owed, saveOwed, inTurn }: ProjectMirrorOptions) {
+export function createProjectMirror({ unsynced, saveUnsynced, enqueue }: ProjectMirrorOptions) {
   const retries = new Map<string, { reason: string | null; attempt: number }>();
   const listeners = new Set<MirrorListener>();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const scheduled = createGatheredRun(() => void run(), SCHEDULE_TIMES);
+  const scheduled = createDebouncedRun(() => void run(), SCHEDULE_TIMES);
 
   async function mirror(userId: string, boardIds: readonly string[] | undefined): Promise<MirrorResult> {
     try {
-      const marks = (await owed(userId)).filter(({ boardId }) => boardIds?.includes(boardId) ?? true);
+      const marks = (await unsynced(userId)).filter(({ boardId }) => boardIds?.includes(boardId) ?? true);
       const boardResults: BoardMirrorResult[] = [];
-      for (const mark of marks) boardResults.push({ boardId: mark.boardId, ...(await saveOwed(mark)) });
+      for (const mark of marks) boardResults.push({ boardId: mark.boardId, ...(await saveUnsynced(mark)) });
       return { success: true, boardResults };
     } catch (error) {
       return { success: false, boardResults: [], error: messageOf(error) };
@@ -56,7 +57,7 @@ export function createProjectMirror({ owed, saveOwed, inTurn }: ProjectMirrorOpt
     context: AccountScope,
     { retryBoardIds }: { retryBoardIds?: readonly string[] } = {},
   ): Promise<MirrorResult> {
-    const result = await inTurn(() => mirror(userId, retryBoardIds));
+    const result = await enqueue(() => mirror(userId, retryBoardIds));
     if (!isAccountScopeCurrent(context)) return result;
     for (const { boardId, status, retryable, reason } of result.boardResults) {
       const attempt = retryBoardIds ? (retries.get(boardId)?.attempt ?? 0) : 0;
@@ -94,7 +95,7 @@ export function createProjectMirror({ owed, saveOwed, inTurn }: ProjectMirrorOpt
   return {
     runProjectMirrorWithRetry,
     run,
-    schedule: scheduled.ask,
+    schedule: scheduled.schedule,
     subscribe(listener: MirrorListener): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);

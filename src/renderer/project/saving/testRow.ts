@@ -2,9 +2,9 @@
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { BOARD_ID, board, node } from '../../../shared/board/testBoards.ts';
 import { createBoardRows } from './boardRows.ts';
-import { printOf } from './bodyPrints.ts';
+import { fingerprintOf } from './bodyFingerprints.ts';
 import type { SaveOutcome } from './bodySave.ts';
-import type { KeptBodies, KeptBodyMark } from './keptBodies.ts';
+import type { LocalBodies, LocalBodyInfo } from './localBodies.ts';
 import { createPrivateBody, type PrivateBodyOptions, type ServerBody, type ServerRead } from './privateBody.ts';
 
 /** "lost": the server acts, but its answer does not arrive. "late": it acts only after the window has given up. */
@@ -45,8 +45,10 @@ export function createTestRow(start: BoardContent = textBoard('start')) {
 
 export type TestRow = ReturnType<typeof createTestRow>;
 
-export function createTestKeeper(): KeptBodies & { held: Map<string, { mark: KeptBodyMark; content: BoardContent }> } {
-  const held = new Map<string, { mark: KeptBodyMark; content: BoardContent }>();
+export function createTestLocalBodies(): LocalBodies & {
+  held: Map<string, { mark: LocalBodyInfo; content: BoardContent }>;
+} {
+  const held = new Map<string, { mark: LocalBodyInfo; content: BoardContent }>();
   return {
     held,
     keep: async (mark, content) => void held.set(mark.canvasId, { mark, content }),
@@ -66,11 +68,11 @@ export function createTestKeeper(): KeptBodies & { held: Map<string, { mark: Kep
 const PLACE = { userId: 'user_1', boardId: BOARD_ID, canvasId: `cv1_${BOARD_ID}` };
 
 /** Opens the row as a window does: with what this computer still owes the server, else with what the server holds. */
-export async function openTestBody(row: TestRow, kept: KeptBodies, options: Partial<PrivateBodyOptions> = {}) {
-  const owed = await kept.read(PLACE);
-  const opened = owed?.mark.unsaved
-    ? { ...owed.mark, content: owed.content }
-    : { ...row.held, ancestors: [printOf(BOARD_ID, row.held.content)], unsaved: false };
+export async function openTestBody(row: TestRow, kept: LocalBodies, options: Partial<PrivateBodyOptions> = {}) {
+  const unsynced = await kept.read(PLACE);
+  const opened = unsynced?.mark.unsaved
+    ? { ...unsynced.mark, content: unsynced.content }
+    : { ...row.held, ancestors: [fingerprintOf(BOARD_ID, row.held.content)], unsaved: false };
   const shown: BoardContent[] = [];
   const rows = createBoardRows();
   const body = createPrivateBody({
@@ -81,7 +83,7 @@ export async function openTestBody(row: TestRow, kept: KeptBodies, options: Part
     row: () => ({ name: 'Kitchen', projectId: 'proj_1' }),
     isListed: () => true,
     mayWrite: () => true,
-    onHeld: () => {},
+    onSharingUnknown: () => {},
     save: row.save,
     read: row.read,
     onMoved: () => {},

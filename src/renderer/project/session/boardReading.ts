@@ -6,26 +6,26 @@ import type { BoardAuthority } from '../../../shared/board/access/boardAuthority
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
-import type { BodyKey, KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
+import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
 import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
-import { askServer, type BoardQuestion } from './askServer.ts';
 import { canvasesOf, type ServerAnswer } from './opening.ts';
+import { type BoardRequest, readServerBoard } from './readServerBoard.ts';
 
-const SERVER_PATIENCE_MS = 2_000;
+const SERVER_TIMEOUT_MS = 2_000;
 
 const nothing = () => null;
 
 interface BoardReadingOptions {
   rows: BoardRows;
-  kept: KeptBodies;
+  kept: LocalBodies;
   invoke: InvokeMain;
   /** An answer came after all; what is open has to be brought up to date. */
   onLateAnswer: (boardId: string) => void;
 }
 
 export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardReadingOptions) {
-  async function askPatiently(boardId: string, question: BoardQuestion): Promise<ServerAnswer> {
-    const asked = askServer(invoke, boardId, question);
+  async function readWithTimeout(boardId: string, question: BoardRequest): Promise<ServerAnswer> {
+    const asked = readServerBoard(invoke, boardId, question);
     const { canvasId } = question;
     const isKept = (await keptCanvases(boardId)).some((mark) => !canvasId || mark.canvasId === canvasId);
     if (!isKept) return asked;
@@ -34,11 +34,11 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
       setTimeout(() => {
         isLate = true;
         resolve({ kind: 'unreachable' });
-      }, SERVER_PATIENCE_MS);
+      }, SERVER_TIMEOUT_MS);
     });
     void asked.then((answer) => {
       if (!isLate || answer.kind !== 'board' || !isAccountScopeCurrent(question.scope)) return;
-      rows.hearOf(boardId, answer.board.revision);
+      rows.noteRevision(boardId, answer.board.revision);
       noteCanvases(boardId, canvasesOf(answer.board));
       onLateAnswer(boardId);
     });
@@ -55,14 +55,14 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
     // Where it cannot be dropped either, the person is asked again the next time.
     if (dropsUnreadable) return kept.drop(key).then(nothing, nothing);
     const marks = await kept.marks(key.userId).catch(nothing);
-    const isOwed = marks?.some(
+    const isUnsynced = marks?.some(
       (mark) => mark.unsaved && mark.boardId === key.boardId && mark.canvasId === key.canvasId,
     );
-    return isOwed === false ? null : ('unreadable' as const);
+    return isUnsynced === false ? null : ('unreadable' as const);
   }
 
   /** The boards of a project that can be opened without the server, the one that was worked on last first. */
-  async function keptCanvases(boardId: string): Promise<KeptBodyMark[]> {
+  async function keptCanvases(boardId: string): Promise<LocalBodyInfo[]> {
     const { userId } = captureAccountScope();
     const marks = userId ? await kept.marks(userId).catch(() => []) : [];
     return marks.filter((mark) => mark.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
@@ -73,7 +73,7 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
    * when there are none.
    */
   async function readCanvases(boardId: string, ownership: BoardAuthority['ownership']): Promise<boolean> {
-    const answer = await askPatiently(boardId, { scope: captureAccountScope(), ownership });
+    const answer = await readWithTimeout(boardId, { scope: captureAccountScope(), ownership });
     if (answer.kind === 'board') {
       noteCanvases(boardId, canvasesOf(answer.board));
       return true;
@@ -90,5 +90,5 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
     return entries.length > 0;
   }
 
-  return { askPatiently, readKept, keptCanvases, readCanvases };
+  return { readWithTimeout, readKept, keptCanvases, readCanvases };
 }

@@ -33,7 +33,7 @@ export interface BoardSession {
   /** Between the own version and the one that somebody saved meanwhile. */
   resolveConflict(choice: 'mine' | 'theirs'): Promise<void>;
   /** False when this computer could not keep what is not saved yet. */
-  keepHere(): Promise<boolean>;
+  saveLocally(): Promise<boolean>;
   /** Tries at once what would be tried later. */
   saveNow(): Promise<void>;
   /** The row was read again: its body may be another one, or may be saved at last. */
@@ -43,8 +43,8 @@ export interface BoardSession {
   readonly people: BoardPeople | null;
   /** For the page that shows the board. Call the result when the page closes: hidden boards give up their connection. */
   show(): () => void;
-  /** The board goes on with another keeper, who is handed what the last one had not stored. Nobody's work is cut off. */
-  moveTo(next: BoardKeeper): Promise<void>;
+  /** The board goes on with another storage, who is handed what the last one had not stored. Nobody's work is cut off. */
+  moveTo(next: BoardStorage): Promise<void>;
   /** Edits that were made on an earlier body of the board. */
   takeEdits(edits: RowEdits): void;
   /** What is not saved by now stays on this computer. */
@@ -54,9 +54,9 @@ export interface BoardSession {
 /** Whatever keeps the body of a board that is worked on. */
 export interface WorkBody {
   readonly state: StoreApi<SavingState>;
-  keepHere(): Promise<unknown>;
+  saveLocally(): Promise<unknown>;
   /** Nothing would be lost if this computer stopped now. */
-  isSafeHere(): boolean;
+  isSavedLocally(): boolean;
   save(): Promise<void>;
   resolveConflict: BoardSession['resolveConflict'];
   followRow(): Promise<void>;
@@ -69,7 +69,7 @@ export interface WorkBody {
 }
 
 /** What stands behind a board that is worked on: its row, or a document that several people edit. */
-export interface BoardKeeper {
+export interface BoardStorage {
   body: WorkBody;
   backEnd: BoardBackEnd;
   stored: StoredAssets;
@@ -83,9 +83,9 @@ export interface BoardKeeper {
 }
 
 /** A line that is down must not hold the window; what is kept here is saved at the next start. */
-const CLOSING_PATIENCE_MS = 5_000;
+const CLOSING_TIMEOUT_MS = 5_000;
 /** Less than a close waits altogether. */
-const ARRIVAL_PATIENCE_MS = 15_000;
+const ARRIVAL_TIMEOUT_MS = 15_000;
 
 export function createBoardSession(
   opening: Exclude<Opening, { kind: 'closed' }>,
@@ -93,10 +93,10 @@ export function createBoardSession(
 ): BoardSession {
   return opening.kind === 'view'
     ? createViewSession(saving, opening)
-    : createWorkSession(saving, createRowKeeper({ ...saving, opened: opening.body }));
+    : createWorkSession(saving, createRowStorage({ ...saving, opened: opening.body }));
 }
 
-export function createRowKeeper(options: Omit<PrivateBodyOptions, 'onForeignContent'>): BoardKeeper {
+export function createRowStorage(options: Omit<PrivateBodyOptions, 'onForeignContent'>): BoardStorage {
   const { place, opened, kept } = options;
   const body = createPrivateBody({ ...options, onForeignContent: (content) => backEnd.adopt(content) });
   const backEnd = createMemoryBackEnd({ boardId: place.boardId, body: opened.content, keep: body.change });
@@ -118,78 +118,78 @@ export function createRowKeeper(options: Omit<PrivateBodyOptions, 'onForeignCont
   };
 }
 
-export function closeKeeper({ body, backEnd }: BoardKeeper): void {
+export function closeStorage({ body, backEnd }: BoardStorage): void {
   body.close();
   backEnd.dispose();
 }
 
 export function createWorkSession(
   { place, row }: Pick<PrivateBodyOptions, 'place' | 'row'>,
-  keeper: BoardKeeper,
+  storage: BoardStorage,
 ): BoardSession {
   const { boardId, canvasId } = place;
-  const board = createOpenBoard({ boardId, backEnd: keeper.backEnd });
-  const saving = createStore<SavingState>(keeper.body.state.getState);
-  let unfollow = followKeeper();
+  const board = createOpenBoard({ boardId, backEnd: storage.backEnd });
+  const saving = createStore<SavingState>(storage.body.state.getState);
+  let unfollow = followStorage();
   let isShown = false;
-  keeper.setShown?.(isShown);
+  storage.setShown?.(isShown);
 
-  function followKeeper(): () => void {
-    const { state } = keeper.body;
+  function followStorage(): () => void {
+    const { state } = storage.body;
     saving.setState(state.getState(), true);
-    const releases = [state.subscribe((next) => saving.setState(next, true)), keeper.followAccess?.(board.setAccess)];
+    const releases = [state.subscribe((next) => saving.setState(next, true)), storage.followAccess?.(board.setAccess)];
     return () => {
       for (const release of releases) release?.();
     };
   }
 
-  async function moveTo(next: BoardKeeper): Promise<void> {
-    const last = keeper;
+  async function moveTo(next: BoardStorage): Promise<void> {
+    const last = storage;
     // No wait until the board stands on the next one: an edit in between would belong to neither.
     const edits = last.body.unsavedEdits();
     try {
       if (edits) next.body.takeEdits(edits);
     } catch (error) {
-      closeKeeper(next);
+      closeStorage(next);
       throw error;
     }
     unfollow();
-    keeper = next;
-    keeper.setShown?.(isShown);
+    storage = next;
+    storage.setShown?.(isShown);
     board.setBackEnd(next.backEnd);
     board.setAccess('read-write');
-    unfollow = followKeeper();
+    unfollow = followStorage();
     try {
-      await last.body.keepHere();
-      if (await keepHere()) await last.body.forgetEdits();
+      await last.body.saveLocally();
+      if (await saveLocally()) await last.body.forgetEdits();
     } finally {
-      closeKeeper(last);
+      closeStorage(last);
     }
   }
 
-  async function keepHere(): Promise<boolean> {
-    const { body } = keeper;
-    await body.keepHere();
-    return body.isSafeHere();
+  async function saveLocally(): Promise<boolean> {
+    const { body } = storage;
+    await body.saveLocally();
+    return body.isSavedLocally();
   }
 
   async function drain(): Promise<void> {
-    if (!(await pictures.arrived(ARRIVAL_PATIENCE_MS))) throw codedError('close_image_preparation_pending');
-    await keepHere();
-    await Promise.race([keeper.body.save(), pause(CLOSING_PATIENCE_MS)]);
-    if (!keeper.body.isSafeHere()) throw codedError('close_local_write_failed');
+    if (!(await pictures.arrived(ARRIVAL_TIMEOUT_MS))) throw codedError('close_image_preparation_pending');
+    await saveLocally();
+    await Promise.race([storage.body.save(), pause(CLOSING_TIMEOUT_MS)]);
+    if (!storage.body.isSavedLocally()) throw codedError('close_local_write_failed');
   }
 
   const stored: StoredAssets = {
-    loadAsset: (assetId, size) => keeper.stored.loadAsset(assetId, size),
-    isArriving: (assetId) => keeper.stored.isArriving?.(assetId) === true,
-    readFile: (assetId) => keeper.stored.readFile(assetId),
-    discardPreview: (assetId) => keeper.stored.discardPreview?.(assetId),
+    loadAsset: (assetId, size) => storage.stored.loadAsset(assetId, size),
+    isArriving: (assetId) => storage.stored.isArriving?.(assetId) === true,
+    readFile: (assetId) => storage.stored.readFile(assetId),
+    discardPreview: (assetId) => storage.stored.discardPreview?.(assetId),
   };
-  const pictures = createBoardPictures({ place, board, saving, keepHere, stored, uploads: keeper.uploads });
+  const pictures = createBoardPictures({ place, board, saving, saveLocally, stored, uploads: storage.uploads });
   const { saveImage } = pictures.assets;
   const { readFile } = stored;
-  const arrivals = createBoardDocumentUploads({ place, board, keepHere, saveImage, readFile });
+  const arrivals = createBoardDocumentUploads({ place, board, saveLocally, saveImage, readFile });
   arrivals.followUp();
   let isHeld = false;
   const work: HeldWork = {
@@ -197,7 +197,7 @@ export function createWorkSession(
     freeze() {
       isHeld = true;
       if (!pictures.isArriving()) board.freeze();
-      else void pictures.arrived(ARRIVAL_PATIENCE_MS).then(() => isHeld && board.freeze());
+      else void pictures.arrived(ARRIVAL_TIMEOUT_MS).then(() => isHeld && board.freeze());
     },
     thaw() {
       isHeld = false;
@@ -215,33 +215,33 @@ export function createWorkSession(
     saving,
     pictures: pictures.progress,
     viewOnly: null,
-    resolveConflict: (choice) => keeper.body.resolveConflict(choice),
-    keepHere,
-    saveNow: () => keeper.body.save(),
+    resolveConflict: (choice) => storage.body.resolveConflict(choice),
+    saveLocally,
+    saveNow: () => storage.body.save(),
     async followRow() {
-      const { body } = keeper;
+      const { body } = storage;
       await (body.state.getState().status === 'waiting' ? body.save() : body.followRow());
     },
     work,
     get people() {
-      return keeper.people;
+      return storage.people;
     },
     show() {
       const set = (next: boolean) => {
         isShown = next;
-        keeper.setShown?.(next);
+        storage.setShown?.(next);
       };
       set(true);
       return () => set(false);
     },
     moveTo,
-    takeEdits: (edits) => keeper.body.takeEdits(edits),
+    takeEdits: (edits) => storage.body.takeEdits(edits),
     end() {
       pictures.close();
       arrivals.close();
       unfollow();
       board.close();
-      closeKeeper(keeper);
+      closeStorage(storage);
     },
   };
 }
@@ -265,7 +265,7 @@ function createViewSession(
     pictures: createStore<{ state: PictureProgress }>(() => ({ state: 'none' })),
     viewOnly: reason,
     resolveConflict: nothing,
-    keepHere: async () => true,
+    saveLocally: async () => true,
     saveNow: nothing,
     followRow: nothing,
     work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },

@@ -8,18 +8,18 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { createLocalCopies } from '../actions/localCopies.ts';
 import { createProjectLife } from '../actions/projectLife.ts';
-import { openLiveKeeper } from '../live/liveKeeper.ts';
+import { openLiveStorage } from '../live/liveStorage.ts';
 import { createTestDisk } from '../live/testDisk.ts';
-import { printOf } from '../saving/bodyPrints.ts';
+import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import { saveBody } from '../saving/bodySave.ts';
-import { createTestKeeper, labelsOf, textBoard } from '../saving/testRow.ts';
+import { createTestLocalBodies, labelsOf, textBoard } from '../saving/testRow.ts';
 import { canvasLists, forgetCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createTestWindow } from '../testWindow.ts';
-import { type BoardKeeper, createRowKeeper } from './boardSession.ts';
+import { type BoardStorage, createRowStorage } from './boardSession.ts';
 import { createOpenBoards } from './openBoards.ts';
 
-vi.mock('../live/liveKeeper.ts', () => ({ openLiveKeeper: vi.fn() }));
+vi.mock('../live/liveStorage.ts', () => ({ openLiveStorage: vi.fn() }));
 vi.mock('../saving/bodySave.ts', { spy: true });
 
 beforeEach(() => {
@@ -47,7 +47,7 @@ async function setUp() {
     invoke: window.invoke as unknown as InvokeMain,
   };
   const unsent = createTestDisk();
-  const told = { onOwed: vi.fn(), onConflict: vi.fn() };
+  const told = { onUnsynced: vi.fn(), onConflict: vi.fn() };
   const openBoards = createOpenBoards({
     ...parts,
     ...told,
@@ -100,11 +100,11 @@ it('a project opens with the board that was open last on this computer', async (
 });
 
 it('edits that the server has not got are sent later when another board takes the place of theirs', async () => {
-  const { openBoards, onOwed } = await setUp();
+  const { openBoards, onUnsynced } = await setUp();
   await openBoards.open('b', 'Bath');
-  expect(onOwed).not.toHaveBeenCalled();
+  expect(onUnsynced).not.toHaveBeenCalled();
   await openBoards.open('b', 'Kitchen');
-  expect(onOwed).toHaveBeenCalledOnce();
+  expect(onUnsynced).toHaveBeenCalledOnce();
 });
 
 it('a closed board that was changed elsewhere, too, is told of and keeps its edits', async () => {
@@ -118,12 +118,12 @@ it('a closed board that was changed elsewhere, too, is told of and keeps its edi
   server.folders = [{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'House', revision: 5, ...stamps }] }];
   await sync.syncSupabaseProjects();
   answers['project:get-board-detail'] = () => ({ id: 'b', revision: 5, canvasId, ...textBoard('Theirs') });
-  for (const mark of await openBoards.owed('u')) await openBoards.saveOwed(mark);
+  for (const mark of await openBoards.unsynced('u')) await openBoards.saveUnsynced(mark);
   expect(onConflict.mock.calls.flat()).toMatchObject([
     { canvasId: 'Bath', name: 'House', status: 'deleted-elsewhere' },
     { canvasId, name: 'House', status: 'newer-elsewhere' },
   ]);
-  expect(await openBoards.owed('u')).toHaveLength(2);
+  expect(await openBoards.unsynced('u')).toHaveLength(2);
 });
 
 it.each([
@@ -182,7 +182,7 @@ it.each([
 ])('a shared board that is not joined for "%s" opens as "%s"', async (code, outcome) => {
   const { openBoards, canvasId, setMode } = await setUpSharing();
   setMode('shared');
-  vi.mocked(openLiveKeeper).mockRejectedValueOnce(codedError(code));
+  vi.mocked(openLiveStorage).mockRejectedValueOnce(codedError(code));
   const opened = await openBoards.open('b', canvasId);
   expect(opened.ok ? opened.session.viewOnly : opened.reason).toBe(outcome);
 });
@@ -195,9 +195,9 @@ it('a board takes edits all the way into its shared document and back, also past
   const add = (label: string) =>
     session?.board.edit([{ type: 'nodes.add', nodes: [node(label, { data: { label } })] }]);
   const shown = () => session && labelsOf(session.board.store.getState().content);
-  const joining = Promise.withResolvers<BoardKeeper>();
-  vi.mocked(openLiveKeeper).mockRejectedValueOnce(codedError('collaboration-unavailable'));
-  vi.mocked(openLiveKeeper).mockReturnValueOnce(joining.promise);
+  const joining = Promise.withResolvers<BoardStorage>();
+  vi.mocked(openLiveStorage).mockRejectedValueOnce(codedError('collaboration-unavailable'));
+  vi.mocked(openLiveStorage).mockReturnValueOnce(joining.promise);
   setMode('shared');
   await openBoards.followSharing();
   add('rug');
@@ -205,9 +205,9 @@ it('a board takes edits all the way into its shared document and back, also past
   add('lamp');
 
   // A document whose server stores nothing.
-  const document = createRowKeeper({
-    ...{ rows, kept: createTestKeeper(), place: { boardId: 'b', canvasId }, row: () => ({}) },
-    ...{ mayWrite: () => false, isListed: () => true, onHeld() {} },
+  const document = createRowStorage({
+    ...{ rows, kept: createTestLocalBodies(), place: { boardId: 'b', canvasId }, row: () => ({}) },
+    ...{ mayWrite: () => false, isListed: () => true, onSharingUnknown() {} },
     opened: { content: textBoard('sofa'), revision: 4, ancestors: [] },
   } as never);
   joining.resolve({ ...document, people: {} as never });
@@ -232,15 +232,15 @@ it('what never reached a shared document goes to the row when the sharing has en
   setMode('private');
   await openBoards.open('b', canvasId);
   await vi.waitFor(async () => expect(await unsent.pending()).toEqual([]));
-  const owed = kept.held.get(canvasId);
-  expect(owed && [owed.mark.unsaved, labelsOf(owed.content)]).toEqual([true, ['sofa', 'rug']]);
+  const unsynced = kept.held.get(canvasId);
+  expect(unsynced && [unsynced.mark.unsaved, labelsOf(unsynced.content)]).toEqual([true, ['sofa', 'rug']]);
 });
 
 /** The first board was closed here with a rug that the server has not got. */
-async function setUpOwedRug() {
+async function setUpUnsyncedRug() {
   const window = await setUpSharing();
   const { kept, canvasId } = window;
-  const ancestors = [printOf('b', textBoard('sofa'))];
+  const ancestors = [fingerprintOf('b', textBoard('sofa'))];
   for (const mark of await kept.marks('u')) {
     await kept.drop(mark);
     await kept.keep({ ...mark, canvasId, ancestors }, textBoard('sofa', 'rug'));
@@ -253,12 +253,12 @@ it.each([
   ['for good, opens when its person gives it up', { lasts: true, unsaved: true }, 'unreadable', ['sofa']],
   ['and is only a copy, is passed over', { lasts: true, unsaved: false }, true, ['sofa']],
 ])('a kept body that cannot be read %s', async (_, { lasts, unsaved }, first, labels) => {
-  const { openBoards, canvasId, kept } = await setUpOwedRug();
+  const { openBoards, canvasId, kept } = await setUpUnsyncedRug();
   for (const mark of await kept.marks('u')) await kept.mark({ ...mark, unsaved });
   const read = vi.spyOn(kept, 'read').mockRejectedValue(new Error('disk'));
   const opened = await openBoards.open('b', canvasId);
   expect(opened.ok || opened.reason).toBe(first);
-  const sent = await Promise.all((await openBoards.owed('u')).map(openBoards.saveOwed));
+  const sent = await Promise.all((await openBoards.unsynced('u')).map(openBoards.saveUnsynced));
   expect(sent).toMatchObject(unsaved ? [{ status: 'pending', retryable: true }] : []);
   if (!lasts) read.mockRestore();
   const again = await openBoards.open('b', canvasId, { dropsUnreadable: true });
@@ -270,7 +270,7 @@ it.each([
   ['says so when the server does not take them', 'private', { kind: 'refused', code: 'too_large' }, false],
   ['says so when a closed shared board holds some', 'shared', null, false],
 ] as const)('the copy of a project %s', async (_, mode, outcome, isWhole) => {
-  const { parts, openBoards, answers, canvasId, setMode, kept, unsent } = await setUpOwedRug();
+  const { parts, openBoards, answers, canvasId, setMode, kept, unsent } = await setUpUnsyncedRug();
   setMode(mode);
   if (outcome) vi.mocked(saveBody).mockResolvedValueOnce(outcome);
   else {

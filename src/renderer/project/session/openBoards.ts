@@ -23,36 +23,36 @@ import {
 } from '../../bridge/index.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../platform/closing/index.ts';
 import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../access/boardShareGate.ts';
-import type { LiveKeeperOptions } from '../live/liveKeeper.ts';
 import { isFinal } from '../live/liveState.ts';
+import type { LiveStorageOptions } from '../live/liveStorage.ts';
 import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
-import { printOf } from '../saving/bodyPrints.ts';
+import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import { saveBody } from '../saving/bodySave.ts';
-import type { BodyKey, KeptBodies, KeptBodyMark } from '../saving/keptBodies.ts';
+import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
 import { type Conflict, createPrivateBody, type PrivateBodyOptions } from '../saving/privateBody.ts';
 import type { BoardMirrorResult } from '../saving/projectMirror.ts';
 import { canvasLists, noteCanvases } from '../state/canvasLists.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { findBoard } from '../state/projectsState.ts';
-import { askServer } from './askServer.ts';
 import { createBoardReading } from './boardReading.ts';
 import {
-  type BoardKeeper,
   type BoardSession,
-  closeKeeper,
+  type BoardStorage,
+  closeStorage,
   createBoardSession,
-  createRowKeeper,
+  createRowStorage,
   createWorkSession,
 } from './boardSession.ts';
 import { canvasesOf, contentOf, planOpening, type ServerAnswer } from './opening.ts';
+import { readServerBoard } from './readServerBoard.ts';
 
 export type OpenAnswer =
   | { ok: true; session: BoardSession }
   | { ok: false; reason: 'gone' | 'unreachable' | 'unreadable' | 'account-changed' };
 
 /** A board whose saving has stopped until its person has chosen. */
-export interface BoardConflict extends Pick<KeptBodyMark, 'boardId' | 'canvasId' | 'name' | 'revision'> {
+export interface BoardConflict extends Pick<LocalBodyInfo, 'boardId' | 'canvasId' | 'name' | 'revision'> {
   status: Conflict['status'];
   isOpen(): boolean;
 }
@@ -60,14 +60,14 @@ export interface BoardConflict extends Pick<KeptBodyMark, 'boardId' | 'canvasId'
 export interface OpenBoardsOptions {
   projects: ProjectStore;
   rows: BoardRows;
-  kept: KeptBodies;
+  kept: LocalBodies;
   client: BoardDataClient;
   registry: Pick<typeof boardSessions, 'open'>;
   freeze: Pick<typeof boardSessionFreeze, 'freezeExactBoardSession' | 'registerForcePreserve'>;
   /** Only lists say whether a row is shared. */
   readListAgain: () => void;
   /** A board was closed before the server had its edits. */
-  onOwed: () => void;
+  onUnsynced: () => void;
   onConflict: (conflict: BoardConflict) => void;
   invoke?: InvokeMain;
   unsentOf?: (place: LivePlace) => UnsentEdits;
@@ -81,11 +81,11 @@ interface Held {
   unregister(): void;
 }
 
-/** Why there is no keeper: nobody lets the account in, or nobody answers for now. */
-type NoKeeper = 'refused' | 'unreachable';
+/** Why there is no storage: nobody lets the account in, or nobody answers for now. */
+type NoStorage = 'refused' | 'unreachable';
 
 const MOVE_DELAYS_MS = [2_000, 5_000, 15_000, 60_000] as const;
-const SENDING_PATIENCE_MS = 10_000;
+const SENDING_TIMEOUT_MS = 10_000;
 
 export type OpenBoards = ReturnType<typeof createOpenBoards>;
 
@@ -93,7 +93,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const { projects, rows, kept, client, registry, freeze, invoke = invokeMain, unsentOf = createUnsentEdits } = options;
   const held = new Map<string, Held>();
   /** Opening and closing of one board, one after the other. */
-  const turns = createKeyedQueue();
+  const queue = createKeyedQueue();
   /** How often the body of each open board has moved, for the page that shows it. */
   const moved = createStore<Readonly<Record<string, number>>>(() => ({}));
   const moveRetries = createRetries(followSharing, MOVE_DELAYS_MS);
@@ -103,17 +103,17 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const reading = createBoardReading({
     ...{ rows, kept, invoke },
     // In its turn: the board may still be opening.
-    onLateAnswer: (boardId) => void turns.run(boardId, () => void held.get(boardId)?.session.followRow()),
+    onLateAnswer: (boardId) => void queue.run(boardId, () => void held.get(boardId)?.session.followRow()),
   });
 
   const placeOf = (boardId: string) => findBoard(projects.store.getState().projects, boardId);
   const isOnlyHere = (boardId: string) => placeOf(boardId)?.board.isOnlyHere === true;
   const readCanvases = (boardId: string): Promise<boolean> =>
     reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership);
-  const owedMarks = async (userId: string) =>
+  const unsyncedBodies = async (userId: string) =>
     (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark));
   /** Never beside an opening of the same board: two would write over each other what is kept here. */
-  const saveOwedInTurn = (mark: KeptBodyMark) => turns.run(mark.boardId, () => saveOwed(mark));
+  const saveUnsyncedQueued = (mark: LocalBodyInfo) => queue.run(mark.boardId, () => saveUnsynced(mark));
 
   /**
    * Another board of the same project takes the place of the open one. With `dropsUnreadable`, the person has given up
@@ -124,7 +124,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     canvasId: string | null = null,
     { dropsUnreadable = false } = {},
   ): Promise<OpenAnswer> {
-    return turns.run(boardId, async () => {
+    return queue.run(boardId, async () => {
       const session = held.get(boardId)?.session;
       if (session && (!canvasId || session.canvasId === canvasId)) return { ok: true, session };
       await saveAndEnd(boardId);
@@ -140,7 +140,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const { ownership } = authority;
     const [lastOpen] = wantedCanvas ? [] : await reading.keptCanvases(boardId);
     const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
-    const heard = await reading.askPatiently(boardId, { scope, canvasId: wanted, ownership });
+    const heard = await reading.readWithTimeout(boardId, { scope, canvasId: wanted, ownership });
     const answer: ServerAnswer = (await isDeletedUnderEdits(heard, wanted)) ? { kind: 'gone' } : heard;
     const canvasId =
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
@@ -149,16 +149,16 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     if (keptBody === 'unreadable') return { ok: false, reason: keptBody };
     const saving = savingOf(scope, canvasId, boardId, keptBody?.mark);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
-    const owed = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
+    const unsynced = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
     const joining = {
       place: saving.place,
       isOwn: own !== null,
       teamAuthority: resolveTeamAssetAuthorityKind(authority),
     };
-    const joined = isShared && answer.kind !== 'gone' ? await join(joining, owed) : null;
-    const keeper = typeof joined === 'string' ? null : joined;
+    const joined = isShared && answer.kind !== 'gone' ? await join(joining, unsynced) : null;
+    const storage = typeof joined === 'string' ? null : joined;
     if (!isAccountScopeCurrent(scope)) {
-      if (keeper) closeKeeper(keeper);
+      if (storage) closeStorage(storage);
       return { ok: false, reason: 'account-changed' };
     }
     // Only who is refused gets the row to look at: such a board would stay that way when the line is back.
@@ -171,7 +171,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       projects.patchBoard({ ...answer.board, ...contentOf(plan) });
       noteCanvases(boardId, canvasesOf(answer.board));
     }
-    let session = keeper && createWorkSession(saving, keeper);
+    let session = storage && createWorkSession(saving, storage);
     if (!session) {
       if (plan.kind === 'closed') return { ok: false, reason: plan.reason };
       session = createBoardSession(plan, saving);
@@ -180,22 +180,22 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const identity = identityOf(boardId, epoch);
     held.set(boardId, { session, userId, identity, unregister: registry.open(identity, session.work).close });
     opened.setState((count) => count + 1, true);
-    if (isOwn && !session.viewOnly) void turns.run(boardId, () => takeLeftEdits(saving.place));
+    if (isOwn && !session.viewOnly) void queue.run(boardId, () => takeLeftoverEdits(saving.place));
     return { ok: true, session };
   }
 
   /** The sharing ended elsewhere before its document had got what an earlier window did here. */
-  async function takeLeftEdits(place: LivePlace): Promise<void> {
+  async function takeLeftoverEdits(place: LivePlace): Promise<void> {
     const unsent = unsentOf(place);
     try {
       const pending = await unsent.pending();
       const document = pending.length ? await unsent.readDocument() : null;
       if (!document) return;
-      const { readLeftEdits } = await import('../live/leftEdits.ts');
+      const { readLeftoverEdits } = await import('../live/leftoverEdits.ts');
       const open = held.get(place.boardId);
       if (open?.session.canvasId !== place.canvasId || open.userId !== place.userId || !mayReturnToRow(open)) return;
-      open.session.takeEdits(readLeftEdits(place.boardId, document, pending));
-      if (await open.session.keepHere()) await unsent.confirm(pending.map(({ operationId }) => operationId));
+      open.session.takeEdits(readLeftoverEdits(place.boardId, document, pending));
+      if (await open.session.saveLocally()) await unsent.confirm(pending.map(({ operationId }) => operationId));
     } catch (error) {
       console.warn('[boards] edits of an earlier sharing wait:', messageOf(error));
     }
@@ -212,34 +212,37 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return isCollaborationBodyMode(readBoardSharingMode(placeOf(boardId)?.board));
   }
 
-  /** `owed` is what an earlier window still owed the row when that became a shared document. */
-  async function join(options: LiveKeeperOptions, owed: RowEdits | null = null): Promise<BoardKeeper | NoKeeper> {
-    let keeper: BoardKeeper | undefined;
+  /** `unsynced` is what an earlier window still unsynced the row when that became a shared document. */
+  async function join(
+    options: LiveStorageOptions,
+    unsynced: RowEdits | null = null,
+  ): Promise<BoardStorage | NoStorage> {
+    let storage: BoardStorage | undefined;
     try {
-      const { openLiveKeeper } = await import('../live/liveKeeper.ts');
-      keeper = await openLiveKeeper(options);
-      if (owed) {
-        keeper.body.takeEdits(owed);
-        await keeper.body.keepHere();
-        if (keeper.body.isSafeHere()) await kept.drop(options.place);
+      const { openLiveStorage } = await import('../live/liveStorage.ts');
+      storage = await openLiveStorage(options);
+      if (unsynced) {
+        storage.body.takeEdits(unsynced);
+        await storage.body.saveLocally();
+        if (storage.body.isSavedLocally()) await kept.drop(options.place);
       }
-      return keeper;
+      return storage;
     } catch (error) {
       console.warn('[boards] a shared board could not be joined:', messageOf(error));
-      if (keeper) closeKeeper(keeper);
+      if (storage) closeStorage(storage);
       return isFinal(codeOf(error)) ? 'refused' : 'unreachable';
     }
   }
 
   /** Boards whose body has moved since they were opened: into a document that several people edit, or back to the row. */
   async function followSharing(): Promise<void> {
-    const moves = [...held.values()].map((open) => turns.run(open.session.boardId, () => move(open)));
+    const moves = [...held.values()].map((open) => queue.run(open.session.boardId, () => move(open)));
     if ((await Promise.all(moves)).includes('unreachable')) moveRetries.later();
     else moveRetries.forget();
   }
 
-  /** The board is worked on as before while its next keeper is made ready, and when there is none. */
-  async function move(open: Held): Promise<NoKeeper | null> {
+  /** The board is worked on as before while its next storage is made ready, and when there is none. */
+  async function move(open: Held): Promise<NoStorage | null> {
     const { session } = open;
     const { boardId, people, viewOnly } = session;
     const isDue = people || viewOnly === 'shared' ? mayReturnToRow(open) : !viewOnly && isSharedByNow(boardId);
@@ -247,9 +250,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     // Its page opens it again.
     if (viewOnly) end(open);
     else {
-      const next = await nextKeeper(session);
+      const next = await nextStorage(session);
       if (typeof next === 'string') return next;
-      if (held.get(boardId) !== open) closeKeeper(next);
+      if (held.get(boardId) !== open) closeStorage(next);
       else await session.moveTo(next).catch((error) => console.error('[boards] a move broke off:', messageOf(error)));
       // Two versions of the row have met in the document.
       if (session.people) rows.unlatch(boardId);
@@ -258,14 +261,14 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return null;
   }
 
-  async function nextKeeper({ boardId, canvasId, people }: BoardSession): Promise<BoardKeeper | NoKeeper> {
+  async function nextStorage({ boardId, canvasId, people }: BoardSession): Promise<BoardStorage | NoStorage> {
     const saving = savingOf(captureAccountScope(), canvasId, boardId);
     if (!people) return join({ place: saving.place, isOwn: true, needsServer: true });
     const answer = await saving.read();
     if (answer.kind !== 'body') return answer.kind === 'gone' ? 'refused' : 'unreachable';
-    rows.hearOf(boardId, answer.body.revision);
-    const ancestors = [printOf(boardId, answer.body.content)];
-    return createRowKeeper({ ...saving, opened: { ...answer.body, ancestors, unsaved: false } });
+    rows.noteRevision(boardId, answer.body.revision);
+    const ancestors = [fingerprintOf(boardId, answer.body.content)];
+    return createRowStorage({ ...saving, opened: { ...answer.body, ancestors, unsaved: false } });
   }
 
   function mayReturnToRow({ session, userId }: Held): boolean {
@@ -282,7 +285,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     scope: AccountScope,
     canvasId: string,
     boardId: string,
-    mark?: KeptBodyMark,
+    mark?: LocalBodyInfo,
   ): Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'> {
     const place = { userId: scope.userId ?? '', boardId, canvasId };
     const { name = '', projectId = '', canvasName } = mark ?? {};
@@ -305,10 +308,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
         const row = placeOf(boardId);
         return isAccountScopeCurrent(scope) && row !== null && !decideBoardShareBlocked(row.board).blocked;
       },
-      onHeld: options.readListAgain,
+      onSharingUnknown: options.readListAgain,
       save: (body) => saveBody(client, { ...place, projectId: rowNow().projectId }, body),
       async read() {
-        const answer = await askServer(invoke, boardId, { scope, canvasId });
+        const answer = await readServerBoard(invoke, boardId, { scope, canvasId });
         if (answer.kind !== 'board') return answer;
         // Where this board is deleted, the server answers with the first one of the project.
         if (openBoardCanvasId(answer.board) !== canvasId) return { kind: 'gone' };
@@ -338,7 +341,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   /** As the server has it: a copy on this computer would open for editing again whenever the server is slow. */
   function reopen(place: BodyKey): Promise<void> {
     const { boardId, canvasId } = place;
-    return turns.run(boardId, async () => {
+    return queue.run(boardId, async () => {
       if (!isOpen(place)) return;
       await saveAndEnd(boardId);
       try {
@@ -358,7 +361,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     try {
       await batch.drained;
       end(open);
-      if (open.session.saving.getState().status !== 'saved') options.onOwed();
+      if (open.session.saving.getState().status !== 'saved') options.onUnsynced();
     } finally {
       batch.release();
     }
@@ -376,16 +379,16 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   }
 
   /** A body that this computer still owes the server, without its board being opened. */
-  async function saveOwed(mark: KeptBodyMark): Promise<Omit<BoardMirrorResult, 'boardId'>> {
+  async function saveUnsynced(mark: LocalBodyInfo): Promise<Omit<BoardMirrorResult, 'boardId'>> {
     const { boardId, canvasId } = mark;
-    const owed = await reading.readKept(mark);
-    if (owed === 'unreadable') return { status: 'pending', retryable: true, reason: owed };
+    const unsynced = await reading.readKept(mark);
+    if (unsynced === 'unreadable') return { status: 'pending', retryable: true, reason: unsynced };
     const isLeft = mark.userId !== captureAccountScope().userId;
-    if (!owed?.mark.unsaved || isOpen(mark) || isLeft)
+    if (!unsynced?.mark.unsaved || isOpen(mark) || isLeft)
       return { status: 'unchanged-confirmed', retryable: false, reason: null };
     const body = createPrivateBody({
-      ...savingOf(captureAccountScope(), canvasId, boardId, owed.mark),
-      opened: { ...owed.mark, content: toBoardContent(owed.content) },
+      ...savingOf(captureAccountScope(), canvasId, boardId, unsynced.mark),
+      opened: { ...unsynced.mark, content: toBoardContent(unsynced.content) },
       onForeignContent: () => {},
     });
     try {
@@ -405,14 +408,14 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const isSaved = async () => {
       const session = held.get(boardId)?.session;
       await session?.saveNow();
-      const marks = (await owedMarks(userId)).filter((mark) => mark.boardId === boardId);
-      const results = await Promise.all(marks.map(saveOwedInTurn));
-      const isOwed = results.some(({ status }) => status === 'pending');
-      if (isOwed || (session && session.saving.getState().status !== 'saved')) return false;
+      const marks = (await unsyncedBodies(userId)).filter((mark) => mark.boardId === boardId);
+      const results = await Promise.all(marks.map(saveUnsyncedQueued));
+      const isUnsynced = results.some(({ status }) => status === 'pending');
+      if (isUnsynced || (session && session.saving.getState().status !== 'saved')) return false;
       return !isSharedByNow(boardId) || !(await hasUnsentEdits(userId, boardId));
     };
     // What cannot be read may be unsaved.
-    return Promise.race([isSaved().catch(() => false), pause(SENDING_PATIENCE_MS).then(() => false)]);
+    return Promise.race([isSaved().catch(() => false), pause(SENDING_TIMEOUT_MS).then(() => false)]);
   }
 
   /** Those of a shared board travel only while it is open. */
@@ -433,7 +436,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
 
   freeze.registerForcePreserve({
     async forcePreserve() {
-      const works = [...held.values()].map(({ session }) => session.keepHere());
+      const works = [...held.values()].map(({ session }) => session.saveLocally());
       const isKept = (await Promise.all(works)).every(Boolean);
       return isKept ? { ok: true } : { ok: false, code: 'close_local_write_failed' };
     },
@@ -444,9 +447,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     moved,
     opened,
     followSharing,
-    close: (boardId: string): Promise<void> => turns.run(boardId, () => saveAndEnd(boardId)),
-    owed: owedMarks,
-    saveOwed: saveOwedInTurn,
+    close: (boardId: string): Promise<void> => queue.run(boardId, () => saveAndEnd(boardId)),
+    unsynced: unsyncedBodies,
+    saveUnsynced: saveUnsyncedQueued,
     saveProject,
     get: (boardId: string): BoardSession | null => held.get(boardId)?.session ?? null,
     all: (): BoardSession[] => [...held.values()].map(({ session }) => session),

@@ -5,8 +5,8 @@ import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
-import { printOf } from '../saving/bodyPrints.ts';
-import type { KeptBodyMark } from '../saving/keptBodies.ts';
+import { fingerprintOf } from '../saving/bodyFingerprints.ts';
+import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import type { OpenedBody } from '../saving/privateBody.ts';
 
 /** What the server said: a row with its body, that it holds none, or nothing. */
@@ -24,13 +24,13 @@ export function planOpening({
   isOnlyHere,
 }: {
   answer: ServerAnswer;
-  kept: { mark: KeptBodyMark; content: BoardContent } | null;
+  kept: { mark: LocalBodyInfo; content: BoardContent } | null;
   isOwn: boolean;
   /** The lists show the row for the sake of this computer's copy. */
   isOnlyHere: boolean;
 }): Opening {
-  const isOwed = kept?.mark.unsaved || (isOnlyHere && answer.kind === 'gone');
-  if (isOwn && kept && isOwed) {
+  const isUnsynced = kept?.mark.unsaved || (isOnlyHere && answer.kind === 'gone');
+  if (isOwn && kept && isUnsynced) {
     return { kind: 'edit', body: { ...kept.mark, unsaved: true, content: toBoardContent(kept.content) } };
   }
   if (answer.kind === 'board') return openServerBoard(answer.board, isOwn);
@@ -52,7 +52,7 @@ function openServerBoard(board: BoardRecord, isOwn: boolean): Opening {
   const { revision = null, lifecycleVersion = null } = board;
   return {
     kind: 'edit',
-    body: { content, revision, lifecycleVersion, ancestors: [printOf(board.id, content)], unsaved: false },
+    body: { content, revision, lifecycleVersion, ancestors: [fingerprintOf(board.id, content)], unsaved: false },
   };
 }
 

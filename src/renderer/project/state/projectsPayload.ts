@@ -1,14 +1,14 @@
 /**
  * The account's folders, rows and tabs in this page's storage, so that the next start has something to show before the
- * server answers. Bodies are not in it: they are large, and `keptBodies` holds them.
+ * server answers. Bodies are not in it: they are large, and `localBodies` holds them.
  */
 
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import { stripBoardBodyFields } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { type AccountScope, captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { createGatheredRun } from '../saving/gatheredRun.ts';
 import { normalizeProjectsState, type ProjectsState } from './projectsState.ts';
 import { normalizeStoredTabSession, type TabSession } from './tabSession.ts';
 
@@ -30,7 +30,7 @@ export function createProjectsStorage({
   storage?: () => Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 } = {}) {
   let waiting: { payload: ProjectsPayload; scope: AccountScope } | null = null;
-  const writing = createGatheredRun(flush, WRITE_TIMES);
+  const writing = createDebouncedRun(flush, WRITE_TIMES);
 
   /** Nothing, also when what is stored belongs to somebody else or cannot be read. */
   function loadFromStorage(): ProjectsPayload | null {
@@ -91,7 +91,7 @@ export function createProjectsStorage({
     /** Soon; a newer payload takes the place of one that still waits. */
     writeDeferred(payload: ProjectsPayload): void {
       waiting = { payload, scope: captureAccountScope() };
-      writing.ask();
+      writing.schedule();
     },
     writeProjectsStateForClose(state: ProjectsState, session: TabSession | null): PayloadWrite {
       const written = writeProjectLocalPayloadNow(buildProjectStoragePayload(state, session));

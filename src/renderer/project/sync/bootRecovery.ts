@@ -4,7 +4,7 @@
  */
 import type { BoardRecord, ProjectRecord } from '../../../shared/board/records.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
-import type { KeptBodyMark } from '../saving/keptBodies.ts';
+import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import { appendProjectIfAbsent } from '../state/projectChanges.ts';
 import { findBoard } from '../state/projectsState.ts';
 
@@ -23,7 +23,7 @@ export interface Tombstones {
   hiddenBoardIds: readonly string[];
 }
 
-export function unlistedBoardIds(listed: Projects, kept: readonly KeptBodyMark[]): string[] {
+export function unlistedBoardIds(listed: Projects, kept: readonly LocalBodyInfo[]): string[] {
   return [...new Set(kept.map(({ boardId }) => boardId))].filter((boardId) => !findBoard(listed, boardId));
 }
 
@@ -33,7 +33,7 @@ export function buildBootRecoveryPlan({
   tombstones,
 }: {
   listed: Projects;
-  kept: readonly KeptBodyMark[];
+  kept: readonly LocalBodyInfo[];
   tombstones: Tombstones | null;
 }): BootRecoveryPlan {
   const unlisted = unlistedBoardIds(listed, kept);
@@ -51,7 +51,7 @@ export function buildBootRecoveryPlan({
 export function applyBootRecoveryAdoptions(
   listed: Projects,
   plan: BootRecoveryPlan,
-  kept: readonly KeptBodyMark[],
+  kept: readonly LocalBodyInfo[],
 ): Projects {
   let projects = listed;
   for (const { boardId } of plan.conflicts) {
@@ -85,7 +85,7 @@ export function releaseReturnedBoardLatches(plan: BootRecoveryPlan, projects: Pr
   return returned;
 }
 
-function keptBoard({ boardId, name, keptAt, lifecycleVersion }: KeptBodyMark, projectId: string): BoardRecord {
+function keptBoard({ boardId, name, keptAt, lifecycleVersion }: LocalBodyInfo, projectId: string): BoardRecord {
   return {
     id: boardId,
     name,

@@ -18,7 +18,7 @@ import {
 import { resolveMemberLabels, UNNAMED } from '../access/memberLabels.ts';
 import { refreshSharedProjects } from '../access/sharedProjects.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
-import type { KeptBodies } from '../saving/keptBodies.ts';
+import type { LocalBodies } from '../saving/localBodies.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
 import { NO_PROJECTS, normalizeProjects, type ProjectsState } from '../state/projectsState.ts';
 import type { TabSession, TabSessions } from '../state/tabSession.ts';
@@ -44,7 +44,7 @@ export interface OwnedProjectSyncOptions {
   projects: ProjectStore;
   tabSessions: TabSessions;
   rows: BoardRows;
-  kept: KeptBodies;
+  kept: LocalBodies;
   /** One after the other with the writes of the mirror. */
   runWithSupabaseMirrorWriteQueue: <Result>(task: () => Promise<Result>) => Promise<Result>;
   /** Counts the changes that this window made; a list that was asked for before one of them is too old. */
@@ -102,7 +102,7 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
     applyBootRecoveryConflicts(plan, rows);
     const recovered = applyBootRecoveryAdoptions(listed, plan, marks);
     releaseReturnedBoardLatches(plan, recovered, rows);
-    for (const { id, revision } of recovered.flatMap(({ boards }) => boards)) rows.hearOf(id, revision);
+    for (const { id, revision } of recovered.flatMap(({ boards }) => boards)) rows.noteRevision(id, revision);
     const held = store.getState().projects;
     const foreign = held.filter(isProjectReadOnly);
     // Who only works on boards of others has an empty list of their own, and tabs all the same.

@@ -2,9 +2,10 @@
  * The document that is open in this window. Edits are persisted on this computer first and then sent to the server; a
  * save names the revision that it is based on, so that nobody's changes are overwritten unasked.
  */
+
+import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { Drafts } from '../../../platform/drafts/drafts.ts';
-import { createGatheredRun } from '../../../project/saving/gatheredRun.ts';
 import type { createPageEditLeases } from '../pageEditLeases.ts';
 import { CLOSED_SESSION, type DocumentKind, type SessionState, type StoredDocument } from './documentKind.ts';
 import { createDocumentLease, RENEW_MS } from './documentLease.ts';
@@ -31,15 +32,15 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   let open: Doc | null = null;
   /** Documents that are still being saved after the user has left them. */
   const closings = new Map<string, Promise<unknown>>();
-  const gatheredSave = createGatheredRun(() => open && void save(open), SAVE_TIMES);
-  const gatheredDraft = createGatheredRun(() => open && void persistTyping(open), DRAFT_TIMES);
+  const gatheredSave = createDebouncedRun(() => open && void save(open), SAVE_TIMES);
+  const gatheredDraft = createDebouncedRun(() => open && void persistTyping(open), DRAFT_TIMES);
   const lease = createDocumentLease({ kind, leases, show });
   const { persist, save, showConflict, retryLater } = createDocumentSaving({
     kind,
     lease,
     show,
     isOpen: (doc) => open === doc,
-    saveAfterPause: () => gatheredSave.ask(),
+    saveAfterPause: () => gatheredSave.schedule(),
   });
 
   function show(doc: Doc, state: Partial<SessionState>): void {
@@ -146,10 +147,10 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   function edited(doc: Doc): void {
     doc.version += 1;
     doc.changedAt = Date.now();
-    gatheredDraft.ask();
+    gatheredDraft.schedule();
     if (doc.conflict) return;
     show(doc, { contentSaveStatus: 'saving' });
-    gatheredSave.ask();
+    gatheredSave.schedule();
     // Others should see at once that somebody is editing. The save reports why the lease could not be taken.
     if (!doc.holdsLease && !doc.retry) void lease.take(doc);
   }

@@ -10,7 +10,7 @@ import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/dra
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
-import { createGatheredRun } from '../../../project/saving/gatheredRun.ts';
+import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { askDrawings } from './drawingCalls.ts';
 
 /** What the canvas holds of the open page. */
@@ -84,8 +84,8 @@ export function createSlideSession(
   let source: PageSource | null = null;
   let isPageDirty = false;
   let isPreviewOld = false;
-  const saveSoon = createGatheredRun(() => void inTurn(savePage), SAVE_TIMES);
-  const previewSoon = createGatheredRun(() => void inTurn(() => savePage({ withPreview: true })), PREVIEW_TIMES);
+  const saveSoon = createDebouncedRun(() => void inTurn(savePage), SAVE_TIMES);
+  const previewSoon = createDebouncedRun(() => void inTurn(() => savePage({ withPreview: true })), PREVIEW_TIMES);
 
   const inTurn = <Result>(task: () => Promise<Result>): Promise<Result> => queue.run(place.id, task);
   const current = (): PublicDrawingDocument => {
@@ -110,7 +110,7 @@ export function createSlideSession(
       await claim();
       await inTurn(() => load(pageId));
       void readServerStatus();
-      if (isPreviewOld && get().access === 'editing') previewSoon.ask();
+      if (isPreviewOld && get().access === 'editing') previewSoon.schedule();
     } catch (error) {
       set({ status: 'failed', error: codeOf(error) ?? messageOf(error) });
     }
@@ -164,8 +164,8 @@ export function createSlideSession(
     isPageDirty = true;
     isPreviewOld = true;
     set({ saveState: 'unsaved' });
-    saveSoon.ask();
-    previewSoon.ask();
+    saveSoon.schedule();
+    previewSoon.schedule();
   }
 
   async function savePage({ withPreview = false } = {}): Promise<void> {

@@ -1,11 +1,11 @@
 /** For everybody who waits until something that happens again and again has happened once more. */
-export interface Milestone<Value> {
+export interface SaveWaiters<Value> {
   next(): Promise<Value>;
   /** Takes those who have asked until now; whoever asks later waits for the time after. */
-  take(): { reached(value: Value): void; missed(): void };
+  take(): { resolve(value: Value): void; requeue(): void };
 }
 
-export function createMilestone<Value>(): Milestone<Value> {
+export function createSaveWaiters<Value>(): SaveWaiters<Value> {
   let open: PromiseWithResolvers<Value> | null = null;
   return {
     next() {
@@ -16,8 +16,8 @@ export function createMilestone<Value>(): Milestone<Value> {
       const taken = open;
       open = null;
       return {
-        reached: (value) => taken?.resolve(value),
-        missed() {
+        resolve: (value) => taken?.resolve(value),
+        requeue() {
           if (!taken) return;
           if (open) open.promise.then(taken.resolve);
           else open = taken;

@@ -1,10 +1,10 @@
-export interface GatheredRun {
-  ask(): void;
+export interface DebouncedRun {
+  schedule(): void;
   cancel(): void;
 }
 
 /** One run for many requests: `delayMs` after the last of them, but no later than `longestMs` after the first. */
-export function createGatheredRun(run: () => void, times: { delayMs: number; longestMs: number }): GatheredRun {
+export function createDebouncedRun(run: () => void, times: { delayMs: number; longestMs: number }): DebouncedRun {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let latest = 0;
 
@@ -14,7 +14,7 @@ export function createGatheredRun(run: () => void, times: { delayMs: number; lon
   }
 
   return {
-    ask() {
+    schedule() {
       const now = performance.now();
       if (timer === undefined) latest = now + times.longestMs;
       clearTimeout(timer);

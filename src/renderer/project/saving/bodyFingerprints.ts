@@ -6,7 +6,7 @@ import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/co
 import type { BoardContent } from '../../../shared/board/model.ts';
 
 /** The planning belongs to the row and is shared by its canvases, so it is compared apart. */
-export interface BodyPrint {
+export interface BodyFingerprint {
   canvas: string;
   planning: string;
 }
@@ -20,17 +20,20 @@ export type Reconciled =
   | { kind: 'joined'; content: BoardContent }
   | { kind: 'conflict' };
 
-export function printOf(boardId: string, content: BoardContent): BodyPrint {
+export function fingerprintOf(boardId: string, content: BoardContent): BodyFingerprint {
   return { canvas: boardBodyFingerprint(boardId, content), planning: valueFingerprint(content.planning) };
 }
 
 /** The first one says what the server held and always stays; without it nothing may pass for the server's. */
-export function withAncestor([first, ...later]: readonly BodyPrint[], print: BodyPrint): BodyPrint[] {
-  return first ? [first, ...later.slice(1 - MOST_ANCESTORS), print] : [];
+export function withAncestor(
+  [first, ...later]: readonly BodyFingerprint[],
+  fingerprint: BodyFingerprint,
+): BodyFingerprint[] {
+  return first ? [first, ...later.slice(1 - MOST_ANCESTORS), fingerprint] : [];
 }
 
-export function isSamePrint(print: BodyPrint, other: BodyPrint | undefined): boolean {
-  return print.canvas === other?.canvas && print.planning === other.planning;
+export function isSameFingerprint(fingerprint: BodyFingerprint, other: BodyFingerprint | undefined): boolean {
+  return fingerprint.canvas === other?.canvas && fingerprint.planning === other.planning;
 }
 
 /** The first ancestor is what the server is known to have held; later ones were sent since. */
@@ -38,13 +41,13 @@ export function reconcileBody(input: {
   boardId: string;
   mine: BoardContent;
   theirs: BoardContent;
-  ancestors: readonly BodyPrint[];
+  ancestors: readonly BodyFingerprint[];
 }): Reconciled {
   const { boardId, mine, theirs, ancestors } = input;
-  const [my, their] = [printOf(boardId, mine), printOf(boardId, theirs)];
-  const isForeign = (part: keyof BodyPrint) =>
+  const [my, their] = [fingerprintOf(boardId, mine), fingerprintOf(boardId, theirs)];
+  const isForeign = (part: keyof BodyFingerprint) =>
     their[part] !== my[part] && !ancestors.some((ancestor) => ancestor[part] === their[part]);
-  const isUntouched = (part: keyof BodyPrint) => my[part] === ancestors[0]?.[part];
+  const isUntouched = (part: keyof BodyFingerprint) => my[part] === ancestors[0]?.[part];
 
   const foreign = (['canvas', 'planning'] as const).filter(isForeign);
   if (foreign.length === 0) return { kind: 'own' };

@@ -8,7 +8,7 @@ import type { RowEdits } from '../../../shared/board/collaboration/collaboration
 import type { LiveDocument, UnsentEdit } from './unsentEdits.ts';
 
 /** What an earlier window did in a document that is no more, as edits that its row can take. */
-export function readLeftEdits(boardId: string, kept: LiveDocument, pending: readonly UnsentEdit[]): RowEdits {
+export function readLeftoverEdits(boardId: string, kept: LiveDocument, pending: readonly UnsentEdit[]): RowEdits {
   const binding = createCollaborationBinding({ boardId, state: kept.state });
   try {
     const base = kept.stored ?? binding.snapshot;

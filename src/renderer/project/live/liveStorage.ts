@@ -6,7 +6,7 @@ import { invokeMain } from '../../bridge/index.ts';
 import { accountAssets, createAccountAssets, type StoredAssets } from '../pictures/accountAssets.ts';
 import { createTeamUploadClient } from '../pictures/team/teamUploads.ts';
 import type { PictureUploadClient } from '../pictures/uploadClient.ts';
-import type { BoardKeeper } from '../session/boardSession.ts';
+import type { BoardStorage } from '../session/boardSession.ts';
 import { createBoardCollaborationController } from './boardCollaborationController.ts';
 import { createBoardProfiles } from './boardProfiles.ts';
 import { createLiveBackEnd } from './liveBackEnd.ts';
@@ -15,7 +15,7 @@ import { type BoardCollaborationState, isFinal } from './liveState.ts';
 import { createRecentPictures, type RecentPictures } from './recentPictures.ts';
 import { createUnsentEdits, type LivePlace } from './unsentEdits.ts';
 
-export interface LiveKeeperOptions {
+export interface LiveStorageOptions {
   place: LivePlace;
   /** Put out of an own board, its person writes on: the edits go back to the row. */
   isOwn: boolean;
@@ -26,12 +26,12 @@ export interface LiveKeeperOptions {
 }
 
 /** Fails with the code of a connection that could not be made. */
-export async function openLiveKeeper({
+export async function openLiveStorage({
   place,
   isOwn,
   needsServer = false,
   teamAuthority: authorityKind = null,
-}: LiveKeeperOptions): Promise<BoardKeeper> {
+}: LiveStorageOptions): Promise<BoardStorage> {
   const controller = createBoardCollaborationController({ place, unsent: createUnsentEdits(place) });
   try {
     await controller.open({ needsServer });

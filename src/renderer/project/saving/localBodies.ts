@@ -4,7 +4,7 @@
  */
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
-import type { BodyPrint } from './bodyPrints.ts';
+import type { BodyFingerprint } from './bodyFingerprints.ts';
 
 export interface BodyKey {
   userId: string;
@@ -13,7 +13,7 @@ export interface BodyKey {
 }
 
 /** All about a kept body but its content. */
-export interface KeptBodyMark extends BodyKey {
+export interface LocalBodyInfo extends BodyKey {
   /** What the row was called and which folder it lay in, for a row that no list names any more. */
   name: string;
   projectId: string;
@@ -23,22 +23,22 @@ export interface KeptBodyMark extends BodyKey {
   revision: number | null;
   lifecycleVersion: number | null;
   /** What the server held then, and whatever was sent since without an answer. */
-  ancestors: readonly BodyPrint[];
+  ancestors: readonly BodyFingerprint[];
   /** The server has not taken it yet. */
   unsaved: boolean;
   keptAt: number;
 }
 
-export interface KeptBodies {
-  keep(mark: KeptBodyMark, content: BoardContent): Promise<void>;
+export interface LocalBodies {
+  keep(mark: LocalBodyInfo, content: BoardContent): Promise<void>;
   /** The content stays as it is. */
-  mark(mark: KeptBodyMark): Promise<void>;
-  read(key: BodyKey): Promise<{ mark: KeptBodyMark; content: BoardContent } | null>;
+  mark(mark: LocalBodyInfo): Promise<void>;
+  read(key: BodyKey): Promise<{ mark: LocalBodyInfo; content: BoardContent } | null>;
   /** Everything that this computer keeps for the account. */
-  marks(userId: string): Promise<KeptBodyMark[]>;
+  marks(userId: string): Promise<LocalBodyInfo[]>;
   drop(key: BodyKey): Promise<void>;
   /** They only spare a wait for the server. */
-  forgetSaved(isMeant?: (mark: KeptBodyMark) => boolean): Promise<void>;
+  forgetSaved(isMeant?: (mark: LocalBodyInfo) => boolean): Promise<void>;
 }
 
 /** Saved bodies beyond these go, the oldest first. */
@@ -49,14 +49,14 @@ const database = createLocalDatabase('tarvexbrd-boards', (created) => {
   created.createObjectStore('contents');
 });
 
-function createKeptBodies(): KeptBodies {
+function createLocalBodies(): LocalBodies {
   const write = (work: (marks: IDBObjectStore, contents: IDBObjectStore) => void) =>
     database.write(['marks', 'contents'], work);
 
-  const forgetSaved: KeptBodies['forgetSaved'] = (isMeant = () => true) =>
+  const forgetSaved: LocalBodies['forgetSaved'] = (isMeant = () => true) =>
     write((marks, contents) => {
       marks.getAll().onsuccess = ({ target }) => {
-        for (const mark of (target as IDBRequest<KeptBodyMark[]>).result) {
+        for (const mark of (target as IDBRequest<LocalBodyInfo[]>).result) {
           if (mark.unsaved || !isMeant(mark)) continue;
           marks.delete(keyOf(mark));
           contents.delete(keyOf(mark));
@@ -85,7 +85,7 @@ function createKeptBodies(): KeptBodies {
         marks.put(mark);
         // In the same step, so that a body that is being edited again is never taken for a saved one.
         marks.getAll(marksOfUser(mark.userId)).onsuccess = ({ target }) => {
-          for (const key of surplusOf((target as IDBRequest<KeptBodyMark[]>).result).map(keyOf)) {
+          for (const key of surplusOf((target as IDBRequest<LocalBodyInfo[]>).result).map(keyOf)) {
             marks.delete(key);
             contents.delete(key);
           }
@@ -94,7 +94,7 @@ function createKeptBodies(): KeptBodies {
     async read(key) {
       const [mark, content] = await database.read(['marks', 'contents'], (marks, contents) =>
         Promise.all([
-          answerOf<KeptBodyMark | undefined>(marks.get(keyOf(key))),
+          answerOf<LocalBodyInfo | undefined>(marks.get(keyOf(key))),
           answerOf<BoardContent | undefined>(contents.get(keyOf(key))),
         ]),
       );
@@ -118,9 +118,9 @@ function marksOfUser(userId: string): IDBKeyRange {
   return IDBKeyRange.bound([userId], [userId, []]);
 }
 
-function surplusOf(marks: readonly KeptBodyMark[]): KeptBodyMark[] {
+function surplusOf(marks: readonly LocalBodyInfo[]): LocalBodyInfo[] {
   const saved = marks.filter(({ unsaved }) => !unsaved);
   return saved.sort((a, b) => b.keptAt - a.keptAt).slice(MOST_SAVED_BODIES);
 }
 
-export const keptBodies = createKeptBodies();
+export const localBodies = createLocalBodies();

@@ -3,7 +3,7 @@ import type { AccountScope, InvokeMain } from '../../bridge/index.ts';
 import { fetchServerBoard } from '../records/serverBoard.ts';
 import type { ServerAnswer } from './opening.ts';
 
-export interface BoardQuestion {
+export interface BoardRequest {
   scope: AccountScope;
   /** The first one of the project when left out, or when it is deleted. */
   canvasId?: string | null;
@@ -11,10 +11,10 @@ export interface BoardQuestion {
 }
 
 /** Reads a board, and tells a row that is gone from a server that cannot be asked. */
-export async function askServer(
+export async function readServerBoard(
   invoke: InvokeMain,
   boardId: string,
-  { scope, canvasId = null, ownership = 'owned' }: BoardQuestion,
+  { scope, canvasId = null, ownership = 'owned' }: BoardRequest,
 ): Promise<ServerAnswer> {
   const access = {
     ...(ownership === 'shared' && { allowShared: true }),
