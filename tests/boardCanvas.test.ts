@@ -308,7 +308,7 @@ test('the mouse sets the caret in words, moves the border of a column, and adds 
   expect(await rectOf('table')).toMatchObject({ y, height });
 });
 
-test('a note takes what is typed at once, also on a board that is drawn from afar', async () => {
+test('a new note and the name of a new frame take what is typed at once, also on a board seen from far away', async () => {
   board = await lab.open('large');
   const { page, content } = board;
   await page.keyboard.press('Shift+1');
@@ -317,6 +317,13 @@ test('a note takes what is typed at once, also on a board that is drawn from afa
   await page.mouse.click(700, 400);
   await page.keyboard.type('Slate');
   expect((await content()).nodes.at(-1)?.data.textHtml).toBe('Slate');
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => globalThis.boardLab.viewport.zoomTo(0.04));
+  await page.waitForFunction(() => !globalThis.boardLab.state.getState().isMoving);
+  await page.keyboard.press('f');
+  await board.drag({ x: 500, y: 300 }, { x: 200, y: 100 });
+  await page.keyboard.type('Bathrooms');
+  expect((await content()).nodes.at(-1)?.data.label).toBe('Bathrooms');
   await page.keyboard.press('Escape');
   await page.waitForFunction(() => globalThis.boardLab.state.getState().mounted.size === 0);
 });

@@ -26,7 +26,7 @@ beforeAll(async () => {
   cloud = await openCloud();
 });
 
-const item = (library: Page, name: string) => button(library, `${name}: 보드에 놓기`);
+const item = (library: Page, name: string) => button(library, name);
 const nodes = (page: Page) => page.locator('.react-flow__node');
 
 async function newProject(page: Page): Promise<void> {
@@ -92,9 +92,10 @@ test('what is kept on one board goes on another, for everybody who has it open',
   // The page itself looks out for it: the notice stays only for a moment.
   await Promise.all([
     library.waitForFunction(() => document.body.textContent.includes('1개를 보드에 놓았어요.'), null, PATIENCE),
-    item(library, '참나무').click(),
+    item(library, '참나무').dblclick(),
   ]);
   await item(library, '평면도').click();
+  await button(library, '보드에 놓기').click();
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(2);
   await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(2);
   await board.getByText('평면도.pdf').waitFor();

@@ -69,7 +69,7 @@ export function followOpening(canvas: BoardCanvasCore, element: HTMLElement): ()
     const item = nodeAt(scene, point, canvas.viewport.get());
     const isOnLine = selection.edges.size + selection.strokes.size > 0;
     if (item) openNode(canvas, item);
-    else if (canvas.isEditable() && !isOnLine) addNode(canvas, newText(point).node, true);
+    else if (canvas.isEditable() && !isOnLine) addNode(canvas, newText(point, canvas.viewport.get()).node, true);
   };
   element.addEventListener('dblclick', open);
   return () => element.removeEventListener('dblclick', open);

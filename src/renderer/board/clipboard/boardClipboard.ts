@@ -187,7 +187,7 @@ async function receive(
     if (pictureUrl) tellBoard('canvas:notices.pictureNotFetched', { type: 'warning' });
     return;
   }
-  const { node } = newText(at);
+  const { node } = newText(at, canvas.viewport.get());
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, false, merge);
   fitToWords(canvas, node.id, merge);

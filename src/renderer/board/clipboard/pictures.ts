@@ -1,4 +1,6 @@
 /** Pictures that come from outside: chosen, dropped or pasted. */
+import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
+import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -12,6 +14,8 @@ import type { ClipboardItemContent } from './readTransfer.ts';
 export type ClipboardFailure = 'team_clipboard_unsupported' | 'commit_failed';
 
 const GAP = 24;
+/** To the edge of the window, in its pixels. */
+const VIEW_MARGIN = 12;
 const LONGEST_ROW = 4;
 const WINDOW_RATIO = 1.5;
 
@@ -49,7 +53,8 @@ export async function addPictures(
   const outcome: Outcome = { arrived: [], failures: [] };
   const { first, others } = await bringIn(async () => {
     const read = await readPictures(files);
-    const first = placeImages(read.pictures, at, below);
+    const first = besideOthers(canvas, placeImages(read.pictures, at, below));
+    bringIntoView(canvas, first);
     await savePictures(canvas, first, merge, outcome);
     return { first, others: read.others };
   });
@@ -57,7 +62,9 @@ export async function addPictures(
   if (wanted.length) {
     await bringIn(async () => {
       const { pictures, unreadable: count } = await preparePictures(assets, wanted);
-      const next = placeImages(pictures, at, first.length ? bottomOf(first) : below);
+      const rows = placeImages(pictures, at, first.length ? bottomOf(first) : below);
+      const next = besideOthers(canvas, rows);
+      bringIntoView(canvas, next);
       await savePictures(canvas, next, merge, outcome);
       if (count) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
     });
@@ -106,6 +113,28 @@ function tellFailures(failures: readonly string[]): void {
   for (const [notice, { length: count }] of Map.groupBy(failures, noticeOf)) {
     tellBoard(notice, { type: 'error' }, { count });
   }
+}
+
+/** All together, so that they cover nothing that is there already. */
+function besideOthers(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): readonly PlacedImage[] {
+  const wanted = unionOf(placed.map(({ item }) => item));
+  if (!wanted) return placed;
+  const taken = canvas.state.getState().scene.items.filter(({ node }) => node.type !== 'frameNode');
+  const free = nearestFreePlace(wanted, taken, GAP);
+  const [x, y] = [Math.round(free.x - wanted.x), Math.round(free.y - wanted.y)];
+  return placed.map((picture) => {
+    const { item } = picture;
+    return { ...picture, item: { ...item, x: item.x + x, y: item.y + y } };
+  });
+}
+
+/** Whoever brings pictures wants to see them, if need be from further away. */
+function bringIntoView({ viewport }: BoardCanvasCore, placed: readonly PlacedImage[]): void {
+  const bounds = unionOf(placed.map(({ item }) => item));
+  if (!bounds) return;
+  const { width, height } = viewport.visible();
+  if (bounds.width > width || bounds.height > height) viewport.fit(bounds, { maxZoom: viewport.get().zoom });
+  else viewport.reveal(bounds, VIEW_MARGIN);
 }
 
 function bottomOf(placed: readonly PlacedImage[]): number {

@@ -1,5 +1,4 @@
-import { colourOf } from '../nodes/colours.ts';
-import { EDGE_DASHES, EDGE_WIDTH } from './boardEdges.ts';
+import { EDGE_DASHES, edgeStyleOf } from './boardEdges.ts';
 import styles from './DashedEdge.module.css';
 
 export interface DashedEdgeProps {
@@ -8,7 +7,7 @@ export interface DashedEdgeProps {
   sourceY: number;
   targetX: number;
   targetY: number;
-  style?: { stroke?: unknown; strokeWidth?: unknown } | undefined;
+  style?: unknown;
 }
 
 export function DashedEdge({ id, sourceX, sourceY, targetX, targetY, style }: DashedEdgeProps) {
@@ -17,16 +16,7 @@ export function DashedEdge({ id, sourceX, sourceY, targetX, targetY, style }: Da
     <>
       {/* Easier to catch than it is to see. */}
       <path className={styles.reach} d={path} />
-      <path
-        id={id}
-        className={styles.edge}
-        d={path}
-        style={{
-          stroke: colourOf(style?.stroke),
-          strokeWidth: typeof style?.strokeWidth === 'number' ? style.strokeWidth : EDGE_WIDTH,
-          strokeDasharray: EDGE_DASHES,
-        }}
-      />
+      <path id={id} className={styles.edge} d={path} style={{ ...edgeStyleOf(style), strokeDasharray: EDGE_DASHES }} />
     </>
   );
 }

@@ -1,10 +1,19 @@
 /** Lines between nodes. They run from border to border, whatever way the nodes lie to each other. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, Point } from '../../../shared/board/model.ts';
+import { finiteNumberOf, recordOf } from '../../../shared/records/looseValues.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
+import { colourOf } from '../nodes/colours.ts';
 
-export const EDGE_WIDTH = 2;
+const EDGE_WIDTH = 2;
 export const EDGE_DASHES = '6 4';
+
+/** Others wrote it. Without a colour an edge has that of the theme. */
+export function edgeStyleOf(style: unknown): { stroke: string; strokeWidth: number } {
+  const { stroke, strokeWidth } = recordOf(style);
+  const width = finiteNumberOf(strokeWidth) ?? 0;
+  return { stroke: colourOf(stroke), strokeWidth: width > 0 ? width : EDGE_WIDTH };
+}
 
 export function createBoardEdge(source: string, target: string): BoardEdge {
   return { id: `edge_${crypto.randomUUID()}`, source, target, type: 'dashed' };

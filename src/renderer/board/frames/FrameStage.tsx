@@ -65,7 +65,7 @@ function Edges({ edges, scene: { byId } }: { edges: readonly BoardEdge[] | undef
         if (!first || !second) return null;
         const { from, to } = edgeEnds(first, second);
         const ends = { sourceX: from.x, sourceY: from.y, targetX: to.x, targetY: to.y };
-        return <DashedEdge key={id} id={id} {...ends} style={style as Parameters<typeof DashedEdge>[0]['style']} />;
+        return <DashedEdge key={id} id={id} {...ends} style={style} />;
       })}
     </svg>
   );

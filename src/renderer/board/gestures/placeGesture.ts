@@ -16,9 +16,15 @@ export interface NewNode {
   merge?: string;
 }
 
-/** `travel` is how the hand drew up the area. `ratio` is the width for each unit of height that the area keeps; without one, Shift draws up a square. */
+/** Which way the hand drew up the area, if it did, and the zoom of the board. */
+export interface Placing {
+  travel?: Point;
+  zoom: number;
+}
+
+/** `ratio` is the width for each unit of height that the area keeps; without one, Shift draws up a square. */
 export function placeWith(
-  create: (position: Point, travel?: Point) => NewNode,
+  create: (position: Point, placing: Placing) => NewNode,
   ratio?: () => number | null,
 ): BeginGesture {
   return ({ canvas, point: start }) => {
@@ -36,7 +42,8 @@ export function placeWith(
       },
       end() {
         canvas.setDraft(null);
-        const { node, write = false, merge } = area ? create(area, travel) : create(start);
+        const { zoom } = canvas.viewport.get();
+        const { node, write = false, merge } = area ? create(area, { travel, zoom }) : create(start, { zoom });
         addNode(canvas, area ? drawnInto(node, area) : centredAt(node, start), write, merge);
         canvas.setTool(SELECT_TOOL);
         if (write) canvas.write(node.id);

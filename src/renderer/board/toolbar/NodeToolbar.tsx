@@ -20,6 +20,7 @@ import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { ActionButtons, AlignButtons } from './ActionButtons.tsx';
 import { ActionMenuButton } from './ActionMenuButton.tsx';
 import { OpacityButton } from './controls.tsx';
+import { EdgeSettings } from './EdgeSettings.tsx';
 import styles from './NodeToolbar.module.css';
 import { StrokeSettings } from './StrokeSettings.tsx';
 import { TableToolbar } from './TableToolbar.tsx';
@@ -81,7 +82,8 @@ export function NodeToolbar() {
               </ErrorBoundary>
             ))}
             {isStrokes && <StrokeSettings strokes={flowStrokes.filter(({ id }) => selection.strokes.has(id))} />}
-            {(settings.length > 0 || isStrokes) && <span className={styles.line} />}
+            {!first && !isStrokes && <EdgeSettings edges={edges.filter(({ id }) => selection.edges.has(id))} />}
+            {(settings.length > 0 || !first) && <span className={styles.line} />}
             {items.length > 1 && <AlignButtons />}
             <ActionButtons groups={['file', 'arrange', 'keep', 'tail']} />
           </>

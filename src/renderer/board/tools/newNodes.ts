@@ -11,18 +11,27 @@ import {
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { STICKER_KINDS, stickerData } from '../../../shared/board/nodes/stickers.ts';
 import { languageSetting } from '../../platform/language.ts';
-import type { NewNode } from '../gestures/placeGesture.ts';
+import type { NewNode, Placing } from '../gestures/placeGesture.ts';
 import { isOpenShape } from '../nodes/shape/shapes.ts';
 import { toolOptions } from './toolOptions.ts';
 
 /** So that the first letter stands where the board was pressed. */
 const ONE_LINE = 31;
+/** On a board that is seen from far away, text takes the first of these sizes that can be read there. */
+const FONT_SIZES = [DEFAULT_TEXT_STYLE.fontSize, 24, 36, 56, 84, 128, 192, 288, 432, 640] as const;
+const SMALLEST_READABLE = 11;
 
-export function newText(position: Point): NewNode {
-  const textStyle = { ...DEFAULT_TEXT_STYLE, textAlign: 'left' };
+export function newText(position: Point, { zoom }: Placing): NewNode {
+  const fontSize = FONT_SIZES.find((size) => size * zoom >= SMALLEST_READABLE) ?? FONT_SIZES.at(-1) ?? 0;
+  const scale = fontSize / DEFAULT_TEXT_STYLE.fontSize;
+  const textStyle = { ...DEFAULT_TEXT_STYLE, fontSize, textAlign: 'left' };
   const data = { textHtml: '', textStyle, locked: false };
   const node = nodeOf('textNode', 'text', position, data);
-  return { node: { ...node, style: { width: BOARD_NODE_KINDS.textNode.size.width, height: ONE_LINE } }, write: true };
+  const style = {
+    width: Math.round(BOARD_NODE_KINDS.textNode.size.width * scale),
+    height: Math.round(ONE_LINE * scale),
+  };
+  return { node: { ...node, style }, write: true };
 }
 
 export function newSticker(position: Point): NewNode {
@@ -39,7 +48,7 @@ export function newSymbol(position: Point): NewNode {
   return { node: { ...node, style: { ...STICKER_KINDS.symbol.size } } };
 }
 
-export function newShape(position: Point, travel?: Point): NewNode {
+export function newShape(position: Point, { travel }: Partial<Placing> = {}): NewNode {
   const { shape } = toolOptions.getState();
   if (!isOpenShape(shape)) return { node: createShapeNode({ position, shape }) };
   // Hardly anybody means a line that is only nearly level or upright.
@@ -56,7 +65,7 @@ export function newFrame(position: Point): NewNode {
   const preset = chosenPreset();
   const data = { label: '', colorIdx: 0, presetId: toolOptions.getState().framePresetId, locked: false };
   const node = nodeOf('frameNode', 'frame', position, data);
-  return { node: { ...node, zIndex: -1, ...(preset && { style: { ...preset.size } }) } };
+  return { node: { ...node, zIndex: -1, ...(preset && { style: { ...preset.size } }) }, write: true };
 }
 
 export function chosenPreset(): FramePreset | undefined {

@@ -27,6 +27,7 @@ interface ItemCardProps {
   /** What goes along when this is dragged. */
   dragged: readonly LibraryItem[];
   onPress: (event: MouseEvent) => void;
+  onOpen: () => void;
   onToggle: () => void;
   onMenu: (anchor: MenuAnchor | null) => void;
   onNamed: (name: string | null) => void;
@@ -34,7 +35,7 @@ interface ItemCardProps {
 
 export function ItemCard(props: ItemCardProps) {
   const { item, position, count, isSelected, isRemoved, isNaming, menuIsOpen, dragged } = props;
-  const { onPress, onToggle, onMenu, onNamed } = props;
+  const { onPress, onOpen, onToggle, onMenu, onNamed } = props;
   const { t } = useTranslation('library');
   const press = useRef<HTMLButtonElement>(null);
   const { name, isFavorite } = item;
@@ -59,8 +60,8 @@ export function ItemCard(props: ItemCardProps) {
         ref={press}
         type="button"
         className={styles.press}
-        aria-label={`${name}: ${t('putOnBoard')}`}
-        title={t('putOnBoard')}
+        aria-label={name}
+        title={t('howToPut')}
         data-entry={position}
         draggable
         onDragStart={beginDrag}
@@ -68,6 +69,7 @@ export function ItemCard(props: ItemCardProps) {
           draggedIds.current = [];
         }}
         onClick={onPress}
+        onDoubleClick={onOpen}
       >
         <Picture item={item} />
       </button>

@@ -53,6 +53,7 @@ export function ItemList(props: ItemListProps) {
       drawn.showEntry(next);
       setFocused(next);
     } else if (event.key === ' ') selection.toggle(item, position);
+    else if (event.key === 'Enter') onPut(selection.has(item.id) ? selection.items : [item]);
     else if (event.key === 'F2') onNaming(item.id);
     else if (event.key === 'Delete') onRemove(selection.items.length ? selection.items : [item]);
     else if (event.key === 'Escape' && selection.items.length) selection.clear();
@@ -92,9 +93,10 @@ export function ItemList(props: ItemListProps) {
             dragged={isSelected ? selection.items : [item]}
             onPress={(event) => {
               if (event.shiftKey) selection.extendTo(position);
-              else if (event.ctrlKey || event.metaKey || selection.items.length) selection.toggle(item, position);
-              else onPut([item]);
+              else if (event.ctrlKey || event.metaKey) selection.toggle(item, position);
+              else selection.choose(item, position);
             }}
+            onOpen={() => onPut([item])}
             onToggle={() => selection.toggle(item, position)}
             onMenu={(anchor) => onMenu(anchor && { item, anchor })}
             onNamed={(name) => {

@@ -12,6 +12,10 @@ export function useItemSelection(list: ReadonlyMap<number, LibraryItem>) {
     items,
     has: (id: string) => selected.has(id),
     clear: () => setSelected(new Map()),
+    choose(item: LibraryItem, position: number): void {
+      last.current = position;
+      setSelected(new Map([[item.id, item]]));
+    },
     toggle(item: LibraryItem, position: number): void {
       last.current = position;
       const next = new Map(selected);

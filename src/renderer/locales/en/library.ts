@@ -35,6 +35,7 @@ const library: English<typeof korean> = {
   nothingFoundDetail: 'Try a different search or type.',
   showAll: 'Show all',
   putOnBoard: 'Add to board',
+  howToPut: 'Double-click or drag to add it to the board',
   look: 'Preview',
   rename: 'Rename',
   newNameOf: 'New name for {{name}}',

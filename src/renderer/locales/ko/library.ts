@@ -31,6 +31,7 @@ const library = {
   nothingFoundDetail: '다른 검색어나 종류로 찾아 보세요.',
   showAll: '모두 보기',
   putOnBoard: '보드에 놓기',
+  howToPut: '더블클릭하거나 끌어서 보드에 놓기',
   look: '크게 보기',
   rename: '이름 바꾸기',
   newNameOf: '{{name}}의 새 이름',

@@ -10,7 +10,7 @@ import type { BoardReview } from './boardReview.ts';
 import { CommentComposer } from './CommentComposer.tsx';
 import styles from './ReviewLayer.module.css';
 import { clearDesk, openThread, reviewDesk } from './reviewDesk.ts';
-import { cardPlace, pinsOf, type Spot, spotOf } from './reviewPins.ts';
+import { cardPlace, pinLeft, pinsOf, type Spot, spotOf } from './reviewPins.ts';
 import { tellUnlessDone } from './reviewTexts.ts';
 import { ThreadCard } from './ThreadCard.tsx';
 
@@ -49,7 +49,7 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
           <PinButton
             key={thread.id}
             thread={thread}
-            left={spot.x * zoom}
+            left={pinLeft(spot, zoom)}
             top={spot.y * zoom + step * PIN_STEP}
             isAtThing={spot.width !== null}
             isUnread={unread.has(thread.id)}
@@ -59,7 +59,7 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
         {draftSpot && (
           <span
             className={styles.draft}
-            style={{ translate: `${draftSpot.x * zoom}px ${draftSpot.y * zoom}px` }}
+            style={{ translate: `${pinLeft(draftSpot, zoom)}px ${draftSpot.y * zoom}px` }}
             data-at-thing={draftSpot.width !== null || undefined}
           />
         )}

@@ -5,7 +5,7 @@ import type { Scene } from '../../board/canvas/scene.ts';
 import type { Viewport } from '../../board/canvas/viewportControl.ts';
 
 export interface Spot extends Point {
-  /** Of the thing that carries the pin at its upper left, outside; null for a place, which the pin points at. */
+  /** Of the thing that carries the pin in its upper right corner; null for a place, which the pin points at. */
   width: number | null;
 }
 
@@ -23,6 +23,7 @@ interface Ground {
 
 /** In window pixels. */
 const PIN = 28;
+const INSET = 6;
 const GAP = 8;
 const CARD = { width: 320, least: 260 };
 /** What floats over the board at its edges. */
@@ -51,6 +52,11 @@ export function spotOf({ kind, x, y, nodeId }: BoardReviewAnchor, { scene, takes
   return item ? { x: item.x, y: item.y, width: item.width } : null;
 }
 
+/** From the board's left edge to what the pin hangs on, in window pixels. Outside of its thing it would lie on a neighbour. */
+export function pinLeft({ x, width }: Spot, zoom: number): number {
+  return width === null ? x * zoom : x * zoom + Math.max(width * zoom, PIN + 2 * INSET);
+}
+
 /** Right of what is talked about, or left of it where the window ends; without a pin at the edge of the board. */
 export function cardPlace(spot: Spot | null, { x, y, zoom }: Viewport, { width, height }: Size): Point {
   const most = { x: width - CARD.width - EDGES.right, y: height - CARD.least - EDGES.bottom };
@@ -58,7 +64,7 @@ export function cardPlace(spot: Spot | null, { x, y, zoom }: Viewport, { width, 
   const corner = { x: spot.x * zoom + x, y: spot.y * zoom + y };
   const isPlace = spot.width === null;
   const right = corner.x + (spot.width === null ? PIN : spot.width * zoom) + GAP;
-  const left = corner.x - (isPlace ? 0 : PIN) - GAP - CARD.width;
+  const left = corner.x - GAP - CARD.width;
   return {
     x: clamp(right > most.x && left >= EDGES.left ? left : right, EDGES.left, most.x),
     y: clamp(corner.y - (isPlace ? PIN : 0), EDGES.top, most.y),

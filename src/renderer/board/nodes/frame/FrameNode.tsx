@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
+import { matchesShortcut } from '../../keyboard/shortcuts.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import styles from './FrameNode.module.css';
 import { type FrameData, frameColourOf, frameOf } from './frameOf.ts';
@@ -46,6 +47,11 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
+        // As long as no name is typed, undo means the frame that was just drawn.
+        if (event.currentTarget.value === before && matchesShortcut(event.nativeEvent, 'Mod+Z')) {
+          canvas.write(null);
+          void canvas.board.undo();
+        }
         if (event.key === 'Escape' && event.currentTarget.value !== before) rename(before);
         if (event.key === 'Escape' || event.key === 'Enter') canvas.write(null);
       }}
