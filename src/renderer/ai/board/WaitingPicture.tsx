@@ -9,7 +9,7 @@ import { currentExpectedUserId } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { failureText } from '../run/failures.ts';
 import { aiJobs } from '../run/jobs.ts';
-import { askAgain, cancelRun, type RunPlace, runAgain } from '../run/runs.ts';
+import { cancelRun, type RunPlace, retrySubmit, runAgain } from '../run/runs.ts';
 import type { Waiting } from '../run/waitingNode.ts';
 import { waitingViewOf } from '../run/waitingView.ts';
 import { aiToolOf } from '../tools/tools.ts';
@@ -50,7 +50,7 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
             <CardButton
               icon={RotateCw}
               label={t('common:actions.retry')}
-              onClick={() => void (isFailed ? runAgain(place, node.id) : askAgain(place, node.id))}
+              onClick={() => void (isFailed ? runAgain(place, node.id) : retrySubmit(place, node.id))}
             />
             {isFailed && waiting.generation.tool === 'create' && (
               <CardButton icon={TextCursorInput} label={t('reword')} onClick={reword} />

@@ -1,4 +1,4 @@
-/** Why the server took no job or made nothing of one, in words that say what to do next. */
+/** Error messages for AI jobs that were rejected or failed. They say what the user can do. */
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 
 const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
@@ -14,7 +14,7 @@ const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
   [/account|not_authenticated|session/i, 'activity:failures.account'],
 ];
 
-/** The server may tell it to the user itself; that serves whoever reads its language. */
+/** The server sends some messages in Korean, which are only shown to Korean users. */
 export function failureText(reason: string, otherwise: TextKey = 'activity:failures.unknown'): string {
   const isKorean = /[가-힣]/.test(reason);
   if (isKorean && i18n.language === 'ko') return reason;

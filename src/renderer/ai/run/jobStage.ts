@@ -1,4 +1,4 @@
-/** How far a job is, as its waiting picture and the tools say it. */
+/** The progress of a job, as its placeholder and the tools show it. */
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { TextKey } from '../../locales/index.ts';
 

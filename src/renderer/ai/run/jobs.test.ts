@@ -17,13 +17,17 @@ const running = (status: string, progress: number, facts = {}): Event => [
 ];
 
 test.each<[string, Event[], object]>([
-  ['was just asked for', [], { text: 'activity:job.preparing', percent: null, canCancel: false }],
-  ['waits in line', [running('pending', 10, { queueWaiting: true })], { text: 'activity:job.serverQueuedMessage' }],
-  ['is being made', [running('running', 65)], { text: 'activity:job.runningMessage', percent: 65, canCancel: true }],
-  ['is being stored', [running('downloading', 88)], { text: 'activity:job.saving' }],
-  ['was heard of late', [['job:completed', { assetId: 'a' }], running('running', 25)], { percent: 100 }],
-  ["is somebody else's event", [running('running', 65, { ownerUserId: 'other' })], { percent: null }],
-])('a picture that %s says so', (_case, events, shown) => {
+  ['was just submitted', [], { text: 'activity:job.preparing', percent: null, canCancel: false }],
+  ['is queued', [running('pending', 10, { queueWaiting: true })], { text: 'activity:job.serverQueuedMessage' }],
+  ['is running', [running('running', 65)], { text: 'activity:job.runningMessage', percent: 65, canCancel: true }],
+  ['is being saved', [running('downloading', 88)], { text: 'activity:job.saving' }],
+  ['is complete after a late event', [['job:completed', { assetId: 'a' }], running('running', 25)], { percent: 100 }],
+  [
+    'has not changed after an event of another account',
+    [running('running', 65, { ownerUserId: 'other' })],
+    { percent: null },
+  ],
+])('the placeholder shows that the job %s', (_case, events, shown) => {
   const listeners = new Map<string, (event: object, payload: never) => void>();
   const onEvent = ((channel: string, listener: never) => {
     listeners.set(channel, listener);
@@ -40,7 +44,7 @@ test.each<[string, Event[], object]>([
   expect(waitingViewOf(waiting, jobs.get('job'), account)).toMatchObject({ kind: 'running', ...shown });
 });
 
-test('a job that nobody answered for, and one that no list knows, can be asked for again', async () => {
+test('unconfirmed and unlisted jobs can be submitted again', async () => {
   const listed = [{ id: 'ended', status: 'success', ownerUserId: 'u', meta: { taskId: 'task' } }] as RendererJob[];
   const jobs = createJobs({ invoke: (async () => listed) as unknown as InvokeMain });
   jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });

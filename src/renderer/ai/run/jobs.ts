@@ -1,4 +1,4 @@
-/** The account's AI jobs in this window: what runs, and what has ended without anybody having let go of it. */
+/** The AI jobs of the account: running ones, and finished ones that are not acknowledged yet. */
 import { createStore } from 'zustand/vanilla';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -15,7 +15,7 @@ import {
 
 export interface JobsState {
   jobs: ReadonlyMap<string, RendererJob>;
-  /** The jobs of earlier windows are among them. */
+  /** The list has been loaded, so jobs of earlier windows are included. */
   isListed: boolean;
 }
 
@@ -28,7 +28,7 @@ export type Jobs = ReturnType<typeof createJobs>;
 
 type JobNews = Partial<Omit<RendererJob, 'meta'>> & { id: string; meta?: LooseRecord | undefined };
 
-/** The statuses of jobs that are over. */
+/** The statuses of finished jobs. */
 export const ENDS: readonly unknown[] = ['success', 'failed', 'cancelled'];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
 
@@ -41,8 +41,8 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     store.setState({ jobs: new Map(jobs).set(id, { ...before, ...fields, meta: { ...before.meta, ...meta } }) });
   }
 
-  /** Events of an account that has left, and late words about a job that has ended, change nothing. */
-  function hear(news: JobNews): void {
+  /** Ignores events of other accounts, and late events of finished jobs. */
+  function applyEvent(news: JobNews): void {
     if (news.ownerUserId !== currentAccount().userId) return;
     const isOver = ENDS.includes(store.getState().jobs.get(news.id)?.status);
     if (!isOver || ENDS.includes(news.status)) change(news);
@@ -57,7 +57,7 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       if (!isAccountScopeCurrent(scope)) return;
       const jobs = new Map(store.getState().jobs);
       for (const job of listed) {
-        // What came with an event is newer.
+        // Data from events is newer than the list.
         if (!jobs.has(job.id) || ENDS.includes(job.status)) {
           jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
         }
@@ -72,29 +72,31 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     store,
     readList,
     get: (id: string): RendererJob | null => store.getState().jobs.get(id) ?? null,
-    /** Before the main process tells of it. */
+    /** Adds a job before its first event arrives. */
     registerPendingJob(job: Pick<RendererJob, 'id' | 'tempTaskId' | 'boardId'>): void {
       change({ ...job, ownerUserId: currentAccount().userId, meta: { taskId: job.tempTaskId, isUnconfirmed: false } });
     },
-    noteAccepted: (id: string) => hear({ id, ownerUserId: currentAccount().userId, meta: ACCEPTED }),
-    /** Nobody could tell whether the server has the job. */
+    noteAccepted: (id: string) => applyEvent({ id, ownerUserId: currentAccount().userId, meta: ACCEPTED }),
+    /** The request failed in a way that leaves open whether the server has the job. */
     noteUnconfirmed(id: string, reason: string): void {
-      hear({ id, ownerUserId: currentAccount().userId, error: reason, meta: { isUnconfirmed: true } });
+      applyEvent({ id, ownerUserId: currentAccount().userId, error: reason, meta: { isUnconfirmed: true } });
     },
     forget(id: string): void {
       const jobs = new Map(store.getState().jobs);
       if (jobs.delete(id)) store.setState({ jobs });
     },
-    /** Answers the function that ends it. */
+    /** Subscribes to job events. Returns the function that unsubscribes. */
     begin(): () => void {
       const releases = [
-        onEvent('job:created', (_event, job) => hear(job)),
+        onEvent('job:created', (_event, job) => applyEvent(job)),
         onEvent('job:updated', (_event, { meta, queueWaiting = false, ...job }) =>
-          hear({ ...job, meta: { ...meta, ...ACCEPTED, queueWaiting } }),
+          applyEvent({ ...job, meta: { ...meta, ...ACCEPTED, queueWaiting } }),
         ),
-        onEvent('job:completed', (_event, job) => hear({ ...job, status: 'success', progress: 100, meta: ACCEPTED })),
-        onEvent('job:failed', (_event, job) => hear({ ...job, status: 'failed' })),
-        onEvent('job:cancelled', (_event, { id, ownerUserId }) => hear({ id, ownerUserId, status: 'cancelled' })),
+        onEvent('job:completed', (_event, job) =>
+          applyEvent({ ...job, status: 'success', progress: 100, meta: ACCEPTED }),
+        ),
+        onEvent('job:failed', (_event, job) => applyEvent({ ...job, status: 'failed' })),
+        onEvent('job:cancelled', (_event, { id, ownerUserId }) => applyEvent({ id, ownerUserId, status: 'cancelled' })),
       ];
       return () => {
         for (const release of releases) release();

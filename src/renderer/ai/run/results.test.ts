@@ -68,7 +68,7 @@ async function openWindow(body: Partial<BoardContent>, listed: Partial<RendererJ
 const job = { id: 'job', ownerUserId: 'u', resultAssetId: 'chair', meta: { taskId: 'task' } };
 const success = { ...job, status: 'success' };
 
-test('a finished job takes the place of its waiting picture, once, as one step that can be taken back', async () => {
+test('replaces the placeholder with the result once, as one undo step', async () => {
   const first = await openWindow({ nodes: [wall, waiting], edges: [tied] }, [success]);
   const [, picture] = first.content().nodes as [BoardNode, BoardNode];
   expect(picture).toMatchObject({ id: 'media_job', style: { width: 360, height: 240 }, position: { x: 100, y: 160 } });
@@ -89,7 +89,7 @@ test('a finished job takes the place of its waiting picture, once, as one step t
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
 });
 
-test.each(['measuring', 'saving'])('a board that is opened anew while %s gets its result', async (step) => {
+test.each(['measuring', 'saving'])('places the result on a board that was reopened while %s', async (step) => {
   const { content, acknowledged } = await openWindow({ nodes: [waiting] }, [success], step);
   expect(content().nodes).toMatchObject([{ id: 'media_job' }]);
   expect(acknowledged).toMatchObject([{ materializationProofToken: 'proof' }]);
@@ -98,13 +98,13 @@ test.each(['measuring', 'saving'])('a board that is opened anew while %s gets it
 test.each([
   ['failed', { error: 'no credit left' }, [{ ...waiting, data: { ...waiting.data, failure: 'no credit left' } }]],
   ['cancelled', {}, []],
-])('the board remembers how a %s job ended, so that it can go', async (status, facts, nodes) => {
+])('saves the end of a %s job on the board and acknowledges it', async (status, facts, nodes) => {
   const { content, acknowledged } = await openWindow({ nodes: [waiting] }, [{ ...job, ...facts, status }]);
   expect(content().nodes).toEqual(nodes);
   expect(acknowledged).toEqual([{ expectedUserId: 'u', jobId: 'job', ack: true }]);
 });
 
-test('a result whose waiting picture was deleted is let go of', async () => {
+test('acknowledges a result whose placeholder was deleted', async () => {
   const deleted = { ...success, boardId: 'b', tempTaskId: waiting.data.taskId as string };
   const { acknowledged, content } = await openWindow({ nodes: [wall] }, [deleted]);
   expect(acknowledged).toEqual([{ expectedUserId: 'u', jobId: 'job', ack: true, discarded: true }]);

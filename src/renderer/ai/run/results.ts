@@ -1,6 +1,6 @@
 /**
- * Brings finished jobs to the boards that wait for them. A result only ever takes the place of its waiting picture, which
- * is stored before its job is asked for: so it stands on the board exactly once, whenever and wherever that is opened.
+ * Puts the results of finished jobs on their boards. A result always replaces its placeholder, which was saved before the
+ * job was submitted. That is why every result is placed exactly once, also after a crash or on another computer.
  */
 
 import { RECEIPT_KIND } from '../../../shared/ai/jobMaterializationReceipt.ts';
@@ -11,40 +11,40 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { ENDS, type Jobs } from './jobs.ts';
-import { completedJobOf, hasWaited, readWaiting, resultNode } from './waitingNode.ts';
+import { completedJobOf, hadPlaceholder, readWaiting, resultNode } from './waitingNode.ts';
 
 export interface WaitingBoard {
   board: OpenBoard;
-  /** False once the board is closed, or has got another session. */
+  /** Returns false if the board was closed or reopened. */
   isOpen(): boolean;
-  /** True when the server has the board as it is now; false when it was closed before that. */
+  /** Resolves with true when the server has the current content, with false if the board is closed before. */
   saved(): Promise<boolean>;
-  /** The board as it is open now, maybe in another session. */
+  /** The same board if it was reopened; null if it is closed. */
   current(): WaitingBoard | null;
 }
 
 export interface ResultsOptions {
   jobs: Jobs;
   measure: (assetId: string) => Promise<Size | null>;
-  /** The picture that stands for a result which is none itself. */
-  depict?: (job: RendererJob) => Promise<string | null>;
+  /** Creates a thumbnail for results that are not pictures. */
+  createThumbnail?: (job: RendererJob) => Promise<string | null>;
   onPlaced?: (boardId: string, job: RendererJob) => void;
   invoke?: InvokeMain;
   wait?: (ms: number) => Promise<void>;
 }
 
-/** The server may hold the board a moment later than it says so. */
+/** The main process may see the saved board a moment later than this window. */
 const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 
 export function createResults(options: ResultsOptions) {
-  const { jobs, measure, depict, onPlaced, invoke = invokeMain } = options;
+  const { jobs, measure, createThumbnail, onPlaced, invoke = invokeMain } = options;
   const { wait = pause } = options;
-  /** Whatever is being done for a job, or could not be done in this window. */
+  /** Jobs that are being handled, or that failed and are retried after a restart. */
   const busy = new Set<string>();
-  /** Their boards are still stored, for example in the trash: brought back, they get their pictures. */
+  /** Jobs whose board is in the trash. If it is restored, it gets its results. */
   const expected = new Set<string>();
 
-  /** To be called whenever the board or the jobs have changed. */
+  /** Call it whenever the board or the jobs have changed. */
   function settle(target: WaitingBoard): void {
     const known = jobs.store.getState().jobs;
     const { content, editable } = target.board.store.getState();
@@ -55,24 +55,25 @@ export function createResults(options: ResultsOptions) {
       if (job) shown.add(job.id);
       if (!job || busy.has(job.id)) continue;
       const isPlaced = node.data.isGhost === false;
-      if (isPlaced && job.status === 'success') take(job, () => letGoOfResult(target, node, job));
-      else if (!isPlaced && job.status === 'success') take(job, () => place(target, node.id, job));
-      else if (!isPlaced && job.status === 'failed') take(job, () => tellFailure(target.board, node.id, job));
-      else if (!isPlaced && job.status === 'cancelled') take(job, () => withdraw(target.board, node.id, job));
+      if (isPlaced && job.status === 'success') handleOnce(job, () => acknowledgeResult(target, node, job));
+      else if (!isPlaced && job.status === 'success') handleOnce(job, () => place(target, node.id, job));
+      else if (!isPlaced && job.status === 'failed') handleOnce(job, () => showFailure(target.board, node.id, job));
+      else if (!isPlaced && job.status === 'cancelled')
+        handleOnce(job, () => removeCancelled(target.board, node.id, job));
     }
     for (const job of known.values()) {
       if (job.boardId === target.board.boardId && !shown.has(job.id)) discard(job, target);
     }
   }
 
-  /** For a job whose picture was taken off its board, or whose board is gone: the result stays in the history. */
+  /** Acknowledges a job whose placeholder or board was deleted. Its result stays in the history. */
   function discard(job: RendererJob, target?: WaitingBoard): void {
     const { id, ownerUserId } = job;
-    if (!ownerUserId || busy.has(id) || expected.has(id) || !ENDS.includes(job.status) || !hasWaited(job)) return;
-    take(job, async () => {
-      if (target && (!(await target.saved()) || isShown(target, id))) return lookAgain(target, id);
+    if (!ownerUserId || busy.has(id) || expected.has(id) || !ENDS.includes(job.status) || !hadPlaceholder(job)) return;
+    handleOnce(job, async () => {
+      if (target && (!(await target.saved()) || isShown(target, id))) return settleAgain(target, id);
       try {
-        await letGo(job, ownerUserId, { discarded: true });
+        await acknowledge(job, ownerUserId, { discarded: true });
       } catch (error) {
         expected.add(id);
         busy.delete(id);
@@ -81,34 +82,34 @@ export function createResults(options: ResultsOptions) {
     });
   }
 
-  /** Somebody has deleted or taken back a picture, or closed its board, while its job was busy. */
-  function lookAgain(target: WaitingBoard, jobId: string): void {
+  /** The board has changed while the job was being handled, so handle it again. */
+  function settleAgain(target: WaitingBoard, jobId: string): void {
     busy.delete(jobId);
     const current = target.current();
     if (current) settle(current);
   }
 
-  function take(job: RendererJob, work: () => Promise<void>): void {
+  function handleOnce(job: RendererJob, work: () => Promise<void>): void {
     busy.add(job.id);
-    work().catch((error) => console.warn('[ai] a job waits for the next start:', job.id, messageOf(error)));
+    work().catch((error) => console.warn('[ai] a job is retried after a restart:', job.id, messageOf(error)));
   }
 
   async function place(target: WaitingBoard, nodeId: string, job: RendererJob): Promise<void> {
     const { board } = target;
     const assetId = job.resultAssetId ?? job.assetId;
-    const thumbnailAssetId = (await depict?.(job)) ?? null;
+    const thumbnailAssetId = (await createThumbnail?.(job)) ?? null;
     const shownId = thumbnailAssetId ?? assetId;
     const natural = shownId ? await measure(shownId).catch(() => null) : null;
     const { nodes, edges } = board.store.getState().content;
     const waiting = nodes.find(({ id }) => id === nodeId);
     const result = waiting?.data.isGhost === true ? resultNode(waiting, { ...job, thumbnailAssetId }, natural) : null;
-    if (!target.isOpen()) return lookAgain(target, job.id);
+    if (!target.isOpen()) return settleAgain(target, job.id);
     if (!result || !board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none').ok) {
-      // Deleted meanwhile, or the window is closing: the next look finds it.
+      // The placeholder was deleted, or the window is closing. The next `settle` handles it.
       busy.delete(job.id);
       return;
     }
-    // A step of its own, which takes back the whole picture and not only its last change.
+    // A separate undo step, so that undo removes the whole picture.
     const end = (id: string) => (id === nodeId ? result.id : id);
     const tied = edges
       .filter(({ source, target }) => source === nodeId || target === nodeId)
@@ -120,10 +121,10 @@ export function createResults(options: ResultsOptions) {
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
     board.edit(edits);
     onPlaced?.(board.boardId, job);
-    await letGoOfResult(target, result, job);
+    await acknowledgeResult(target, result, job);
   }
 
-  async function letGoOfResult(target: WaitingBoard, node: BoardNode, job: RendererJob): Promise<void> {
+  async function acknowledgeResult(target: WaitingBoard, node: BoardNode, job: RendererJob): Promise<void> {
     const scope = captureAccountScope();
     const { userId } = scope;
     const assetId = String(node.data.assetId);
@@ -134,7 +135,7 @@ export function createResults(options: ResultsOptions) {
       await wait(delay);
       const isSaved = await target.saved();
       if (!isAccountScopeCurrent(scope)) return void busy.delete(job.id);
-      if (!isSaved || !isShown(target, job.id)) return lookAgain(target, job.id);
+      if (!isSaved || !isShown(target, job.id)) return settleAgain(target, job.id);
       const proof = await invoke('job:issue-materialization-proof', {
         expectedUserId: userId,
         jobId: job.id,
@@ -148,13 +149,13 @@ export function createResults(options: ResultsOptions) {
       });
       if (proof.success) {
         const { materializationProofToken } = proof;
-        return letGo(job, userId, { materializationProofToken });
+        return acknowledge(job, userId, { materializationProofToken });
       }
       if (proof.reason !== 'materialization_main_durable_authority_missing') throw new Error(String(proof.reason));
     }
   }
 
-  async function letGo(
+  async function acknowledge(
     { id: jobId }: RendererJob,
     expectedUserId: string,
     reason: Pick<LifecycleUpdate, 'materializationProofToken' | 'discarded'> = {},
@@ -165,16 +166,16 @@ export function createResults(options: ResultsOptions) {
     busy.delete(jobId);
   }
 
-  /** The board remembers it, so that the job can go. */
-  async function tellFailure(board: OpenBoard, nodeId: string, job: RendererJob): Promise<void> {
+  /** Saves the error on the board, so that the job can be acknowledged. */
+  async function showFailure(board: OpenBoard, nodeId: string, job: RendererJob): Promise<void> {
     const failure = job.error || 'failed';
-    const told = board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data: { failure } } }] }], 'none');
-    if (told.ok && job.ownerUserId) await letGo(job, job.ownerUserId);
+    const shown = board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data: { failure } } }] }], 'none');
+    if (shown.ok && job.ownerUserId) await acknowledge(job, job.ownerUserId);
   }
 
-  async function withdraw(board: OpenBoard, nodeId: string, job: RendererJob): Promise<void> {
+  async function removeCancelled(board: OpenBoard, nodeId: string, job: RendererJob): Promise<void> {
     const gone = board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-    if (gone.ok && job.ownerUserId) await letGo(job, job.ownerUserId);
+    if (gone.ok && job.ownerUserId) await acknowledge(job, job.ownerUserId);
   }
 
   return { settle, discard };

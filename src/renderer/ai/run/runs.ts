@@ -1,6 +1,6 @@
 /**
- * One AI run, the same for every tool: the waiting picture stands on the board first, then the server is asked. What
- * comes of it finds its way to the waiting picture by itself.
+ * Starts, retries and cancels AI runs, the same way for every tool: first a placeholder is saved on the board, then the job
+ * is submitted. `results.ts` replaces the placeholder with the result.
  */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
@@ -27,12 +27,12 @@ export interface AiRun extends RunPlace {
   tool: AiToolId;
   settings: PlainRecord;
   source?: Generation['source'];
-  /** Where the result will stand, and in which frame. */
+  /** The position of the result, and its frame. */
   rect: Rect;
   parentId?: string | undefined;
 }
 
-/** Answers the id of the job, or null when the board took no waiting picture. */
+/** Returns the id of the job, or null if the board is read-only. */
 export async function startRun(run: AiRun): Promise<string | null> {
   const { board, tool, settings, source = null, rect, parentId } = run;
   const ownerUserId = currentExpectedUserId();
@@ -45,11 +45,11 @@ export async function startRun(run: AiRun): Promise<string | null> {
   if (source && isSourceThere) edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
   const placed = board.edit(edits, 'none');
   if (!placed.ok) {
-    tellRefused('board_read_only', run);
+    showRefusal('board_read_only', run);
     return null;
   }
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
-  // A result without its waiting picture would have no place after a crash.
+  // Wait for the local save: after a crash, a result without a placeholder could not be placed.
   await placed.receipt.savedLocally.catch((error) => console.warn('[ai] not kept here yet:', messageOf(error)));
   void submit(run, ids, generation, node.id);
   return ids.jobId;
@@ -66,7 +66,7 @@ async function submit(place: RunPlace, ids: JobIds, generation: Generation, node
     if (!tool) throw codedError('ai_tool_unknown');
     answer = await tool.submit({ request, settings, source, assets, invoke: invokeMain });
   } catch (error) {
-    // Nothing was sent when the tool could not even read its picture; a broken call may have arrived.
+    // If the source picture is missing, nothing was sent. After any other error, the server may have the job.
     const code = codeOf(error);
     answer = { success: false, error: code ?? messageOf(error), notAccepted: code === SOURCE_MISSING };
   }
@@ -77,11 +77,11 @@ async function submit(place: RunPlace, ids: JobIds, generation: Generation, node
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  tellRefused(reason, { ...place, ...runOf(node, generation) });
+  showRefusal(reason, { ...place, ...runOf(node, generation) });
 }
 
-/** The server surely has nothing: the same request is offered again. */
-function tellRefused(code: string, run: AiRun): void {
+/** The server does not have the job, so it can be started again. */
+function showRefusal(code: string, run: AiRun): void {
   addToast({
     type: 'error',
     title: textOf('activity:refused'),
@@ -91,8 +91,8 @@ function tellRefused(code: string, run: AiRun): void {
   });
 }
 
-/** For a waiting picture of which nobody knows whether the server has its job: the same job, never a second one. */
-export async function askAgain(place: RunPlace, nodeId: string): Promise<void> {
+/** Submits the same job again if it is unknown whether the server has it. The job id prevents a second one. */
+export async function retrySubmit(place: RunPlace, nodeId: string): Promise<void> {
   const node = place.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);
   if (!waiting) return;
@@ -101,7 +101,7 @@ export async function askAgain(place: RunPlace, nodeId: string): Promise<void> {
   await submit(place, { jobId, tempTaskId }, generation, nodeId);
 }
 
-/** After a failure: a new job in the same place. */
+/** Starts a new job in the same place after a failure. */
 export async function runAgain(place: RunPlace, nodeId: string): Promise<void> {
   const node = place.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);
@@ -111,7 +111,7 @@ export async function runAgain(place: RunPlace, nodeId: string): Promise<void> {
   await startRun(run);
 }
 
-/** The server decides whether it can still be stopped. */
+/** The server decides whether the job can still be cancelled. */
 export async function cancelRun({ board }: RunPlace, nodeId: string): Promise<void> {
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);

@@ -1,4 +1,4 @@
-/** Follows the account's AI jobs for as long as this window belongs to it, and brings their results to its boards. */
+/** Watches the account's AI jobs while this window is open, and puts their results on its boards. */
 import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
@@ -18,8 +18,9 @@ const results = createResults({
     const loaded = await invokeMain('asset:load', { assetId });
     return 'dataUrl' in loaded ? measurePicture(loaded.dataUrl) : null;
   },
-  depict: async (job) => (isModel3dAsset(job) ? (await import('../models/depictModel.ts')).depictModel(job) : null),
-  onPlaced: (boardId) => void tellElsewhere(boardId),
+  createThumbnail: async (job) =>
+    isModel3dAsset(job) ? (await import('../models/depictModel.ts')).depictModel(job) : null,
+  onPlaced: (boardId) => void notifyElsewhere(boardId),
 });
 
 export function useAccountJobs(): void {
@@ -28,7 +29,7 @@ export function useAccountJobs(): void {
     const settleAll = () => {
       for (const session of openBoards.all()) results.settle(waitingBoardOf(session));
     };
-    const discardHomeless = () => {
+    const discardOrphans = () => {
       const { status, isOffline, projects: known } = projects.store.getState();
       if (status !== 'ready' || isOffline) return;
       for (const job of aiJobs.store.getState().jobs.values()) {
@@ -54,13 +55,13 @@ export function useAccountJobs(): void {
         for (const { id, status, boardId } of jobs.values()) {
           const isFresh = status === 'success' && (before.jobs.get(id)?.status ?? status) !== status;
           const isAway = boardId && !openBoards.get(boardId) && findBoard(projects.store.getState().projects, boardId);
-          if (isFresh && isAway) void tellElsewhere(boardId);
+          if (isFresh && isAway) void notifyElsewhere(boardId);
         }
-        discardHomeless();
+        discardOrphans();
       }),
-      projects.store.subscribe(discardHomeless),
+      projects.store.subscribe(discardOrphans),
       openBoards.opened.subscribe(followBoards),
-      // Somebody whose sign-in had run out is back.
+      // The user may have signed in again after the session had expired.
       subscribeAccount(() => void aiJobs.readList()),
     ];
     const readList = () => void aiJobs.readList();
@@ -90,7 +91,7 @@ function waitingBoardOf(session: BoardSession): WaitingBoard {
   };
 }
 
-/** A session that has ended saves nothing more; that matters from the moment at which a board is opened again. */
+/** A closed session never saves again, so resolve with false once the board is reopened. */
 function savedOf(session: BoardSession): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const look = () => {
@@ -104,8 +105,8 @@ function savedOf(session: BoardSession): Promise<boolean> {
   });
 }
 
-/** For somebody who has gone on to another page. */
-async function tellElsewhere(boardId: string): Promise<void> {
+/** Notifies users who are on another page. */
+async function notifyElsewhere(boardId: string): Promise<void> {
   const { route, params } = placeOf(location.hash);
   if (route === 'textToImage' || (route === 'board' && params.id === boardId)) return;
   await i18n.loadNamespaces('activity');

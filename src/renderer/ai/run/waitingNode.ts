@@ -1,4 +1,4 @@
-/** What stands on a board while a job runs, and the picture that takes its place. */
+/** The placeholder on the board while a job is running, and the node that replaces it. */
 
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
@@ -7,7 +7,7 @@ import { fitAspectSize } from '../../../shared/board/nodes/placement.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 
-/** What was asked for: enough to ask for it again, on this computer or another. */
+/** The request: enough to repeat it, also on another computer. */
 export interface Generation {
   tool: string;
   settings: PlainRecord;
@@ -25,15 +25,15 @@ export function newJobIds(): JobIds {
   return { jobId: crypto.randomUUID(), tempTaskId: `${TASK}${crypto.randomUUID()}` };
 }
 
-/** Began with a waiting picture on a board. */
-export function hasWaited({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
+/** The job was started with a placeholder on a board. */
+export function hadPlaceholder({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
   return tempTaskId?.startsWith(TASK) === true;
 }
 
 export interface Waiting extends JobIds {
   ownerUserId: string;
   generation: Generation;
-  /** Why nothing came of it. */
+  /** The error of a failed job. */
   failure: string | null;
 }
 
@@ -64,7 +64,7 @@ export function newWaitingNode({ jobId, tempTaskId, ownerUserId, generation, rec
   };
 }
 
-/** Null for every other node. */
+/** Returns null for all other nodes. */
 export function readWaiting({ type, data }: BoardNode): Waiting | null {
   const [jobId, tempTaskId, generation] = [textOf(data.jobId), textOf(data.taskId), readGeneration(data)];
   if (type !== 'mediaNode' || data.isGhost !== true || !jobId || !tempTaskId || !generation) return null;
@@ -77,7 +77,7 @@ export function readWaiting({ type, data }: BoardNode): Waiting | null {
   };
 }
 
-/** Also of a finished picture. */
+/** Works for finished pictures, too. */
 export function readGeneration(data: PlainRecord): Generation | null {
   const { tool, settings } = recordOf(data.generation);
   if (typeof tool !== 'string' || !isRecord(settings)) return null;
@@ -85,7 +85,7 @@ export function readGeneration(data: PlainRecord): Generation | null {
   return { tool, settings: settings as PlainRecord, source: assetId ? { nodeId, assetId } : null };
 }
 
-/** In the waiting one's place, also when that was moved meanwhile, and in the shape of the picture itself. */
+/** Creates the result at the current position of the placeholder, with the proportions of the picture. */
 export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size | null): BoardNode | null {
   const asked = readWaiting(waiting);
   const assetId = job.resultAssetId ?? job.assetId;
@@ -95,7 +95,8 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
   const { jobId, tempTaskId } = asked;
   return {
     ...waiting,
-    // A shared board takes no record back that was removed; and two computers make the same node of one job.
+    // Not the placeholder's id, because shared boards reject ids that were removed. Derived from the job, so that two
+    // computers create the same node.
     id: `media_${jobId}`,
     ...(natural && placeFor(waiting, natural)),
     data: {
@@ -105,7 +106,7 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
       isGhost: false,
       assetId,
       mimeType: resultMime ?? mimeType ?? 'image/png',
-      // The main process looks for it before it lets go of the job.
+      // The main process looks for this before it lets the window acknowledge the job.
       materializationCompletion: { version: 1, jobId, tempTaskId, resultAssetId: assetId },
     },
   };
@@ -115,7 +116,7 @@ function placeFor({ position, style }: BoardNode, natural: Size): Pick<BoardNode
   const [width, height] = [Number(style?.width), Number(style?.height)];
   const size = fitAspectSize({ width, height }, natural.width, natural.height);
   if (!size) return { position, ...(style && { style }) };
-  // About the middle, so that it stays clear of what stands beside it as far as it can.
+  // Keep the center, to avoid overlapping the nodes beside it.
   const { x, y } = position;
   return {
     position: { x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 2) },
@@ -123,7 +124,7 @@ function placeFor({ position, style }: BoardNode, natural: Size): Pick<BoardNode
   };
 }
 
-/** The job whose result this is; null for pictures of any other origin. */
+/** Returns the job that created the node; null if it is not an AI result. */
 export function completedJobOf({ type, data }: BoardNode): string | null {
   const { version, jobId, tempTaskId, resultAssetId } = recordOf(data.materializationCompletion);
   const isSound = version === 1 && textOf(jobId) && textOf(tempTaskId) && resultAssetId === data.assetId;

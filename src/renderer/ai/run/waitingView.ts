@@ -1,4 +1,4 @@
-/** What a waiting picture says of itself. */
+/** What a placeholder shows. */
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { TextKey } from '../../locales/index.ts';
 import { generationStageOf, jobActivityText } from './jobStage.ts';
@@ -6,10 +6,10 @@ import type { Waiting } from './waitingNode.ts';
 
 export type WaitingView =
   | { kind: 'running'; text: TextKey; percent: number | null; canCancel: boolean }
-  /** Nobody knows whether the server has the job: it can be asked for again without being made twice. */
+  /** It is unknown whether the server has the job. It can be submitted again without starting a second one. */
   | { kind: 'unconfirmed'; reason: string | null }
   | { kind: 'failed'; reason: string }
-  /** Somebody else on the board asked for it; only their computer hears of it. */
+  /** Somebody else started the job. Only their computer knows its progress. */
   | { kind: 'others' };
 
 export function waitingViewOf(

@@ -1,7 +1,7 @@
 /**
- * The window's side of a shared board: keeps a connection while the board is shown or has unsaved edits, and passes on
- * what others do. Edits are made in the window's own copy (`sharedDocument.ts`), connected or not, and reach the server
- * through `editDelivery.ts`.
+ * Connects the window to a shared board while the board is visible or has unsynced edits, and applies the edits of others.
+ * The window's own edits go into its copy of the document (`sharedDocument.ts`), online or offline, and `editDelivery.ts`
+ * sends them.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
@@ -19,11 +19,11 @@ import type { LivePlace, UnsentEdits } from './unsentEdits.ts';
 
 const RECONNECT_DELAYS_MS = [500, 2_000, 5_000, 10_000, 30_000] as const;
 const PENDING_REASON = 'collaboration-connection-pending';
-/** After this the board opens as this computer knows it, and the connection follows. */
+/** After this time, the local copy opens, and connecting continues in the background. */
 const OPENING_TIMEOUT_MS = 3_000;
-/** For the last edits of a board that is hidden or closed. */
+/** The time for sending the last edits when a board is hidden or closed. */
 const DRAIN_TIMEOUT_MS = 3_000;
-/** Somebody who looks at another board for a moment comes back without waiting. */
+/** Hidden boards disconnect after a delay, so that switching back and forth doesn't reconnect. */
 const REST_AFTER_MS = 5_000;
 
 export interface ControllerOptions {
@@ -37,7 +37,7 @@ export interface ControllerOptions {
 
 export type BoardCollaborationController = ReturnType<typeof createBoardCollaborationController>;
 
-/** The main process has one connection for each board, so the next one waits until the last one has gone. */
+/** The main process allows one connection per board, so a new one waits until the previous one has closed. */
 const leaving = new Map<string, Promise<void>>();
 
 export function createBoardCollaborationController(options: ControllerOptions) {
@@ -48,7 +48,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   const listeners = new Set<(local: boolean) => void>();
 
   let identity: CollaborationIdentity | null = null;
-  /** Events may come before the answer to their connect. */
+  /** Events that arrive before the response to `connect`. */
   let early: BoardCollaborationEvent[] = [];
   let isInstalled = false;
   let isShown = true;
@@ -70,7 +70,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       if (change.isUnsaved && state.getState().status === 'resting') void connect();
     },
     onRefused({ status, code }) {
-      // The document comes anew once the connection is back, and the edits are sent then.
+      // Reconnecting loads the document again and then sends the edits.
       if (status === 'reconnecting') return;
       console.error('[board-collaboration] an edit was refused:', code);
       if (status === 'invalid') shared.markBroken();
@@ -91,14 +91,14 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     else early.push(payload);
   });
 
-  /** Fails with the code of a connection that could not be made and that nothing here can stand in for. */
+  /** Rejects with an error code if there is neither a connection nor a local copy. */
   async function open({ needsServer = false } = {}): Promise<void> {
     await leaving.get(boardId);
     const [kept, pending] = await Promise.all([unsent.readDocument(), unsent.pending()]).catch(
       () => [null, []] as const,
     );
     edits.restore(pending);
-    // What was written here meets the server's document in a document that knows both.
+    // Open the local copy first: merging needs a document that contains the unsynced edits.
     if (kept && pending.length) openKept();
     const connecting = connect();
     const patience = pause(OPENING_TIMEOUT_MS).then(() => 'offline');
@@ -114,7 +114,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     }
   }
 
-  /** Answers why there is no connection; null when there is one. */
+  /** Returns null once connected, otherwise the reason. */
   async function connect(): Promise<string | null> {
     retries.cancel();
     publish({ status: retries.hasFailed ? 'reconnecting' : 'connecting', participants: [] });
@@ -176,7 +176,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
         break;
       case 'status':
         if (event.status === 'closed') end(event.reason ?? 'closed', event.detail);
-        // The main process has given up waiting for its turn, and tries nothing more by itself.
+        // The main process has given up and does not retry by itself.
         else if (event.status === 'disconnected' && event.reason === PENDING_REASON) reconnectSoon(event.reason);
         else publish({ status: event.status, reason: event.reason ?? null });
     }
@@ -199,7 +199,10 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     } else void disconnect();
   }
 
-  /** After the server has taken everything. A connection that takes no edits must not be made again and again at once. */
+  /**
+   * Resets the retry delay, but only when the server has all edits. A server that accepts connections but rejects edits
+   * would otherwise be called in a tight loop.
+   */
   function settle(): void {
     if (!isInstalled || edits.isPending()) return;
     if (state.getState().refusal) publish({ refusal: null });
@@ -211,7 +214,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
 
   function restSoon(): void {
     clearTimeout(restTimer);
-    // With unsaved edits, it waits until they are saved or another board needs the connection.
+    // With unsynced edits, it stays connected until they are saved or another board needs the connection.
     restTimer = setTimeout(() => edits.isPending() || void rest(), REST_AFTER_MS);
   }
 
@@ -237,7 +240,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     [identity, isInstalled] = [null, false];
     publish({ status: 'resting', reason: null, participants: [] });
     if (last) await invoke('board-collaboration:disconnect', last).catch(() => {});
-    // It may be connecting again.
+    // `connect` may have been called meanwhile.
     if (identity) return;
     slots.free(holder);
     if (!isDisposed && isNeeded()) retries.later();
@@ -274,14 +277,14 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     receipt: () => ({ savedLocally: edits.savedLocally(), savedRemotely: edits.savedRemotely() }),
     showPresence: presence.show,
     ownSession: () => identity?.connectionId ?? null,
-    /** A hidden board is only connected while the server lacks edits. */
+    /** Hidden boards stay connected only while they have unsynced edits. */
     setShown(next: boolean): void {
       isShown = next;
       clearTimeout(restTimer);
       if (!isShown) restSoon();
       else if (!identity && state.getState().status !== 'closed') void connect();
     },
-    /** Everything that was edited stands on this computer. */
+    /** Resolves when all edits are saved on this computer, with false if that failed. */
     async saveLocally(): Promise<boolean> {
       await edits.push();
       return !state.getState().isUnsafe;
@@ -291,9 +294,9 @@ export function createBoardCollaborationController(options: ControllerOptions) {
       if (edits.isPending()) await edits.savedRemotely();
     },
     unsavedEdits: shared.unsavedEdits,
-    /** They are kept in another way by now, and must not come back with the next document. */
+    /** Call it after the edits were saved elsewhere. Otherwise, the next document would apply them again. */
     forgetEdits: edits.forget,
-    /** Tries at once what would be tried later. */
+    /** Reconnects now instead of waiting for the next attempt. */
     reconnect: () => (identity || !isNeeded() ? Promise.resolve(null) : connect()),
     async dispose(): Promise<void> {
       const left = leave();

@@ -12,8 +12,8 @@ const listing = (...userIds: string[]) => ({
 it.each([
   ['at once', [listing('mina', 'jun')], [0], ['mina', 'jun']],
   ['after a failure', [{ success: false }, listing('mina', 'jun')], [0, 1_000], ['mina', 'jun']],
-  ['of those that three reads bring', [listing('mina'), listing('mina'), listing()], [0, 1_000, 3_000], ['mina']],
-])('learns the names %s', async (_case, answers, times, named) => {
+  ['that three requests return', [listing('mina'), listing('mina'), listing()], [0, 1_000, 3_000], ['mina']],
+])('loads the names %s', async (_case, answers, times, named) => {
   vi.useFakeTimers({ now: 0 });
   const readAt: number[] = [];
   const invoke = (async () => answers[readAt.push(Date.now()) - 1]) as unknown as InvokeMain;

@@ -1,4 +1,4 @@
-/** What the people on a shared board are called. */
+/** The names and pictures of the people on a shared board. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { PersonProfile } from '../../board/people/people.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
@@ -13,12 +13,12 @@ export function createBoardProfiles(
   invoke: InvokeMain,
 ) {
   const profiles: BoardProfiles = createStore(() => new Map());
-  /** Who was asked for already, with or without an answer. */
+  /** Users whose profiles were requested, successfully or not. */
   const asked = new Set<string>();
 
   return {
     profiles,
-    /** Asks for all when somebody comes who is not known yet. Ends with the first answer; those that it lacks may follow. */
+    /** Loads the profiles if a user is unknown. Resolves after the first response; missing profiles are loaded later. */
     async learn(userIds: readonly string[]): Promise<void> {
       const unknown = userIds.filter((userId) => !asked.has(userId));
       if (!unknown.length) return;
@@ -52,7 +52,7 @@ export interface ProfileReading<Profile> {
   expectedUserIds?: readonly string[];
 }
 
-/** Somebody who has just joined can be on the board before the list of its people has them. Answers how to stop. */
+/** Retries, because new members can open the board before the server lists them. Returns the function that stops it. */
 export function publishProfilesWithRetry<Profile extends { userId: string }>({
   read,
   publish,

@@ -1,24 +1,24 @@
 /**
- * The main process keeps at most three connections of a window. Boards that are shown come first; hidden ones give up
- * their connection when another board needs it.
+ * The main process allows three connections per window. Visible boards have priority: hidden ones disconnect when another
+ * board needs their connection.
  */
 const MOST_CONNECTIONS = 3;
 
 export interface SlotHolder {
   isShown(): boolean;
-  /** It has edits that the server does not have yet. */
+  /** True if it has unsynced edits. */
   isPending(): boolean;
-  /** Sends what is unsaved, disconnects and frees the slot. */
+  /** Sends unsynced edits, disconnects and frees the slot. */
   rest(): Promise<void>;
 }
 
 export type ConnectionSlots = ReturnType<typeof createConnectionSlots>;
 
 export function createConnectionSlots(most = MOST_CONNECTIONS) {
-  /** The one that connected first comes first. */
+  /** In the order in which they connected. */
   const holders = new Set<SlotHolder>();
   return {
-    /** False if a hidden board has to try again later. */
+    /** Returns false if a hidden board has to retry later. */
     async take(holder: SlotHolder): Promise<boolean> {
       while (!holders.has(holder) && holders.size >= most) {
         const hidden = [...holders].filter((other) => !other.isShown());

@@ -49,7 +49,7 @@ function textsOf(update: Uint8Array): string[] {
   return [...document.getMap('texts').keys()].sort();
 }
 
-it('edits without a connection stand on the disk, go together, and stay there until the server has had time to store them', async () => {
+it('saves offline edits, sends them together, and deletes them after the server has stored them', async () => {
   const { edits, disk, taken, world, state, write } = createDelivery();
   world.link = null;
   for (const text of ['a', 'b']) {
@@ -67,7 +67,7 @@ it('edits without a connection stand on the disk, go together, and stay there un
   expect(await disk.pending()).toEqual([]);
 });
 
-it('a later edit never goes without the one before it', async () => {
+it('never sends an edit before the previous one', async () => {
   let isBack = false;
   const { edits, taken, onRefused, write } = createDelivery(() => (isBack ? null : 'reconnecting'));
   write('a');
@@ -81,7 +81,7 @@ it('a later edit never goes without the one before it', async () => {
   ]);
 });
 
-it('edits that only together are refused go one by one', async () => {
+it('sends edits one by one if they are rejected together', async () => {
   const { edits, taken, world, onRefused, write } = createDelivery((texts) => (texts.length > 1 ? 'invalid' : null));
   world.link = null;
   write('a');

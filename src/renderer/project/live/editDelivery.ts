@@ -1,6 +1,6 @@
 /**
- * The way of an edit from the window to the server. It stands on this computer before it travels, goes to the main
- * process in the order in which it was made, and is followed until the server has it.
+ * Sends the edits of a shared board. Each edit is first saved on this computer, then sent to the main process in order, and
+ * deleted here only when the server has stored it.
  */
 import * as Y from 'yjs';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -14,17 +14,17 @@ import { createSaveWaiters } from '../saving/saveWaiters.ts';
 import type { UnsentEdit, UnsentEdits } from './unsentEdits.ts';
 
 const PUSH_TIMES = { delayMs: 30, longestMs: 100 };
-/** What a server has acknowledged may not have reached its disk yet. An edit that is sent again changes nothing. */
+/** The server acknowledges edits before they are on its disk, so keep them a little longer. Sending them twice is harmless. */
 const STORED_WITHIN_MS = 15_000;
 
 interface FollowedEdit extends UnsentEdit {
-  /** On this computer's disk. */
+  /** Saved on this computer. */
   isKept: boolean;
-  /** Under which the main process took it; null until then. */
+  /** The number that the main process gave it; null until it has accepted the edit. */
   sequence: number | null;
 }
 
-/** Where edits go now. */
+/** The current connection and its document. */
 export interface EditLink {
   identity: CollaborationIdentity;
   documentId: string;
@@ -33,10 +33,10 @@ export interface EditLink {
 export interface EditDeliveryOptions {
   unsent: UnsentEdits;
   invoke: InvokeMain;
-  /** Null while nothing can be handed over. */
+  /** Returns null while edits cannot be sent. */
   link: () => EditLink | null;
   onChange: (state: { isUnsaved?: boolean; isUnsafe?: boolean }) => void;
-  /** The main process did not take what it was given. */
+  /** The main process rejected edits. */
   onRefused: (refusal: Refusal) => void;
 }
 
@@ -55,7 +55,7 @@ export type EditDelivery = ReturnType<typeof createEditDelivery>;
 export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }: EditDeliveryOptions) {
   let fresh: UnsentEdit[] = [];
   let followed: FollowedEdit[] = [];
-  /** To go with the first edits of a connection. */
+  /** Everything that the server lacked when the connection was opened. Sent with the first edits. */
   let unknownThere: Uint8Array | null = null;
   let turn: Promise<void> = Promise.resolve();
   const localSaves = createSaveWaiters<void>();
@@ -71,7 +71,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     pushing.schedule();
   }
 
-  /** Resolves when all that was edited until now stands here and has been offered. */
+  /** Resolves when all edits so far are saved on this computer and were sent to the main process. */
   function push(): Promise<void> {
     pushing.cancel();
     turn = turn
@@ -113,14 +113,14 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     if (refusal && refusal.status !== 'invalid') return onRefused(refusal);
     if (unknownThere === unknown) unknownThere = null;
     if (!refusal) return;
-    // Taken away and put back elsewhere in one step is a move, which no document takes; in two steps it is none.
+    // Retry one by one: removing a node and adding it elsewhere is rejected as a move if both are in one update.
     for (const edit of waiting) {
       const own = await offer(to, [edit]);
       if (own) return onRefused(own);
     }
   }
 
-  /** Answers why the main process did not take them. */
+  /** Returns null if the main process accepted the edits, otherwise the reason. */
   async function offer(
     { identity, documentId }: EditLink,
     offered: readonly FollowedEdit[],
@@ -135,7 +135,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
       return { status, code: error ?? 'board_collaboration_update_unconfirmed' };
     }
     for (const edit of offered) edit.sequence = answer.acceptedSequence;
-    // What the server knew already is confirmed by no event.
+    // There will be no event for edits that the server already had, so confirm them here.
     if (answer.status === 'unchanged' && answer.pendingChanges === 0) confirm(answer.durableSequence, null);
     return null;
   }
@@ -146,7 +146,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     const arrived = followed.filter(isThere).map(({ operationId }) => operationId);
     if (arrived.length) {
       followed = followed.filter((edit) => !isThere(edit));
-      // One that stays kept is only sent once more.
+      // If deleting fails, the edit is only sent once more.
       setTimeout(() => void unsent.confirm(arrived).catch(() => {}), STORED_WITHIN_MS);
     }
     if (isPending()) return;
@@ -159,18 +159,18 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     push,
     confirm,
     isPending,
-    /** Edits of an earlier window, in their order. */
+    /** Adds the unsynced edits of an earlier window. */
     restore(edits: readonly UnsentEdit[]): void {
       followed = edits.map((edit) => ({ ...edit, isKept: true, sequence: null }));
       if (followed.length) tell();
     },
     of: (documentId: string): readonly UnsentEdit[] => followed.filter((edit) => edit.documentId === documentId),
-    /** A new connection counts from the beginning, and is given all that the server does not know. */
+    /** Call it for every new connection: sequence numbers start again, and `unknown` is sent first. */
     beginAnew(unknown: Uint8Array | null): void {
       unknownThere = unknown;
       for (const edit of followed) edit.sequence = null;
     },
-    /** Gives up those of a document. They stay on this computer until they are dropped. */
+    /** Stops sending the edits of a document and returns them. They stay on this computer until `drop`. */
     take(documentId: string): readonly UnsentEdit[] {
       const taken = followed.filter((edit) => edit.documentId === documentId);
       followed = followed.filter((edit) => edit.documentId !== documentId);
@@ -179,7 +179,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
       return taken;
     },
     drop: (edits: readonly UnsentEdit[]) => unsent.confirm(edits.map(({ operationId }) => operationId)),
-    /** They are kept in another way by now, and must not come back with the next document. */
+    /** Call it after the edits were saved elsewhere. Otherwise, the next document would apply them again. */
     async forget(): Promise<void> {
       [fresh, followed] = [[], []];
       tell();
@@ -192,7 +192,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   };
 }
 
-/** One edit for each document, with all that these do. */
+/** Merges the edits of each document into one. */
 function merged(edits: readonly UnsentEdit[]): FollowedEdit[] {
   return [...Map.groupBy(edits, ({ documentId }) => documentId)].map(([documentId, list]) => {
     const update = Y.mergeUpdates(list.map((edit) => edit.update));

@@ -7,7 +7,7 @@ import {
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { LiveDocument, UnsentEdit } from './unsentEdits.ts';
 
-/** What an earlier window did in a document that is no more, as edits that its row can take. */
+/** Converts unsynced edits of a shared document that no longer exists into edits of the board's row. */
 export function readLeftoverEdits(boardId: string, kept: LiveDocument, pending: readonly UnsentEdit[]): RowEdits {
   const binding = createCollaborationBinding({ boardId, state: kept.state });
   try {

@@ -1,4 +1,4 @@
-/** A shared board behind a canvas. It takes the same envelopes as a private one. */
+/** Connects the canvas to a shared board, with the same interface as for a private one. */
 import {
   commitCollaborationEnvelope,
   redoCollaborationStep,

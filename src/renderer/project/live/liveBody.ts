@@ -1,4 +1,4 @@
-/** How safe a shared board is, in the words that every open board has for it. */
+/** Translates the connection state of a shared board into the saving state that all open boards have. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { SavingState } from '../saving/privateBody.ts';
@@ -19,7 +19,7 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
       await controller.reconnect();
       await controller.saveNow();
     },
-    /** Everybody's edits meet in the document: there are no versions to choose between. */
+    /** The shared document merges all edits, so there are no conflicts. */
     async resolveConflict() {},
     async followRow() {},
     unsavedEdits: controller.unsavedEdits,

@@ -1,18 +1,18 @@
-/** What a window knows of its connection to a shared board. */
+/** The state of the connection to a shared board. */
 import type { CollaborationParticipant, CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 
 export interface BoardCollaborationState {
   /** "resting": the board is hidden and saved, so it needs no connection. */
   status: 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'closed' | 'resting';
-  /** Of the status, as the main process or the server named it. */
+  /** The reason for the status, from the main process or the server. */
   reason: string | null;
   /** Why the server does not save the edits, such as "owner-storage-full"; null once it has saved them. */
   refusal: string | null;
   scope: CollaborationScope | null;
   participants: readonly CollaborationParticipant[];
-  /** Edits that the server has not stored yet. */
+  /** There are edits that the server has not stored yet. */
   isUnsaved: boolean;
-  /** This computer could not keep them either. */
+  /** Saving them on this computer failed, too. */
   isUnsafe: boolean;
 }
 
@@ -27,8 +27,8 @@ export const NOT_CONNECTED: BoardCollaborationState = {
 };
 
 /**
- * The account may not see the board any more, or there is none: nothing reconnects to it. Access that has only changed is
- * asked for again, and comes with its new scope.
+ * Don't reconnect: the account has lost access, or the board is deleted. For all other reasons, for example a changed role,
+ * reconnecting helps.
  */
 const FINAL_REASONS: ReadonlySet<string | null> = new Set([
   'collaboration-access-denied',

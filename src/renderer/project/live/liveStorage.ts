@@ -1,4 +1,4 @@
-/** What stands behind a board that is open here and edited together with others. */
+/** The storage of an open board that is shared. */
 import { createStore } from 'zustand/vanilla';
 import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
@@ -17,15 +17,15 @@ import { createUnsentEdits, type LivePlace } from './unsentEdits.ts';
 
 export interface LiveStorageOptions {
   place: LivePlace;
-  /** Put out of an own board, its person writes on: the edits go back to the row. */
+  /** Owners can go on editing when sharing ends; their edits then go to the board's row. */
   isOwn: boolean;
-  /** What this computer knows of the document won't do: it may be that of an earlier sharing. */
+  /** Don't open the local copy of the document, which may be left over from earlier sharing. */
   needsServer?: boolean;
   /** Why the account may edit the board, if that belongs to a team. */
   teamAuthority?: TeamAssetAuthorityKind | null;
 }
 
-/** Fails with the code of a connection that could not be made. */
+/** Rejects with the error code of the connection. */
 export async function openLiveStorage({
   place,
   isOwn,

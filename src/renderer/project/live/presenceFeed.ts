@@ -1,7 +1,7 @@
-/** Shows the others where this person is: at most so often, and the last place always. */
+/** Sends the user's pointer and selection to the others, throttled. The last position is always sent. */
 import type { CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
 
-/** Below what the main process takes in a second, or the last place of a drag would be lost. */
+/** Stays below the rate limit of the main process, which would drop the last position of a drag. */
 const PRESENCE_INTERVAL_MS = 50;
 
 export function createPresenceFeed(publish: (presence: CollaborationPresence) => void) {

@@ -1,7 +1,4 @@
-/**
- * Pictures that others have just put on a shared board. Their node arrives at once, but the picture itself only after its
- * upload.
- */
+/** Pictures that others have just added to a shared board: the node arrives at once, the picture only after its upload. */
 import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 
 const UPLOADED_WITHIN_MS = 180_000;

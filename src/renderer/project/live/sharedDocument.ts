@@ -1,6 +1,6 @@
 /**
- * This window's copy of a shared board. It merges what the server sends with what is edited here, and is kept on this
- * computer for work without a connection.
+ * The window's copy of a shared board. It merges the edits of this window with those from the server, and is saved on this
+ * computer for offline work.
  */
 import * as Y from 'yjs';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -18,20 +18,20 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { EditDelivery } from './editDelivery.ts';
 import type { UnsentEdits } from './unsentEdits.ts';
 
-/** Large boards take a moment to keep, so this waits for a pause. */
+/** Saving a large board takes a moment, so wait until editing pauses. */
 const KEEP_TIMES = { delayMs: 2_000, longestMs: 30_000 };
-/** Changes that several people make at once are shown together. */
+/** Renders simultaneous changes by several people together. */
 const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
 
 export interface SharedDocumentOptions {
   boardId: string;
   unsent: UnsentEdits;
   edits: EditDelivery;
-  /** Null until the server has let the account in. */
+  /** Returns null until the server has granted access. */
   scope: () => CollaborationScope | null;
   /** The content has changed, but not by an edit of this window. */
   onChange: () => void;
-  /** A change could not be merged; the document has to come anew. */
+  /** An update could not be merged, so the document has to be loaded again. */
   onBroken: () => void;
 }
 
@@ -42,7 +42,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   let foreign: Uint8Array[] = [];
   /** The content when the server last had all edits of this window. */
   let storedContent: BoardContent | null = null;
-  /** The main process refused an edit, so the edits have to be made again on a new document. */
+  /** The main process rejected an edit. The unsynced edits have to be applied to a new document. */
   let isBroken = false;
 
   function install(update: Uint8Array, documentId: string | null = null, stored: BoardContent | null = null): void {
@@ -70,7 +70,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     try {
       if (earlier.length) applyRemoteUpdate(current, Y.mergeUpdates(earlier));
     } catch (error) {
-      // They would keep the board from ever opening again.
+      // Delete them, or the board could never be opened again.
       console.error('[board-collaboration] earlier edits could not be read:', messageOf(error));
       void edits.drop(edits.take(documentId));
     }
@@ -86,7 +86,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     return created;
   }
 
-  /** Makes the unsaved edits again on the new document. */
+  /** Applies the unsynced edits to the new document. */
   function replaceDocument(old: CollaborationBinding, update: Uint8Array): void {
     const unsaved = unsavedEdits();
     const next = createDocument(update);
@@ -145,7 +145,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     },
     /** Throws if the document cannot be read. */
     install,
-    /** The same for a document that comes over an open connection. */
+    /** The same for a document that arrives over an open connection. */
     reinstall(update: Uint8Array, documentId: string): void {
       try {
         install(update, documentId);
@@ -157,7 +157,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       foreign.push(update);
       showing.schedule();
     },
-    /** What the server lacks. It may also have lost edits that it had, if it stopped before it could store them. */
+    /** Returns what the server lacks. That may include edits that it had acknowledged, if it crashed before storing them. */
     unknownTo: (serverState: Uint8Array): Uint8Array | null =>
       binding && Y.encodeStateAsUpdate(binding.doc, Y.encodeStateVectorFromUpdate(serverState)),
     markBroken(): void {

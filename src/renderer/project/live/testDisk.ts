@@ -1,4 +1,4 @@
-/** For tests: what a window keeps of a shared board on its computer, which outlives it. */
+/** For tests: the unsynced edits on this computer, which outlive the window. */
 import type { LiveDocument, UnsentEdit, UnsentEdits } from './unsentEdits.ts';
 
 export function createTestDisk(): UnsentEdits {

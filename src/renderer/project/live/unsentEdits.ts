@@ -1,6 +1,6 @@
 /**
- * Edits of shared boards that the server has not stored yet, and the last document of each board. They outlive the window
- * and the program; edits meet what others did meanwhile when the board is opened again.
+ * Saves unsynced edits of shared boards on this computer, and the last known document of each board. After a crash or an
+ * offline session, the edits are merged with those of others when the board is opened again.
  */
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
@@ -14,21 +14,21 @@ export interface LivePlace {
 
 export interface UnsentEdit {
   operationId: string;
-  /** Another document than the one of today can't take it. */
+  /** The edit can only be applied to this document. */
   documentId: string;
   update: Uint8Array;
 }
 
 export interface LiveDocument {
   state: Uint8Array;
-  /** As the server let the account in last. */
+  /** The last known access rights. */
   scope: CollaborationScope;
-  /** As the server had it, while it lacks edits that are in the state; null when it had them all. */
+  /** The server's last known content, if `state` has unsynced edits; otherwise null. */
   stored: BoardContent | null;
 }
 
 export interface UnsentEdits {
-  /** Resolves when the edit has reached the disk. */
+  /** Resolves when the edit is on the disk. */
   stage(edit: UnsentEdit): Promise<void>;
   /** In the order in which they were made. */
   pending(): Promise<UnsentEdit[]>;

@@ -1,20 +1,20 @@
 /**
- * What this window knows of the revisions of board rows. A row's name, star, folder and bodies share one revision, and
- * every accepted write raises it. So the writes of a row wait for each other here, and what stood on the revision
- * before an own write stands on the one after it: the window never comes into conflict with itself.
+ * The revisions of board rows. The name, star, folder and content of a row share one revision, which increases with every
+ * write. So the writes of a row are queued here, and after each one the revision of the open content is updated.
+ * Otherwise, renaming a board would cause a conflict with its next save.
  */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import { isBoardBodyLoaded } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 
-/** Why a row is not saved for now, and where the server stood when it refused. */
+/** Stops saving a row after a conflict. `serverRevision` is the revision at that time. */
 export interface SaveLatch {
   code: string;
   serverRevision: number | null;
 }
 
-/** The revision that a body in this window was read at. */
+/** The server revision on which the content in this window is based. */
 export interface BodyBase {
   revision: number | null;
 }
@@ -41,26 +41,26 @@ export function createBoardRows() {
   }
 
   return {
-    /** Runs when every earlier write of the row has been answered. */
+    /** Runs the write after all earlier writes of the row have ended. */
     enqueue: queue.run,
     revisionOf: (boardId: string): number | null => rows.get(boardId)?.revision ?? null,
     latchOf: (boardId: string): SaveLatch | null => rows.get(boardId)?.latch ?? null,
 
-    /** A list named a revision. It says nothing about the bodies that are open here. */
+    /** For revisions from lists. They don't change the base of open boards. */
     noteRevision(boardId: string, revision: unknown): void {
       const heard = normalizeBoardRevision(revision);
       const row = rowOf(boardId);
       if (heard !== null) row.revision = Math.max(heard, row.revision ?? 0);
     },
 
-    /** An own write that started from one revision was accepted as the next. */
+    /** Call it after a successful write of this window, so that open boards are based on the new revision. */
     advanceRevision(boardId: string, from: number, to: number): void {
       const row = rowOf(boardId);
       row.revision = Math.max(to, row.revision ?? 0);
       for (const base of row.bases) if (base.revision === from) base.revision = to;
     },
 
-    /** Keeps a body's revision up to date until it is released. */
+    /** Returns the base revision of an open board. `advanceRevision` updates it until it is released. */
     trackRevision(boardId: string, revision: number | null): BodyBase & { release(): void } {
       const { bases } = rowOf(boardId);
       const base = { revision, release: () => void bases.delete(base) };
@@ -75,7 +75,7 @@ export function createBoardRows() {
       rowOf(boardId).latch = null;
     },
 
-    /** A stale read never clears a conflict: only a body at or above the revision that the server named does. */
+    /** Ends a conflict, but only if the content is at least as new as the revision that caused it. */
     adoptBoardRevision(board: Partial<BoardRecord>): RevisionAdoption {
       if (!board.id) return { adopted: false, reason: 'missing_board_id' };
       if (!isBoardBodyLoaded(board)) return { adopted: false, reason: 'body_not_loaded' };

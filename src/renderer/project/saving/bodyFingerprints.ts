@@ -1,11 +1,11 @@
 /**
- * Tells whether the body that the server holds is one that this window's body grew out of. A row's revision alone does
- * not: another computer may have starred the row, edited another board of it, or an answer may have been lost.
+ * Finds out whether the server's content comes from this window or from somebody else. The revision is not enough: it also
+ * increases when the row is starred, when another of its boards is edited, or when we saved and the response was lost.
  */
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 
-/** The planning belongs to the row and is shared by its canvases, so it is compared apart. */
+/** All boards of a row share its planning, so it has its own fingerprint. */
 export interface BodyFingerprint {
   canvas: string;
   planning: string;
@@ -14,9 +14,9 @@ export interface BodyFingerprint {
 const MOST_ANCESTORS = 24;
 
 export type Reconciled =
-  /** Nothing foreign has come; this body may be written over the server's. */
+  /** The server has no changes by others, so this content may overwrite it. */
   | { kind: 'own' }
-  /** Each side changed another part: this is both. */
+  /** Each side changed a different part; `content` has both changes. */
   | { kind: 'joined'; content: BoardContent }
   | { kind: 'conflict' };
 
@@ -24,7 +24,7 @@ export function fingerprintOf(boardId: string, content: BoardContent): BodyFinge
   return { canvas: boardBodyFingerprint(boardId, content), planning: valueFingerprint(content.planning) };
 }
 
-/** The first one says what the server held and always stays; without it nothing may pass for the server's. */
+/** Always keeps the first one, which is the server's last known content. */
 export function withAncestor(
   [first, ...later]: readonly BodyFingerprint[],
   fingerprint: BodyFingerprint,
@@ -36,7 +36,7 @@ export function isSameFingerprint(fingerprint: BodyFingerprint, other: BodyFinge
   return fingerprint.canvas === other?.canvas && fingerprint.planning === other.planning;
 }
 
-/** The first ancestor is what the server is known to have held; later ones were sent since. */
+/** The first ancestor is the server's last known content. The others were sent since, without a response. */
 export function reconcileBody(input: {
   boardId: string;
   mine: BoardContent;

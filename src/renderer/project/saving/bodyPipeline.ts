@@ -1,4 +1,4 @@
-/** Writes what the open canvas holds back into the row that the screens list, and refuses where it must not. */
+/** Copies the content of the open canvas into the project list, unless the board is read-only or not loaded. */
 
 import { isBoardReadOnly } from '../../../shared/board/access/boardAccessMode.ts';
 import {
@@ -22,7 +22,7 @@ export type SaveRefusal =
   | 'board-schema-from-future'
   | 'board-runtime-not-available';
 
-/** What the canvas holds, and of which board. */
+/** The content of the open canvas. */
 export interface BoardRuntimeSnapshot extends BoardBodyFields {
   boardId: string | null;
   runtimeAvailable: boolean;
@@ -86,7 +86,7 @@ export function mergeBoardBodyIntoProjects(
   return projects.map((project) => ({ ...project, boards: project.boards.map(merge) }));
 }
 
-/** As the other functions here take it. */
+/** The adapter for `saveBoardGuarded`. */
 export const saveBoardToProjects: SaveBoardToProjects = (
   projects,
   nodes,
@@ -106,7 +106,7 @@ export const saveBoardToProjects: SaveBoardToProjects = (
     objectAnalysis: objectAnalysis ?? {},
   });
 
-/** What became of the wish to drop this computer's copy of a board; null needs no word. */
+/** The message after deleting the local copy of a board; null if none is needed. */
 export function removeLocalCopyNotice(answer: { removed?: boolean; reason?: string }) {
   if (answer.removed === true) return { type: 'success', key: 'board.saveConflict.removeLocalCopyDone' } as const;
   if (answer.reason === 'board_live_on_server') return null;

@@ -1,4 +1,4 @@
-/** One attempt to save a body to its row, and what its answer means for the next one. */
+/** Sends the content of a board to its row once, and classifies the result for the retry logic. */
 
 import { BOARD_SNAPSHOT_SCHEMA_VERSION } from '../../../shared/board/content/boardSnapshotSchema.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
@@ -11,7 +11,7 @@ import { isFlagOn } from '../../bridge/index.ts';
 
 export interface BodyPlace {
   userId: string;
-  /** The folder that the row lies in. */
+  /** The folder of the row. */
   projectId: string;
   boardId: string;
   canvasId: string;
@@ -19,20 +19,20 @@ export interface BodyPlace {
 
 export type SaveOutcome =
   | { kind: 'saved'; revision: number; updatedAt: string }
-  /** Somebody wrote the row since; whether its body is another one has to be read. */
+  /** The row has a newer revision. Read it to find out whether its content has changed. */
   | { kind: 'stale'; serverRevision: number | null }
   | { kind: 'moved'; projectId: string }
   /** The row, or this board of it, is deleted. */
   | { kind: 'gone'; code: string }
-  /** Perhaps it was saved, perhaps not. */
+  /** No response, so the server may or may not have saved it. */
   | { kind: 'unreachable' }
-  /** The body is on its way into a shared document. */
+  /** The board is being converted to a shared document. */
   | { kind: 'blocked' }
   | { kind: 'refused'; code: string };
 
 const GONE = ['board_tombstoned', 'board_not_found', BOARD_CANVAS_NOT_FOUND];
 const BODY_WRITE_BLOCKED = 'board_collaboration_snapshot_body_write_blocked';
-/** States of the database and its gateway that pass: connection, resources, rollback, operator, internal, token. */
+/** Temporary errors of the database and its gateway: connection, resources, rollback, operator, internal, token. */
 const PASSING_STATES = /^(08|40|53|57|58|XX|PGRST0|PGRST3)/;
 
 export async function saveBody(
@@ -47,7 +47,7 @@ export async function saveBody(
       expectedRevision: revision,
       expectedLifecycleVersion: lifecycleVersion,
       lifecycleFenceEnabled: isFlagOn('PERSONAL_BOARD_TRASH_UI_ENABLED'),
-      // Name, star and picture have writes of their own, and are left as they are.
+      // The name, star and thumbnail are saved separately.
       row: {
         canvas_id: place.canvasId,
         node_count: content.nodes.length,
@@ -77,6 +77,6 @@ function outcomeOf(error: unknown): SaveOutcome {
   if (code && GONE.includes(code)) return { kind: 'gone', code };
   if (messageOf(error) === BODY_WRITE_BLOCKED) return { kind: 'blocked' };
   if (!code || code === 'board_save_unconfirmed' || PASSING_STATES.test(code)) return { kind: 'unreachable' };
-  // A refusal raised by a procedure says what it is in its message.
+  // Errors that a database procedure raises have their code in the message.
   return { kind: 'refused', code: code === 'P0001' ? messageOf(error) : code };
 }

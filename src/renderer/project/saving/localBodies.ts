@@ -1,6 +1,6 @@
 /**
- * Board bodies on this computer: each edit stands here before it travels, and a board that was open once can be opened
- * again without a connection. What the server has not taken yet is never thrown away, also not by signing out.
+ * Copies of board contents on this computer. Every edit is saved here before it is sent, and boards can be opened offline.
+ * Copies with unsynced edits are never deleted automatically, not even when signing out.
  */
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { answerOf, createLocalDatabase } from '../../platform/localDatabase.ts';
@@ -12,36 +12,36 @@ export interface BodyKey {
   canvasId: string;
 }
 
-/** All about a kept body but its content. */
+/** Describes a copy. It is stored apart from the content, so that listing copies is fast. */
 export interface LocalBodyInfo extends BodyKey {
-  /** What the row was called and which folder it lay in, for a row that no list names any more. */
+  /** The name and folder of the row, in case it is deleted on the server. */
   name: string;
   projectId: string;
-  /** What the board is called within its project. */
+  /** The name of the board within its project. */
   canvasName?: string;
-  /** The server's revision that the body grew out of; null when the server never had it. */
+  /** The server revision on which the copy is based; null if the server never had the board. */
   revision: number | null;
   lifecycleVersion: number | null;
-  /** What the server held then, and whatever was sent since without an answer. */
+  /** The server's content at that revision, and everything sent since without a response. */
   ancestors: readonly BodyFingerprint[];
-  /** The server has not taken it yet. */
+  /** It has edits that the server doesn't have yet. */
   unsaved: boolean;
   keptAt: number;
 }
 
 export interface LocalBodies {
   keep(mark: LocalBodyInfo, content: BoardContent): Promise<void>;
-  /** The content stays as it is. */
+  /** Updates the description without the content. */
   mark(mark: LocalBodyInfo): Promise<void>;
   read(key: BodyKey): Promise<{ mark: LocalBodyInfo; content: BoardContent } | null>;
-  /** Everything that this computer keeps for the account. */
+  /** The descriptions of all copies of the account. */
   marks(userId: string): Promise<LocalBodyInfo[]>;
   drop(key: BodyKey): Promise<void>;
-  /** They only spare a wait for the server. */
+  /** Deletes copies without unsynced edits. They only make opening faster. */
   forgetSaved(isMeant?: (mark: LocalBodyInfo) => boolean): Promise<void>;
 }
 
-/** Saved bodies beyond these go, the oldest first. */
+/** Beyond this number, the oldest copies without unsynced edits are deleted. */
 const MOST_SAVED_BODIES = 40;
 
 const database = createLocalDatabase('tarvexbrd-boards', (created) => {
@@ -75,7 +75,7 @@ function createLocalBodies(): LocalBodies {
         await keep();
       } catch (error) {
         if ((error as DOMException | null)?.name !== 'QuotaExceededError') throw error;
-        // They take the room of what nobody else has.
+        // Make room: copies without unsynced edits can be read from the server again.
         await forgetSaved();
         await keep();
       }
@@ -83,7 +83,7 @@ function createLocalBodies(): LocalBodies {
     mark: (mark) =>
       write((marks, contents) => {
         marks.put(mark);
-        // In the same step, so that a body that is being edited again is never taken for a saved one.
+        // In the same transaction, so that a copy that is being edited again is never deleted.
         marks.getAll(marksOfUser(mark.userId)).onsuccess = ({ target }) => {
           for (const key of surplusOf((target as IDBRequest<LocalBodyInfo[]>).result).map(keyOf)) {
             marks.delete(key);

@@ -1,13 +1,13 @@
 /**
- * This page's own connection to the hosted back end, for the bodies of boards. It acts with the token that the main
- * process holds and never renews one: two who renew would end each other's session.
+ * The page's own connection to the hosted back end, used to save boards. It uses the access token of the main process and
+ * never refreshes it: if two clients refresh, each one ends the other's session.
  */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
-/** A token that ends sooner may not live until the server reads it. */
+/** A token that expires sooner might expire on the way to the server. */
 const LEAST_LIFE_MS = 60_000;
 const ANSWER_LIMIT_MS = 60_000;
 
@@ -40,7 +40,7 @@ async function readToken(invoke: InvokeMain): Promise<string> {
   if (held && (held.expires_at ?? Number.POSITIVE_INFINITY) * 1000 - Date.now() > LEAST_LIFE_MS) {
     return held.access_token;
   }
-  // Any read of the project store has the main process renew its session first.
+  // The main process refreshes its token before any read of the project store.
   await invoke('project-session:get');
   const { session } = await invoke('auth:get-session');
   if (!session) throw codedError('auth_session_missing');

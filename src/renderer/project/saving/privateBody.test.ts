@@ -20,7 +20,7 @@ function fillUp(kept: LocalBodies): () => void {
 }
 
 describe('saving', () => {
-  it('gathers edits into one save, and tells each edit when it is safe', async () => {
+  it('combines edits into one save and resolves all their receipts', async () => {
     const row = createTestRow();
     const { body } = await openTestBody(row, createTestLocalBodies());
     const first = body.change(textBoard('a'));
@@ -34,7 +34,7 @@ describe('saving', () => {
     expect(body.state.getState()).toEqual({ status: 'saved' });
   });
 
-  it('does not call an edit saved that came while an older body travelled', async () => {
+  it('does not report an edit as saved if it was made during a save', async () => {
     const row = createTestRow();
     const answer = Promise.withResolvers<void>();
     const { body } = await openTestBody(row, createTestLocalBodies(), {
@@ -57,7 +57,7 @@ describe('saving', () => {
     expect([isSaved, labelsOf(row.held.content)]).toEqual([true, ['new']]);
   });
 
-  it('keeps a board that was only looked at, for a day without a connection', async () => {
+  it('saves a local copy of a board that was only viewed, for offline work', async () => {
     const kept = createTestLocalBodies();
     await openTestBody(createTestRow(textBoard('seen')), kept);
     await soon();
@@ -66,7 +66,7 @@ describe('saving', () => {
     ]);
   });
 
-  it('goes on by itself when the server can be reached again', async () => {
+  it('retries until the server can be reached again', async () => {
     const row = createTestRow();
     row.line = 'down';
     const { body } = await openTestBody(row, createTestLocalBodies());
@@ -79,7 +79,7 @@ describe('saving', () => {
     expect(labelsOf(row.held.content)).toEqual(['a']);
   });
 
-  it('says so while neither the server nor this computer could take an edit', async () => {
+  it('warns while an edit is saved neither locally nor on the server', async () => {
     const row = createTestRow();
     const kept = createTestLocalBodies();
     const makeRoom = fillUp(kept);
@@ -93,7 +93,7 @@ describe('saving', () => {
     expect([body.state.getState(), body.isSavedLocally()]).toEqual([{ status: 'waiting', reason: 'offline' }, true]);
   });
 
-  it('does not speak of missing room for an edit that is about to be kept', async () => {
+  it('does not warn about storage while an edit is being saved locally', async () => {
     const answer = Promise.withResolvers<{ kind: 'unreachable' }>();
     const { body } = await openTestBody(createTestRow(), createTestLocalBodies(), { save: () => answer.promise });
     body.change(textBoard('a'));
@@ -104,7 +104,7 @@ describe('saving', () => {
     expect(body.state.getState()).toEqual({ status: 'waiting', reason: 'offline' });
   });
 
-  it('leaves no older body behind when only the server had room for the newest', async () => {
+  it('deletes the outdated local copy if only the server could save the newest content', async () => {
     const row = createTestRow();
     const kept = createTestLocalBodies();
     const { body } = await openTestBody(row, kept);
@@ -119,7 +119,7 @@ describe('saving', () => {
     expect(labelsOf((await openTestBody(row, kept)).body.content)).toEqual(['newest']);
   });
 
-  it('goes on when its row has come back from the trash', async () => {
+  it('saves again after its row was restored from the trash', async () => {
     const row = createTestRow();
     let isGone = true;
     const { body, rows } = await openTestBody(row, createTestLocalBodies(), {
@@ -137,7 +137,7 @@ describe('saving', () => {
     expect(labelsOf(row.held.content)).toEqual(['a']);
   });
 
-  it('waits for its own change of the name instead of losing against it', async () => {
+  it('does not conflict with a rename in the same window', async () => {
     const row = createTestRow();
     const { body, rows } = await openTestBody(row, createTestLocalBodies());
     body.change(textBoard('a'));
@@ -150,7 +150,7 @@ describe('saving', () => {
     expect([row.saves, body.state.getState().status]).toEqual([1, 'saved']);
   });
 
-  it('finds out that its row is deleted, also when the list has dropped the row before', async () => {
+  it('detects a deleted row, also if it is no longer in the list', async () => {
     const row = createTestRow();
     const kept = createTestLocalBodies();
     const { body } = await openTestBody(row, kept, {
@@ -166,7 +166,7 @@ describe('saving', () => {
     ]);
   });
 
-  it('stops asking when the answers of the server contradict each other', async () => {
+  it('stops retrying at once if the responses of the server contradict each other', async () => {
     const row = createTestRow();
     const { body } = await openTestBody(row, createTestLocalBodies(), {
       save: async () => {
@@ -181,7 +181,7 @@ describe('saving', () => {
   });
 });
 
-describe('another version elsewhere', () => {
+describe('a conflict', () => {
   async function conflict() {
     const row = createTestRow();
     const kept = createTestLocalBodies();
@@ -192,7 +192,7 @@ describe('another version elsewhere', () => {
     return { row, kept, ...opened };
   }
 
-  it('keeps the own one until the person has chosen', async () => {
+  it('keeps the local version until the user has chosen', async () => {
     const { row, kept, body, rows } = await conflict();
     expect(body.state.getState()).toEqual({ status: 'newer-elsewhere' });
     expect(rows.latchOf(BOARD_ID)).toEqual({ code: 'board_save_stale', serverRevision: 2 });
@@ -210,7 +210,7 @@ describe('another version elsewhere', () => {
   it.each([
     ['mine', ['mine'], 0],
     ['theirs', ['theirs'], 1],
-  ] as const)('takes %s', async (choice, held, shownTimes) => {
+  ] as const)('ends with the choice "%s"', async (choice, held, shownTimes) => {
     const { row, body, shown, rows } = await conflict();
     await body.resolveConflict(choice);
     expect(labelsOf(row.held.content)).toEqual(held);
@@ -218,7 +218,7 @@ describe('another version elsewhere', () => {
     expect([shown.length, body.state.getState().status, rows.latchOf(BOARD_ID)]).toEqual([shownTimes, 'saved', null]);
   });
 
-  it('does not call the own one safe while this computer has no room for it', async () => {
+  it('does not report the local version as safe if it could not be saved', async () => {
     const { kept, body } = await conflict();
     const makeRoom = fillUp(kept);
     body.change(textBoard('mine', 'too'));
@@ -230,9 +230,9 @@ describe('another version elsewhere', () => {
   });
 
   it.each([
-    ['heard of before an edit', true],
-    ['met by a save', false],
-  ])('of a newer program is never written over: %s', async (_, isHeardOf) => {
+    ['found before an edit', true],
+    ['found by a save', false],
+  ])('never overwrites a board of a newer release: %s', async (_, isHeardOf) => {
     const row = createTestRow();
     const onNewerFormat = vi.fn();
     const { body, rows } = await openTestBody(row, createTestLocalBodies(), { onNewerFormat });
@@ -251,7 +251,7 @@ describe('another version elsewhere', () => {
     expect([row.held.revision, onNewerFormat.mock.calls.length]).toEqual([2, Number(isHeardOf) + 1]);
   });
 
-  it('is taken as it stands when it is chosen', async () => {
+  it('loads the server version if the user chooses it', async () => {
     const { row, body } = await conflict();
     row.writeElsewhere(textBoard('theirs', 'later'));
     await body.resolveConflict('theirs');
@@ -259,7 +259,7 @@ describe('another version elsewhere', () => {
     expect([labelsOf(body.content), body.state.getState().status]).toEqual([['theirs', 'later'], 'saved']);
   });
 
-  it('is shown at once where nothing was edited', async () => {
+  it('does not occur without local edits', async () => {
     const row = createTestRow();
     const { body, rows, shown } = await openTestBody(row, createTestLocalBodies());
     row.writeElsewhere(textBoard('theirs'));
@@ -271,7 +271,7 @@ describe('another version elsewhere', () => {
     expect(labelsOf(row.held.content)).toEqual(['theirs', 'mine']);
   });
 
-  it('joins with the own one where each side changed another part', async () => {
+  it('is merged if each side changed a different part', async () => {
     const row = createTestRow();
     const { body } = await openTestBody(row, createTestLocalBodies());
     row.writeElsewhere({ ...row.held.content, planning: { tasks: ['theirs'] } });
@@ -319,7 +319,7 @@ it('never loses the newest edit', async () => {
   );
 });
 
-it('an edit that was undone does not come back with a save that arrives late', async () => {
+it('does not restore an undone edit when an earlier save arrives late', async () => {
   const row = createTestRow();
   const { body } = await openTestBody(row, createTestLocalBodies());
   row.line = 'late';
@@ -331,7 +331,7 @@ it('an edit that was undone does not come back with a save that arrives late', a
   expect([body.state.getState(), labelsOf(row.held.content)]).toEqual([{ status: 'saved' }, ['start']]);
 });
 
-it('recognises its own body after a lost answer, however long the work went on without a connection', async () => {
+it('recognizes its own content after a lost response and a long offline session', async () => {
   const row = createTestRow();
   const { body } = await openTestBody(row, createTestLocalBodies());
   row.line = 'lost';

@@ -1,6 +1,7 @@
 /**
- * The body of one open board that lives in its own row. Every edit is kept on this computer first and saved to the
- * server a moment later, always as a step from the body that the server is known to hold.
+ * Saves an open board that is not shared. Every edit is first saved on this computer and sent a moment later, together with
+ * the revision on which it is based. If the server has a newer revision, `reconcile` merges both versions or reports a
+ * conflict.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -16,15 +17,15 @@ import { createSaveWaiters } from './saveWaiters.ts';
 export type SavingState =
   | { status: 'saved' }
   | { status: 'saving' }
-  /** Saving goes on by itself. Kept on this computer, except where it has no room: then only the window holds it. */
+  /** Retries by itself. The edits are safe on this computer, except for "no-room": then only this window has them. */
   | { status: 'waiting'; reason: 'offline' | 'sharing' | 'storage-full' | 'no-room' }
-  /** Somebody saved another version. The person chooses; until then this one is kept here. */
+  /** Somebody else saved another version. This one stays on this computer until the user has chosen. */
   | { status: 'newer-elsewhere'; isNewerFormat?: boolean; hasNoRoom?: boolean }
   | { status: 'deleted-elsewhere'; hasNoRoom?: boolean }
-  /** The server does not take this body; it is tried again with the next edit. */
+  /** The server rejected the content. The next edit triggers a new attempt. */
   | { status: 'refused'; code: string };
 
-/** Saving has stopped until its person has chosen. */
+/** Saving has stopped until the user has chosen. */
 export type Conflict = Extract<SavingState, { status: 'newer-elsewhere' | 'deleted-elsewhere' }>;
 
 export function isConflict(state: SavingState): state is Conflict {
@@ -35,13 +36,13 @@ export interface ServerBody {
   content: BoardContent;
   revision: number;
   lifecycleVersion: number | null;
-  /** A newer program wrote it. Nothing here may stand on it: a save would drop what this one cannot read. */
+  /** A newer release wrote it. Saving over it would delete what this release cannot read. */
   isNewerFormat?: boolean;
 }
 
 export type ServerRead = { kind: 'body'; body: ServerBody } | { kind: 'gone' } | { kind: 'unreachable' };
 
-/** What the body stands on when it is opened. */
+/** The content with the server version on which it is based. */
 export interface OpenedBody extends Pick<LocalBodyInfo, 'revision' | 'lifecycleVersion' | 'ancestors' | 'unsaved'> {
   content: BoardContent;
 }
@@ -51,23 +52,23 @@ export interface PrivateBodyOptions {
   opened: OpenedBody;
   rows: BoardRows;
   kept: LocalBodies;
-  /** What the row is called now, and where it lies. */
+  /** The current name and folder of the row. */
   row: () => Pick<LocalBodyInfo, 'name' | 'projectId' | 'canvasName'>;
-  /** False when the server's lists do not name the row, which may then be deleted. */
+  /** False if the row is not in the project list; it may be deleted. */
   isListed: () => boolean;
-  /** False while nobody can say whether the row may be written. */
+  /** False if the account has changed, or the board may be shared by now. */
   mayWrite: () => boolean;
-  /** The row waits for its sharing state to be read again. */
+  /** The board may be shared by now, so the project list has to be read again. */
   onSharingUnknown: () => void;
   save: (body: ServerBody) => Promise<SaveOutcome>;
   read: () => Promise<ServerRead>;
   onMoved: (projectId: string) => void;
   onSaved: (saved: { content: BoardContent; revision: number; updatedAt: string }) => void;
-  /** Shows content that did not come from this window. */
+  /** Called with content from somebody else, which the board should show. */
   onForeignContent: (content: BoardContent) => void;
-  /** With the revision that the own version stands on. */
+  /** `revision` is the one on which this window's version is based. */
   onConflict?: (status: Conflict['status'], revision: number | null) => void;
-  /** The row can only be looked at from now on, and this window owes it nothing. */
+  /** The row became read-only. There are no unsynced edits. */
   onNewerFormat?: () => void;
 }
 
@@ -75,7 +76,7 @@ const KEEP_TIMES = { delayMs: 300, longestMs: 2_000 };
 const SAVE_TIMES = { delayMs: 1_500, longestMs: 10_000 };
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 60_000;
-/** More than this in one go means that the server's words contradict each other. */
+/** More attempts in a row mean that the responses of the server contradict each other. */
 const MOST_STEPS = 5;
 const ROW_GONE = { code: 'board_not_found', serverRevision: null };
 
@@ -87,10 +88,10 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   let { content, lifecycleVersion, ancestors } = options.opened;
   let localContent: BoardContent | null = null;
   let savedContent: BoardContent | null = null;
-  /** Whether it holds the first ancestor. Unknown while a save may have arrived that was never answered. */
+  /** True if the server has the first ancestor. False after a save without a response, which may have succeeded. */
   let isServerKnown = !options.opened.unsaved;
   let foreign: ServerBody | null = null;
-  /** The last attempt to keep the body here failed. */
+  /** The last save on this computer failed. */
   let hasNoRoom = false;
   let retries = 0;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -103,7 +104,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
 
   const show = (next: SavingState) => state.setState(next, true);
   const isStopped = () => closed || isConflict(state.getState());
-  /** Nothing would be lost if this computer stopped now. */
+  /** True if a crash would lose nothing. */
   const isSavedLocally = () => content === localContent || content === savedContent;
   const markOf = (unsaved: boolean): LocalBodyInfo => ({
     ...place,
@@ -115,7 +116,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     keptAt: Date.now(),
   });
 
-  /** Answers the content that it kept. Never fails: what this computer cannot keep may still reach the server. */
+  /** Returns the saved content. Never rejects, because the edits may still reach the server. */
   async function saveLocally(): Promise<BoardContent> {
     keeping.cancel();
     const waiting = localSaves.take();
@@ -153,19 +154,19 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     });
   }
 
-  /** Answers whether another step should follow at once. */
+  /** Returns true if it has to be called again at once. */
   async function saveStep(): Promise<boolean> {
     if (content === savedContent || isStopped()) return false;
     if (!options.mayWrite()) {
       options.onSharingUnknown();
       return options.isListed() ? retryLater('sharing') : checkForDeletion();
     }
-    // One body at most is out without an answer, so that it can still be told from a foreign one after days of edits.
+    // Read the server's content before sending again. With one unanswered save at most, we can recognize our own content.
     if (base.revision === null || !isServerKnown) return reconcile();
     const waiting = remoteSaves.take();
     const sent = await saveLocally();
     const fingerprint = fingerprintOf(boardId, sent);
-    // Unless an older body may still arrive: only a newer revision keeps that out.
+    // All edits were undone. Skip the save, unless an earlier one may still arrive: a new revision is needed to reject it.
     if (ancestors.length === 1 && isSameFingerprint(fingerprint, ancestors[0])) {
       waiting.resolve({ revision: base.revision, acceptedSequence: null });
       return settle(sent);
@@ -208,7 +209,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     if (held === localContent) return kept.mark(markOf(false));
     await saveLocally();
     if (closed || content !== held || held === localContent) return;
-    // There is no room for it. The older body that lies here would be taken for unsaved work at the next start.
+    // No space left. Delete the older copy, which would be sent as unsynced edits at the next start.
     localContent = null;
     await kept.drop(place);
   }
@@ -223,7 +224,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       case 'gone':
         return stop({ status: 'deleted-elsewhere' }, { code: outcome.code, serverRevision: null });
       case 'blocked':
-        // Somebody shared the board since the lists were read.
+        // The board was shared after the project list was read.
         options.onSharingUnknown();
         return retryLater('sharing');
       case 'unreachable':
@@ -235,7 +236,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     }
   }
 
-  /** A row that left the list would be waited for in vain when it is deleted, which only the server can tell. */
+  /** The row is no longer in the list. Ask the server, because retrying is useless if it is deleted. */
   async function checkForDeletion(): Promise<false> {
     const { kind } = await options.read();
     if (closed) return false;
@@ -260,7 +261,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   }
 
   function rebaseOn(body: ServerBody): void {
-    // At the same revision a save that was not answered may still arrive.
+    // If the revision is the same, an earlier save without a response may still arrive.
     const inFlight = body.revision === base.revision ? ancestors.slice(1) : [];
     ancestors = [fingerprintOf(boardId, body.content), ...inFlight];
     base.revision = body.revision;
@@ -290,7 +291,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     return false;
   }
 
-  /** Somebody may have taken the row out of the trash. */
+  /** The row may have been restored from the trash. */
   async function checkForRestore(): Promise<void> {
     if (!options.isListed()) return;
     const { kind } = await options.read();
@@ -301,7 +302,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     saving.schedule();
   }
 
-  /** After the person's choice. `mine` writes over the other version, which has to be seen before it can be chosen. */
+  /** Call it with the user's choice. "mine" overwrites the version that was found, but not a newer one. */
   async function resolveConflict(choice: 'mine' | 'theirs'): Promise<void> {
     if (!foreign || (choice === 'mine' && foreign.isNewerFormat)) return;
     const theirs = foreign;
@@ -312,12 +313,12 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     if (choice === 'theirs') {
       showForeign(theirs.content);
       await settle(theirs.content);
-      // It may have gone on since it was found.
+      // There may be an even newer version by now.
       void rows.enqueue(boardId, loadNewest);
     } else await save();
   }
 
-  /** Where this window has no edits of its own. */
+  /** Loads the newest version if this window has no unsynced edits. */
   async function loadNewest(): Promise<void> {
     if (content !== savedContent || isStopped()) return;
     const read = await options.read();
@@ -331,7 +332,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
 
   if (options.opened.unsaved) {
     localContent = content;
-    // It may have been sent in the last moment of an earlier window.
+    // The window may have sent it just before it was closed.
     ancestors = withAncestor(ancestors, fingerprintOf(boardId, content));
   } else {
     savedContent = content;
@@ -344,9 +345,9 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       return content;
     },
     isSavedLocally,
-    /** What the server has not taken yet; null when it has everything. */
+    /** Returns null if the server has all edits. */
     unsavedEdits: (): RowEdits | null => (content === savedContent ? null : { mine: content, base: savedContent }),
-    /** Takes an edit. Nothing is waited for. */
+    /** Call it after every edit. Returns at once, with promises for both saves. */
     change(next: BoardContent): CommitReceipt {
       content = next;
       if (state.getState().status === 'saved') show({ status: 'saving' });
@@ -357,7 +358,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     saveLocally,
     save,
     resolveConflict,
-    /** A list may have named another revision, or a row that was gone. */
+    /** Call it when the list has a new revision, or shows a deleted row again. */
     followRow: (): Promise<void> =>
       rows.enqueue(boardId, async () => {
         if (state.getState().status === 'deleted-elsewhere') await checkForRestore();

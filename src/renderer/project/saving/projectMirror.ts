@@ -1,6 +1,6 @@
 /**
- * Brings bodies to the server that only this computer holds: of boards that were closed, or open when the program was
- * killed, before they could be saved. Open boards see to themselves.
+ * Sends unsynced edits of boards that are not open, for example after a crash or after closing a board offline. Open boards
+ * save themselves.
  */
 
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -24,10 +24,10 @@ export interface MirrorResult {
 export type MirrorListener = (result: MirrorResult, run: { readonly transientRetry: boolean }) => void;
 
 export interface ProjectMirrorOptions {
-  /** Bodies that the server has not taken and that no open board looks after. */
+  /** Lists the copies with unsynced edits, except those of open boards. */
   unsynced: (userId: string) => Promise<LocalBodyInfo[]>;
   saveUnsynced: (mark: LocalBodyInfo) => Promise<Omit<BoardMirrorResult, 'boardId'>>;
-  /** One after the other with the reading of lists, so that neither sees half of the other's work. */
+  /** Must not run while the project list is being read, which would see half of the changes. */
   enqueue: <Result>(task: () => Promise<Result>) => Promise<Result>;
 }
 
@@ -80,7 +80,7 @@ export function createProjectMirror({ unsynced, saveUnsynced, enqueue }: Project
       try {
         listener(result, Object.freeze({ transientRetry }));
       } catch {
-        // Whoever listens does not decide about the saving.
+        // A failing listener must not stop the saving.
       }
     }
   }

@@ -1,7 +1,7 @@
-/** For everybody who waits until something that happens again and again has happened once more. */
+/** Promises of edits that wait for the next successful save. */
 export interface SaveWaiters<Value> {
   next(): Promise<Value>;
-  /** Takes those who have asked until now; whoever asks later waits for the time after. */
+  /** Call it when a save starts. Edits that are made later wait for the next save. `requeue` is for a failed save. */
   take(): { resolve(value: Value): void; requeue(): void };
 }
 

@@ -1,4 +1,4 @@
-/** For tests: one board row on a server that can fail, and a computer that keeps bodies. */
+/** For tests: a board row on a server that can fail, and the local copies of a computer. */
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { BOARD_ID, board, node } from '../../../shared/board/testBoards.ts';
 import { createBoardRows } from './boardRows.ts';
@@ -7,7 +7,7 @@ import type { SaveOutcome } from './bodySave.ts';
 import type { LocalBodies, LocalBodyInfo } from './localBodies.ts';
 import { createPrivateBody, type PrivateBodyOptions, type ServerBody, type ServerRead } from './privateBody.ts';
 
-/** "lost": the server acts, but its answer does not arrive. "late": it acts only after the window has given up. */
+/** "lost": the server saves, but its response is lost. "late": it saves after the request has timed out. */
 export type Line = 'up' | 'down' | 'lost' | 'late';
 
 export const textBoard = (...labels: string[]): BoardContent =>
@@ -67,7 +67,7 @@ export function createTestLocalBodies(): LocalBodies & {
 
 const PLACE = { userId: 'user_1', boardId: BOARD_ID, canvasId: `cv1_${BOARD_ID}` };
 
-/** Opens the row as a window does: with what this computer still owes the server, else with what the server holds. */
+/** Opens the row as a window does: the local copy if it has unsynced edits, otherwise the server's content. */
 export async function openTestBody(row: TestRow, kept: LocalBodies, options: Partial<PrivateBodyOptions> = {}) {
   const unsynced = await kept.read(PLACE);
   const opened = unsynced?.mark.unsaved

@@ -1,6 +1,6 @@
 /**
- * Asks the server for a board, but not for longer than a person would wait where this computer keeps the board itself: a
- * line that is down is noticed only after many seconds.
+ * Reads boards from the server. If this computer has a copy of the board, it waits only briefly, because a dead connection
+ * is detected only after many seconds.
  */
 import type { BoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -19,16 +19,16 @@ interface BoardReadingOptions {
   rows: BoardRows;
   kept: LocalBodies;
   invoke: InvokeMain;
-  /** An answer came after all; what is open has to be brought up to date. */
+  /** The server answered after the timeout, so the open board may be outdated. */
   onLateAnswer: (boardId: string) => void;
 }
 
 export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardReadingOptions) {
-  async function readWithTimeout(boardId: string, question: BoardRequest): Promise<ServerAnswer> {
-    const asked = readServerBoard(invoke, boardId, question);
-    const { canvasId } = question;
-    const isKept = (await keptCanvases(boardId)).some((mark) => !canvasId || mark.canvasId === canvasId);
-    if (!isKept) return asked;
+  async function readWithTimeout(boardId: string, request: BoardRequest): Promise<ServerAnswer> {
+    const asked = readServerBoard(invoke, boardId, request);
+    const { canvasId } = request;
+    const hasCopy = (await localCanvases(boardId)).some((mark) => !canvasId || mark.canvasId === canvasId);
+    if (!hasCopy) return asked;
     let isLate = false;
     const patience = new Promise<ServerAnswer>((resolve) => {
       setTimeout(() => {
@@ -37,7 +37,7 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
       }, SERVER_TIMEOUT_MS);
     });
     void asked.then((answer) => {
-      if (!isLate || answer.kind !== 'board' || !isAccountScopeCurrent(question.scope)) return;
+      if (!isLate || answer.kind !== 'board' || !isAccountScopeCurrent(request.scope)) return;
       rows.noteRevision(boardId, answer.board.revision);
       noteCanvases(boardId, canvasesOf(answer.board));
       onLateAnswer(boardId);
@@ -45,14 +45,14 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
     return Promise.race([asked, patience]);
   }
 
-  /** A board that opens is kept anew, over what lay here: so only a copy of what the server has may be passed over. */
+  /** Opening a board overwrites its local copy. So an unreadable copy may be ignored only if it has no unsynced edits. */
   async function readKept(key: BodyKey, { dropsUnreadable = false } = {}) {
     try {
       return await kept.read(key);
     } catch (error) {
       console.warn('[boards] the body on this computer could not be read:', messageOf(error));
     }
-    // Where it cannot be dropped either, the person is asked again the next time.
+    // If deleting it fails, too, the user is asked again the next time.
     if (dropsUnreadable) return kept.drop(key).then(nothing, nothing);
     const marks = await kept.marks(key.userId).catch(nothing);
     const isUnsynced = marks?.some(
@@ -61,17 +61,14 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
     return isUnsynced === false ? null : ('unreadable' as const);
   }
 
-  /** The boards of a project that can be opened without the server, the one that was worked on last first. */
-  async function keptCanvases(boardId: string): Promise<LocalBodyInfo[]> {
+  /** The boards of a project that can be opened offline, the most recently edited one first. */
+  async function localCanvases(boardId: string): Promise<LocalBodyInfo[]> {
     const { userId } = captureAccountScope();
     const marks = userId ? await kept.marks(userId).catch(() => []) : [];
     return marks.filter((mark) => mark.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
   }
 
-  /**
-   * Brings the list of a project's boards up to date. Without the server it names those that this computer keeps; false
-   * when there are none.
-   */
+  /** Updates the list of a project's boards. Offline, it lists the local copies. Returns false if there are none. */
   async function readCanvases(boardId: string, ownership: BoardAuthority['ownership']): Promise<boolean> {
     const answer = await readWithTimeout(boardId, { scope: captureAccountScope(), ownership });
     if (answer.kind === 'board') {
@@ -79,7 +76,7 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
       return true;
     }
     if (canvasLists.getState()[boardId]) return true;
-    const marks = await keptCanvases(boardId);
+    const marks = await localCanvases(boardId);
     const entries = marks.map(({ canvasId, canvasName, name }, position) => ({
       id: canvasId,
       name: canvasName || name,
@@ -90,5 +87,5 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
     return entries.length > 0;
   }
 
-  return { readWithTimeout, readKept, keptCanvases, readCanvases };
+  return { readWithTimeout, readKept, localCanvases, readCanvases };
 }

@@ -19,72 +19,72 @@ import type { Opening } from './opening.ts';
 export interface BoardSession {
   readonly boardId: string;
   readonly canvasId: string;
-  /** As it was called last, also when the project has left the lists. */
+  /** The last known name, also if the project is no longer in the list. */
   projectName(): string;
   /** What the canvas shows and edits. */
   readonly board: OpenBoard;
-  /** The pictures on it, and the way for new ones. */
+  /** Loads the board's pictures and saves new ones. */
   readonly assets: BoardAssets;
   readonly saving: StoreApi<SavingState>;
-  /** A saved board may show pictures that only this computer has yet. */
+  /** The board can be saved while its pictures are still being uploaded. */
   readonly pictures: StoreApi<{ state: PictureProgress }>;
-  /** Why the board can only be looked at. */
+  /** Why the board is read-only. */
   readonly viewOnly: 'shared' | 'newer-format' | null;
-  /** Between the own version and the one that somebody saved meanwhile. */
+  /** Chooses between this window's version and the one that somebody else saved. */
   resolveConflict(choice: 'mine' | 'theirs'): Promise<void>;
-  /** False when this computer could not keep what is not saved yet. */
+  /** Returns false if the unsynced edits could not be saved on this computer. */
   saveLocally(): Promise<boolean>;
-  /** Tries at once what would be tried later. */
+  /** Saves now instead of waiting for the next attempt. */
   saveNow(): Promise<void>;
-  /** The row was read again: its body may be another one, or may be saved at last. */
+  /** Call it when the row has changed on the server. Shows the new content, or retries a save. */
   followRow(): Promise<void>;
   readonly work: HeldWork;
-  /** The others, for as long as the board is edited together. */
+  /** The other people on a shared board. */
   readonly people: BoardPeople | null;
-  /** For the page that shows the board. Call the result when the page closes: hidden boards give up their connection. */
+  /** Call it when a page shows the board, and the returned function when the page closes: hidden boards disconnect. */
   show(): () => void;
-  /** The board goes on with another storage, who is handed what the last one had not stored. Nobody's work is cut off. */
+  /** Replaces the storage of the open board and passes on unsynced edits. Users can go on editing. */
   moveTo(next: BoardStorage): Promise<void>;
-  /** Edits that were made on an earlier body of the board. */
+  /** Merges edits that are based on an earlier version of the board. */
   takeEdits(edits: RowEdits): void;
-  /** What is not saved by now stays on this computer. */
+  /** Closes without saving. Unsynced edits stay on this computer. */
   end(): void;
 }
 
-/** Whatever keeps the body of a board that is worked on. */
+/** Saves the content of an open board. */
 export interface WorkBody {
   readonly state: StoreApi<SavingState>;
   saveLocally(): Promise<unknown>;
-  /** Nothing would be lost if this computer stopped now. */
+  /** True if a crash would lose nothing. */
   isSavedLocally(): boolean;
   save(): Promise<void>;
   resolveConflict: BoardSession['resolveConflict'];
   followRow(): Promise<void>;
-  /** What the server has not taken yet; null when it has everything. */
+  /** Returns null if the server has all edits. */
   unsavedEdits(): RowEdits | null;
   takeEdits(edits: RowEdits): void;
-  /** They are kept in another way by now. */
+  /** Deletes the local copy of edits that the new storage has taken over. */
   forgetEdits(): Promise<void>;
   close(): void;
 }
 
-/** What stands behind a board that is worked on: its row, or a document that several people edit. */
+/** Where an open board is stored: in its database row, or in a document that several people edit. */
 export interface BoardStorage {
   body: WorkBody;
   backEnd: BoardBackEnd;
   stored: StoredAssets;
   people: BoardPeople | null;
-  /** The storage of the board's team; without it, new pictures go to that of the account. */
+  /** Uploads to the team that owns the board. Without it, new pictures are uploaded to the account. */
   uploads?: PictureUploadClient | null;
   /** A shared board is only connected while it is shown or has unsaved edits. */
   setShown?(isShown: boolean): void;
-  /** Tells now, and again with every change. Answers how to end that. */
+  /** Calls `tell` now and after every change. Returns the function that unsubscribes. */
   followAccess?(tell: OpenBoard['setAccess']): () => void;
 }
 
-/** A line that is down must not hold the window; what is kept here is saved at the next start. */
+/** A dead connection must not keep the window open. Unsynced edits are sent at the next start. */
 const CLOSING_TIMEOUT_MS = 5_000;
-/** Less than a close waits altogether. */
+/** Must be shorter than the time that a closing window has in all. */
 const ARRIVAL_TIMEOUT_MS = 15_000;
 
 export function createBoardSession(
@@ -145,7 +145,7 @@ export function createWorkSession(
 
   async function moveTo(next: BoardStorage): Promise<void> {
     const last = storage;
-    // No wait until the board stands on the next one: an edit in between would belong to neither.
+    // No `await` before `setBackEnd`: an edit in between would be lost.
     const edits = last.body.unsavedEdits();
     try {
       if (edits) next.body.takeEdits(edits);
@@ -193,7 +193,7 @@ export function createWorkSession(
   arrivals.followUp();
   let isHeld = false;
   const work: HeldWork = {
-    /** Pictures that somebody has just dropped still find their place. */
+    /** Pictures that were just dropped are still placed before the board freezes. */
     freeze() {
       isHeld = true;
       if (!pictures.isArriving()) board.freeze();
@@ -246,7 +246,7 @@ export function createWorkSession(
   };
 }
 
-/** Boards of a newer program, and those of others that the account was not let into. */
+/** Read-only: boards of a newer release, and boards of others to which the account has no access. */
 function createViewSession(
   { place: { boardId, canvasId }, row }: Pick<PrivateBodyOptions, 'place' | 'row'>,
   { content, reason }: { content: BoardContent; reason: 'shared' | 'newer-format' },

@@ -62,7 +62,7 @@ async function setUp() {
   return { ...window, ...told, parts, openBoards, unsent };
 }
 
-it('without a connection the boards that this computer keeps are listed, and the last one opens', async () => {
+it('lists the local copies offline and opens the most recent one', async () => {
   const { openBoards, answers } = await setUp();
   vi.useFakeTimers();
   answers['project:get-board-detail'] = () => new Promise(() => {});
@@ -76,7 +76,7 @@ it('without a connection the boards that this computer keeps are listed, and the
   expect(opened.ok && [opened.session.canvasId, opened.session.projectName()]).toEqual(['Bath', 'House']);
 });
 
-it('a board that is still opening when the late answer comes shows what the server has', async () => {
+it('shows the server content if the response arrives while the board is opening', async () => {
   const { openBoards, answers, kept } = await setUp();
   const canvasId = primaryBoardCanvasId('b');
   const [mark] = await kept.marks('u');
@@ -92,14 +92,14 @@ it('a board that is still opening when the late answer comes shows what the serv
   expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['Newer']);
 });
 
-it('a project opens with the board that was open last on this computer', async () => {
+it('opens the last open board of a project', async () => {
   const { openBoards, invoke } = await setUp();
   await openBoards.open('b');
   const question = expect.objectContaining({ boardId: 'b', canvasId: 'Bath' });
   expect(invoke).toHaveBeenCalledWith('project:get-board-detail', question);
 });
 
-it('edits that the server has not got are sent later when another board takes the place of theirs', async () => {
+it('sends unsynced edits after another board of the project was opened', async () => {
   const { openBoards, onUnsynced } = await setUp();
   await openBoards.open('b', 'Bath');
   expect(onUnsynced).not.toHaveBeenCalled();
@@ -107,7 +107,7 @@ it('edits that the server has not got are sent later when another board takes th
   expect(onUnsynced).toHaveBeenCalledOnce();
 });
 
-it('a closed board that was changed elsewhere, too, is told of and keeps its edits', async () => {
+it('reports a conflict of a closed board and keeps its edits', async () => {
   const { openBoards, answers, server, sync, kept, onConflict } = await setUp();
   const canvasId = primaryBoardCanvasId('b');
   for (const mark of (await kept.marks('u')).slice(0, 1)) {
@@ -129,7 +129,7 @@ it('a closed board that was changed elsewhere, too, is told of and keeps its edi
 it.each([
   ['its board', () => ({ id: 'b', revision: 5, ...textBoard('Another') }), true],
   ['its project', () => null, false],
-])('unsaved work opens under its name after %s was deleted elsewhere', async (_, detail, isListed) => {
+])('opens unsynced edits after %s was deleted elsewhere', async (_, detail, isListed) => {
   const { openBoards, answers, projects } = await setUp();
   answers['project:get-board-detail'] = detail;
   if (!isListed) projects.removeBoard('b');
@@ -141,7 +141,7 @@ it.each([
   ]);
 });
 
-it('removing one board of a deleted project leaves the edits in its other boards', async () => {
+it('keeps the edits in other boards of a deleted project when one is removed', async () => {
   const { parts, openBoards, kept, projects } = await setUp();
   const { removeLocalCopy } = createLocalCopies({ ...parts, openBoards } as never);
   const left = async () => (await kept.marks('u')).map(({ canvasId }) => canvasId);
@@ -154,7 +154,7 @@ it('removing one board of a deleted project leaves the edits in its other boards
   expect([await removeLocalCopy('b'), await left(), isListed()]).toEqual([{ removed: true }, [], false]);
 });
 
-it('a project that only this computer still has opens, and asks what should become of it', async () => {
+it('opens a project that only this computer has, and reports the conflict', async () => {
   const { openBoards, server, sync, kept } = await setUp();
   for (const mark of await kept.marks('u')) await kept.mark({ ...mark, unsaved: false });
   server.folders = [{ id: 'p', name: 'P', boards: [] }];
@@ -179,7 +179,7 @@ async function setUpSharing() {
 it.each([
   ['board_collaboration_connect_timed_out', 'unreachable'],
   ['collaboration-access-denied', 'shared'],
-])('a shared board that is not joined for "%s" opens as "%s"', async (code, outcome) => {
+])('handles the connection error "%s" of a shared board with "%s"', async (code, outcome) => {
   const { openBoards, canvasId, setMode } = await setUpSharing();
   setMode('shared');
   vi.mocked(openLiveStorage).mockRejectedValueOnce(codedError(code));
@@ -187,7 +187,7 @@ it.each([
   expect(opened.ok ? opened.session.viewOnly : opened.reason).toBe(outcome);
 });
 
-it('a board takes edits all the way into its shared document and back, also past an outage', async () => {
+it('keeps all edits when sharing starts and ends, also during an outage', async () => {
   const { openBoards, canvasId, setMode, rows, kept } = await setUpSharing();
   vi.useFakeTimers();
   await openBoards.open('b', canvasId);
@@ -222,7 +222,7 @@ it('a board takes edits all the way into its shared document and back, also past
   expect(kept.held.get(canvasId)).toMatchObject({ mark: { unsaved: true }, content: { nodes: { length: 4 } } });
 });
 
-it('what never reached a shared document goes to the row when the sharing has ended meanwhile', async () => {
+it('moves unsynced edits of a shared document to the row after sharing has ended', async () => {
   const { openBoards, canvasId, setMode, unsent, kept } = await setUpSharing();
   const documentId = `board_collab_${crypto.randomUUID()}`;
   const document = createBoardCollaborationDocument({ boardId: 'b', documentId, content: textBoard('old', 'rug') });
@@ -249,10 +249,10 @@ async function setUpUnsyncedRug() {
 }
 
 it.each([
-  ['for a moment, opens with its edits the next time', { lasts: false, unsaved: true }, 'unreadable', ['sofa', 'rug']],
-  ['for good, opens when its person gives it up', { lasts: true, unsaved: true }, 'unreadable', ['sofa']],
-  ['and is only a copy, is passed over', { lasts: true, unsaved: false }, true, ['sofa']],
-])('a kept body that cannot be read %s', async (_, { lasts, unsaved }, first, labels) => {
+  ['temporarily opens with its edits the next time', { lasts: false, unsaved: true }, 'unreadable', ['sofa', 'rug']],
+  ['permanently can be deleted by the user', { lasts: true, unsaved: true }, 'unreadable', ['sofa']],
+  ['is ignored if it has no unsynced edits', { lasts: true, unsaved: false }, true, ['sofa']],
+])('a local copy that cannot be read %s', async (_, { lasts, unsaved }, first, labels) => {
   const { openBoards, canvasId, kept } = await setUpUnsyncedRug();
   for (const mark of await kept.marks('u')) await kept.mark({ ...mark, unsaved });
   const read = vi.spyOn(kept, 'read').mockRejectedValue(new Error('disk'));

@@ -1,6 +1,6 @@
 /**
- * The boards that are open in this window. A board stays open as long as its tab, with its steps of undo, whichever page
- * is shown meanwhile.
+ * The boards that are open in this window. A board stays open with its undo history until its tab is closed, even while
+ * other pages are shown.
  */
 import { createStore } from 'zustand/vanilla';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
@@ -51,7 +51,7 @@ export type OpenAnswer =
   | { ok: true; session: BoardSession }
   | { ok: false; reason: 'gone' | 'unreachable' | 'unreadable' | 'account-changed' };
 
-/** A board whose saving has stopped until its person has chosen. */
+/** A board that is not saved until the user has resolved a conflict. */
 export interface BoardConflict extends Pick<LocalBodyInfo, 'boardId' | 'canvasId' | 'name' | 'revision'> {
   status: Conflict['status'];
   isOpen(): boolean;
@@ -64,9 +64,9 @@ export interface OpenBoardsOptions {
   client: BoardDataClient;
   registry: Pick<typeof boardSessions, 'open'>;
   freeze: Pick<typeof boardSessionFreeze, 'freezeExactBoardSession' | 'registerForcePreserve'>;
-  /** Only lists say whether a row is shared. */
+  /** Reads the project list again, which says whether a row is shared. */
   readListAgain: () => void;
-  /** A board was closed before the server had its edits. */
+  /** A board was closed with unsynced edits. */
   onUnsynced: () => void;
   onConflict: (conflict: BoardConflict) => void;
   invoke?: InvokeMain;
@@ -75,13 +75,13 @@ export interface OpenBoardsOptions {
 
 interface Held {
   session: BoardSession;
-  /** Who opened it. */
+  /** The account that opened it. */
   userId: string | null;
   identity: BoardSessionIdentity;
   unregister(): void;
 }
 
-/** Why there is no storage: nobody lets the account in, or nobody answers for now. */
+/** Why a shared board could not be connected: access denied, or no response. */
 type NoStorage = 'refused' | 'unreachable';
 
 const MOVE_DELAYS_MS = [2_000, 5_000, 15_000, 60_000] as const;
@@ -92,17 +92,17 @@ export type OpenBoards = ReturnType<typeof createOpenBoards>;
 export function createOpenBoards(options: OpenBoardsOptions) {
   const { projects, rows, kept, client, registry, freeze, invoke = invokeMain, unsentOf = createUnsentEdits } = options;
   const held = new Map<string, Held>();
-  /** Opening and closing of one board, one after the other. */
+  /** Opening and closing the same board must not overlap. */
   const queue = createKeyedQueue();
-  /** How often the body of each open board has moved, for the page that shows it. */
+  /** Counts how often each open board moved between its row and a shared document, so that its page updates. */
   const moved = createStore<Readonly<Record<string, number>>>(() => ({}));
   const moveRetries = createRetries(followSharing, MOVE_DELAYS_MS);
-  /** Rises with every board that is opened. */
+  /** Increases with every opened board. */
   const opened = createStore<number>(() => 0);
   let epoch = 0;
   const reading = createBoardReading({
     ...{ rows, kept, invoke },
-    // In its turn: the board may still be opening.
+    // In the queue, because the board may still be opening.
     onLateAnswer: (boardId) => void queue.run(boardId, () => void held.get(boardId)?.session.followRow()),
   });
 
@@ -112,12 +112,12 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership);
   const unsyncedBodies = async (userId: string) =>
     (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark));
-  /** Never beside an opening of the same board: two would write over each other what is kept here. */
+  /** In the queue, because opening the same board at the same time would overwrite its local copy. */
   const saveUnsyncedQueued = (mark: LocalBodyInfo) => queue.run(mark.boardId, () => saveUnsynced(mark));
 
   /**
-   * Another board of the same project takes the place of the open one. With `dropsUnreadable`, the person has given up
-   * edits that this computer cannot read any more.
+   * Only one board of a project is open at a time, so this closes the previous one. `dropsUnreadable` deletes unsynced
+   * edits that this computer can no longer read; the user has agreed to that.
    */
   function open(
     boardId: string,
@@ -138,7 +138,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const place = placeOf(boardId);
     const authority = resolveBoardAuthority(place ?? {});
     const { ownership } = authority;
-    const [lastOpen] = wantedCanvas ? [] : await reading.keptCanvases(boardId);
+    const [lastOpen] = wantedCanvas ? [] : await reading.localCanvases(boardId);
     const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
     const heard = await reading.readWithTimeout(boardId, { scope, canvasId: wanted, ownership });
     const answer: ServerAnswer = (await isDeletedUnderEdits(heard, wanted)) ? { kind: 'gone' } : heard;
@@ -161,7 +161,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (storage) closeStorage(storage);
       return { ok: false, reason: 'account-changed' };
     }
-    // Only who is refused gets the row to look at: such a board would stay that way when the line is back.
+    // Don't fall back to a read-only view of the row: it would stay read-only when the connection is back.
     if (joined === 'unreachable') return { ok: false, reason: joined };
 
     const isOwn = own !== null && !isShared;
@@ -184,7 +184,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return { ok: true, session };
   }
 
-  /** The sharing ended elsewhere before its document had got what an earlier window did here. */
+  /** Sharing ended on another computer before edits of an earlier window reached the shared document. */
   async function takeLeftoverEdits(place: LivePlace): Promise<void> {
     const unsent = unsentOf(place);
     try {
@@ -201,10 +201,13 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
   }
 
-  /** The server answers with another board of the project then, behind which nobody would find those edits again. */
+  /**
+   * The requested board was deleted, but has unsynced edits here. The server then returns another board of the project; if
+   * we opened that one, the user would never find the edits again.
+   */
   async function isDeletedUnderEdits(answer: ServerAnswer, canvasId: string | null): Promise<boolean> {
     if (answer.kind !== 'board' || !canvasId || openBoardCanvasId(answer.board) === canvasId) return false;
-    const marks = isSharedByNow(answer.board.id) ? [] : await reading.keptCanvases(answer.board.id);
+    const marks = isSharedByNow(answer.board.id) ? [] : await reading.localCanvases(answer.board.id);
     return marks.some((mark) => mark.canvasId === canvasId && mark.unsaved);
   }
 
@@ -212,7 +215,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return isCollaborationBodyMode(readBoardSharingMode(placeOf(boardId)?.board));
   }
 
-  /** `unsynced` is what an earlier window still unsynced the row when that became a shared document. */
+  /** `unsynced` are edits of the row that the server did not have when the board became a shared document. */
   async function join(
     options: LiveStorageOptions,
     unsynced: RowEdits | null = null,
@@ -234,27 +237,27 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
   }
 
-  /** Boards whose body has moved since they were opened: into a document that several people edit, or back to the row. */
+  /** Moves open boards into a shared document after sharing has started, or back to their row after it has ended. */
   async function followSharing(): Promise<void> {
     const moves = [...held.values()].map((open) => queue.run(open.session.boardId, () => move(open)));
     if ((await Promise.all(moves)).includes('unreachable')) moveRetries.later();
     else moveRetries.forget();
   }
 
-  /** The board is worked on as before while its next storage is made ready, and when there is none. */
+  /** Users can go on editing while the new storage is prepared, and also if that fails. */
   async function move(open: Held): Promise<NoStorage | null> {
     const { session } = open;
     const { boardId, people, viewOnly } = session;
     const isDue = people || viewOnly === 'shared' ? mayReturnToRow(open) : !viewOnly && isSharedByNow(boardId);
     if (!isDue || held.get(boardId) !== open) return null;
-    // Its page opens it again.
+    // Don't reopen here: the board page does that, and we would get two sessions.
     if (viewOnly) end(open);
     else {
       const next = await nextStorage(session);
       if (typeof next === 'string') return next;
       if (held.get(boardId) !== open) closeStorage(next);
       else await session.moveTo(next).catch((error) => console.error('[boards] a move broke off:', messageOf(error)));
-      // Two versions of the row have met in the document.
+      // The shared document merged both versions of the row, so the conflict is resolved.
       if (session.people) rows.unlatch(boardId);
     }
     moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
@@ -290,7 +293,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const place = { userId: scope.userId ?? '', boardId, canvasId };
     const { name = '', projectId = '', canvasName } = mark ?? {};
     let row: ReturnType<PrivateBodyOptions['row']> = { name, projectId, ...(canvasName && { canvasName }) };
-    /** A row that has left the lists keeps the name that it had there. */
+    /** Remembers the name, because a deleted row is no longer in the list. */
     const rowNow = () => {
       const listed = placeOf(boardId);
       const canvasName = canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? row.canvasName;
@@ -313,7 +316,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       async read() {
         const answer = await readServerBoard(invoke, boardId, { scope, canvasId });
         if (answer.kind !== 'board') return answer;
-        // Where this board is deleted, the server answers with the first one of the project.
+        // If this board is deleted, the server returns the first board of the project.
         if (openBoardCanvasId(answer.board) !== canvasId) return { kind: 'gone' };
         const { revision = null, lifecycleVersion = null } = answer.board;
         if (revision === null) return { kind: 'unreachable' };
@@ -338,7 +341,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     };
   }
 
-  /** As the server has it: a copy on this computer would open for editing again whenever the server is slow. */
+  /**
+   * Deletes the local copy and opens the server's version. Otherwise, the copy would open for editing whenever the server
+   * is slow.
+   */
   function reopen(place: BodyKey): Promise<void> {
     const { boardId, canvasId } = place;
     return queue.run(boardId, async () => {
@@ -353,7 +359,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     });
   }
 
-  /** Saves first. What cannot reach the server stays on this computer and goes there later. */
+  /** Saves before closing. Edits that cannot be sent now stay on this computer and are sent later. */
   async function saveAndEnd(boardId: string): Promise<void> {
     const open = held.get(boardId);
     if (!open) return;
@@ -378,7 +384,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return held.get(boardId)?.session.canvasId === canvasId;
   }
 
-  /** A body that this computer still owes the server, without its board being opened. */
+  /** Sends the unsynced edits of a board that is not open. */
   async function saveUnsynced(mark: LocalBodyInfo): Promise<Omit<BoardMirrorResult, 'boardId'>> {
     const { boardId, canvasId } = mark;
     const unsynced = await reading.readKept(mark);
@@ -402,7 +408,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     }
   }
 
-  /** Sends what every board of the project still owes. False when the server lacks edits all the same. */
+  /** Sends all unsynced edits of a project. Returns false if some could not be sent. */
   async function saveProject(boardId: string): Promise<boolean> {
     const userId = captureAccountScope().userId ?? '';
     const isSaved = async () => {
@@ -414,11 +420,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (isUnsynced || (session && session.saving.getState().status !== 'saved')) return false;
       return !isSharedByNow(boardId) || !(await hasUnsentEdits(userId, boardId));
     };
-    // What cannot be read may be unsaved.
+    // A copy that cannot be read may contain unsynced edits.
     return Promise.race([isSaved().catch(() => false), pause(SENDING_TIMEOUT_MS).then(() => false)]);
   }
 
-  /** Those of a shared board travel only while it is open. */
+  /** Edits of shared boards are sent only while the board is open. */
   async function hasUnsentEdits(userId: string, boardId: string): Promise<boolean> {
     if (!canvasLists.getState()[boardId]) await readCanvases(boardId);
     const places = (canvasLists.getState()[boardId] ?? []).map(({ id }) => ({ userId, boardId, canvasId: id }));
@@ -428,7 +434,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return pending.flat().length > 0;
   }
 
-  /** The account has left, or the row is deleted: nothing more is saved. */
+  /** Closes without saving, after signing out or when the row was deleted. */
   function drop(boardId: string): void {
     const open = held.get(boardId);
     if (open) end(open);

@@ -1,4 +1,4 @@
-/** With which body a board opens: the server's, or what this computer still owes the server. */
+/** Decides which version of a board opens: the server's, or the local copy if that has unsynced edits. */
 
 import { isBoardSchemaFromFuture } from '../../../shared/board/content/boardSnapshotSchema.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
@@ -9,7 +9,7 @@ import { fingerprintOf } from '../saving/bodyFingerprints.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import type { OpenedBody } from '../saving/privateBody.ts';
 
-/** What the server said: a row with its body, that it holds none, or nothing. */
+/** The row with its content, or "gone" if it doesn't exist, or "unreachable" if the server did not answer. */
 export type ServerAnswer = { kind: 'board'; board: BoardRecord } | { kind: 'gone' } | { kind: 'unreachable' };
 
 export type Opening =
@@ -26,7 +26,7 @@ export function planOpening({
   answer: ServerAnswer;
   kept: { mark: LocalBodyInfo; content: BoardContent } | null;
   isOwn: boolean;
-  /** The lists show the row for the sake of this computer's copy. */
+  /** The server doesn't have the row; it is listed because this computer has a copy. */
   isOnlyHere: boolean;
 }): Opening {
   const isUnsynced = kept?.mark.unsaved || (isOnlyHere && answer.kind === 'gone');
@@ -34,7 +34,7 @@ export function planOpening({
     return { kind: 'edit', body: { ...kept.mark, unsaved: true, content: toBoardContent(kept.content) } };
   }
   if (answer.kind === 'board') return openServerBoard(answer.board, isOwn);
-  // What this computer kept can be worked on. Whether the server has another one by now, the next save finds out.
+  // Offline, the local copy can be edited. If the server has a newer version, the next save detects it.
   if (isOwn && kept && answer.kind === 'unreachable') {
     return { kind: 'edit', body: { ...kept.mark, content: toBoardContent(kept.content) } };
   }

@@ -5,12 +5,12 @@ import type { ServerAnswer } from './opening.ts';
 
 export interface BoardRequest {
   scope: AccountScope;
-  /** The first one of the project when left out, or when it is deleted. */
+  /** Without it, or if it is deleted, the first canvas of the project is read. */
   canvasId?: string | null;
   ownership?: BoardAuthority['ownership'];
 }
 
-/** Reads a board, and tells a row that is gone from a server that cannot be asked. */
+/** Reads a board. Distinguishes a deleted row from a server that cannot be reached. */
 export async function readServerBoard(
   invoke: InvokeMain,
   boardId: string,
@@ -23,8 +23,8 @@ export async function readServerBoard(
   const fetched = await fetchServerBoard(boardId, { invoke, access }, scope, canvasId);
   if (fetched.ok) return { kind: 'board', board: fetched.board };
   if (fetched.reason !== 'server_board_unavailable' || !scope.userId) return { kind: 'unreachable' };
-  // No row may also mean that nobody could be asked. Only an answer about deleted rows proves that the server was.
-  const question = { expectedUserId: scope.userId, boardIds: [boardId] };
-  const proof = await invoke('project:list-deleted-board-ids', question).catch(() => null);
+  // A missing row may also mean that the request failed. The list of deleted rows proves that the server was reached.
+  const request = { expectedUserId: scope.userId, boardIds: [boardId] };
+  const proof = await invoke('project:list-deleted-board-ids', request).catch(() => null);
   return { kind: proof?.success ? 'gone' : 'unreachable' };
 }

@@ -11,18 +11,18 @@ export type BoardOpening =
       status: 'failed';
       reason: Extract<OpenAnswer, { ok: false }>['reason'];
       retry: () => void;
-      /** Opens the server's version, and gives up the edits that this computer cannot read. */
+      /** Opens the server's version and deletes the edits that this computer cannot read. */
       dropUnreadable: () => Promise<void>;
     };
 
-/** Opens a board for the page that shows it. Without a canvas it is the one that was open last, or the first. */
+/** Opens a board for its page. Without `canvasId`, it opens the last open board of the project, or the first one. */
 export function useOpenBoard(boardId: string, canvasId: string | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; answer: OpenAnswer } | null>(null);
   const moved = useStore(openBoards.moved, (counts) => counts[boardId] ?? 0);
   const key = `${boardId} ${canvasId} ${attempt}`;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a board that has moved is asked for again, and stays shown meanwhile
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a moved board is opened again and stays visible meanwhile
   useEffect(() => {
     let isShown = true;
     void openBoards
