@@ -48,7 +48,10 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
     if (!item || !settings) return;
     closeStage();
     await startRun({
-      ...{ ...canvas, tool: 'erase', settings, source: { nodeId, assetId } },
+      ...canvas,
+      tool: 'erase',
+      settings,
+      source: { nodeId, assetId },
       ...placeBeside(canvas, item),
     });
   }
@@ -145,7 +148,9 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
           <span
             className={styles.tip}
             style={{
-              ...{ left: `${tip.x * 100}%`, top: `${tip.y * 100}%`, aspectRatio: 1 },
+              left: `${tip.x * 100}%`,
+              top: `${tip.y * 100}%`,
+              aspectRatio: 1,
               width: `${(brush / 10) * Math.max(1, 1 / ratio)}%`,
             }}
           />

@@ -43,7 +43,11 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
           position: { x: Math.round(rect.x), y: Math.round(rect.y) },
           style: fittedSize(natural, LONGEST_SIDE),
           data: {
-            ...{ isGhost: false, assetId, mimeType: entry.resultMime ?? 'image/png', historyId: entry.id, ...natural },
+            isGhost: false,
+            assetId,
+            mimeType: entry.resultMime ?? 'image/png',
+            historyId: entry.id,
+            ...natural,
             ...(pictureId !== assetId && { assetType: 'model_3d', thumbnailAssetId: pictureId }),
             ...(entry.displayLabel && { label: entry.displayLabel }),
             locked: false,

@@ -107,9 +107,23 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
 
 function newJob(id: string): RendererJob {
   return {
-    ...{ id, ownerUserId: null, type: '', label: '', status: 'pending', progress: 0, error: null },
-    ...{ tempTaskId: null, taskId: null, boardId: null, assetId: null, finalPath: null, historyId: null },
-    ...{ sourceAssetId: null, sourceNodeId: null, createdAt: new Date().toISOString(), updatedAt: null },
+    id,
+    ownerUserId: null,
+    type: '',
+    label: '',
+    status: 'pending',
+    progress: 0,
+    error: null,
+    tempTaskId: null,
+    taskId: null,
+    boardId: null,
+    assetId: null,
+    finalPath: null,
+    historyId: null,
+    sourceAssetId: null,
+    sourceNodeId: null,
+    createdAt: new Date().toISOString(),
+    updatedAt: null,
     meta: { taskId: null },
   };
 }

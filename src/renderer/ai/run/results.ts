@@ -141,9 +141,15 @@ export function createResults(options: ResultsOptions) {
         jobId: job.id,
         materializationReceipt: {
           ...identity,
-          ...{ kind: RECEIPT_KIND, persistenceKind: 'local', snapshotStatus: 'local_durable' },
-          ...{ acceptedSequence: null, durableSequence: null, documentId: null, connectionId: null },
-          ...{ connectionGeneration: null, documentGeneration: null },
+          kind: RECEIPT_KIND,
+          persistenceKind: 'local',
+          snapshotStatus: 'local_durable',
+          acceptedSequence: null,
+          durableSequence: null,
+          documentId: null,
+          connectionId: null,
+          connectionGeneration: null,
+          documentGeneration: null,
           references: [{ nodeId: node.id, path: 'data.assetId', assetId }],
         },
       });

@@ -48,8 +48,11 @@ export function TextureStage({ nodeId, assetId, mode: firstMode = 'extraction' }
     const isWhole = mode === 'seamless';
     closeStage();
     void startRun({
-      ...{ ...canvas, source: { nodeId, assetId }, ...place },
-      ...{ tool: isWhole ? 'seamless' : 'texture', settings: isWhole ? {} : { region } },
+      ...canvas,
+      source: { nodeId, assetId },
+      ...place,
+      tool: isWhole ? 'seamless' : 'texture',
+      settings: isWhole ? {} : { region },
     });
   }
 
@@ -61,7 +64,7 @@ export function TextureStage({ nodeId, assetId, mode: firstMode = 'extraction' }
       data={MODES.map((value) => ({ value, label: t(`texture.modes.${value}`) }))}
     />
   );
-  if (mode === 'pbr') return <PbrMaps {...{ nodeId, picture, title, modes }} />;
+  if (mode === 'pbr') return <PbrMaps nodeId={nodeId} picture={picture} title={title} modes={modes} />;
   const tools = (
     <>
       {modes}
@@ -83,7 +86,10 @@ export function TextureStage({ nodeId, assetId, mode: firstMode = 'extraction' }
         <figure className={styles.preview}>
           <TilePreview
             region={mode === 'extraction' ? region : WHOLE_PICTURE}
-            {...{ picture, across: 3, detail: 720, label: t('texture.tiled') }}
+            picture={picture}
+            across={3}
+            detail={720}
+            label={t('texture.tiled')}
           />
           <figcaption>{t('texture.rough')}</figcaption>
         </figure>

@@ -46,7 +46,10 @@ export function TilesStage({ nodeId, assetId, hasSeams }: TilesStageProps) {
     if (!item) return;
     closeStage();
     void startRun({
-      ...{ ...canvas, tool: 'seamless', settings: {}, source: { nodeId, assetId } },
+      ...canvas,
+      tool: 'seamless',
+      settings: {},
+      source: { nodeId, assetId },
       ...placeBeside(canvas, item),
     });
   }
@@ -76,7 +79,11 @@ export function TilesStage({ nodeId, assetId, hasSeams }: TilesStageProps) {
       <span className={styles.hint}>{t('texture.across')}</span>
       <Slider
         className={styles.count}
-        {...{ min: ACROSS.min, max: ACROSS.max, value: across, label: null, thumbLabel: t('texture.across') }}
+        min={ACROSS.min}
+        max={ACROSS.max}
+        value={across}
+        label={null}
+        thumbLabel={t('texture.across')}
         onChange={setAcross}
       />
       {isEditable && hasSeams && <Button onClick={removeSeams}>{t('ai.seamless')}</Button>}
@@ -92,7 +99,13 @@ export function TilesStage({ nodeId, assetId, hasSeams }: TilesStageProps) {
   );
   return (
     <StageFrame onClose={closeStage} title={t('texture.tiled')} tools={tools}>
-      <TilePreview className={styles.laid} {...{ picture, across, detail: SHOWN_SIDE, label: t('texture.tiled') }} />
+      <TilePreview
+        className={styles.laid}
+        picture={picture}
+        across={across}
+        detail={SHOWN_SIDE}
+        label={t('texture.tiled')}
+      />
     </StageFrame>
   );
 }

@@ -69,7 +69,10 @@ export const submitCreate: SubmitTool = async ({ request, settings, assets, invo
   const normalizedRefImages = await Promise.all(
     guides.map(async ({ assetId, label }) => ({
       ...(await pictureData(assets, assetId, 1024)),
-      ...{ refAssetId: assetId, assetId, label, role: 'reference' },
+      refAssetId: assetId,
+      assetId,
+      label,
+      role: 'reference',
     })),
   );
   const providerPrompt = buildReferencePromptText({ prompt, referenceImages: guides }) ?? asked.prompt;

@@ -39,9 +39,15 @@ export const submitErase: SubmitTool = async ({ request, settings, source, invok
   const preparedSourceAssetId = textOf(settings.preparedSourceAssetId) || assetId;
   return invoke('magic-erase:submit', {
     ...request,
-    ...{ sourceAssetId: assetId, sourceNodeId: nodeId, preparedSourceAssetId },
-    ...{ maskAssetId: textOf(settings.maskAssetId), maskMime: 'image/png' },
-    ...{ dimensions, maskDimensions: dimensions, providerImageSize: dimensions, originalDimensions },
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    preparedSourceAssetId,
+    maskAssetId: textOf(settings.maskAssetId),
+    maskMime: 'image/png',
+    dimensions,
+    maskDimensions: dimensions,
+    providerImageSize: dimensions,
+    originalDimensions,
     outputWasDownscaled: preparedSourceAssetId !== assetId,
   }).then(judgeByReason);
 };

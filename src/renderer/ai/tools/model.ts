@@ -31,7 +31,10 @@ export const submitModel: SubmitTool = ({ request, settings, source, invoke }) =
   const [width, height] = [finiteNumberOf(settings.width), finiteNumberOf(settings.height)];
   const viewAssets = Object.fromEntries(Object.entries(views).map(([side, id]) => [side, { assetId: id }]));
   const asked = {
-    ...{ ...request, sourceAssetId: assetId, sourceNodeId: nodeId, viewAssets },
+    ...request,
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    viewAssets,
     options: { texture: true, quadMesh, autoScale },
     ...(width && height && { dimensions: { width, height } }),
   };

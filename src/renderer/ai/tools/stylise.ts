@@ -19,14 +19,23 @@ export const submitStylise: SubmitTool = async ({ request, settings, source, ass
   const facts = { feature: 'img2style', domain, imageEditDomain: domain, sceneType: domain, stylePreset };
   return invoke('render:submit', {
     ...request,
-    ...{ sourceAssetId: assetId, sourceNodeId: nodeId, sourceBase64, sourceMime, provider: 'gemini' },
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    sourceBase64,
+    sourceMime,
+    provider: 'gemini',
     prompt: [preset.prompt, wishes].filter(Boolean).join('\n'),
-    ...{ resolution: size, quality: 'balanced' },
+    resolution: size,
+    quality: 'balanced',
     img2imgEdit: { ...facts, engineTier: 'balanced', output: { size }, basePrompt: wishes },
     requestPolicy: {
       ...facts,
-      ...{ publicLabel: 'Image Stylizer', requestedTier: 'balanced', requestedSize: size },
-      ...{ selectedProvider: 'gemini', requestedProvider: 'gemini', output: { size } },
+      publicLabel: 'Image Stylizer',
+      requestedTier: 'balanced',
+      requestedSize: size,
+      selectedProvider: 'gemini',
+      requestedProvider: 'gemini',
+      output: { size },
     },
   });
 };

@@ -21,10 +21,19 @@ export const submitTexture: SubmitTool = async ({ request, settings, source, ass
   const analysis = cut(picture, region, ANALYSIS_SIDE);
   const context = cut(picture, WHOLE_PICTURE, ANALYSIS_SIDE);
   const asked = {
-    ...{ ...request, sourceAssetId: assetId, sourceNodeId: nodeId, featureVariant: 'get_texture' },
-    ...{ selectedCropBase64: selected.base64, selectedCropMime: MIME, selectedCropMetadata: selected.metadata },
-    ...{ analysisCropBase64: analysis.base64, analysisCropMime: MIME, analysisCropMetadata: analysis.metadata },
-    ...{ analysisContextBase64: context.base64, analysisContextMime: MIME, analysisContextMetadata: context.metadata },
+    ...request,
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    featureVariant: 'get_texture',
+    selectedCropBase64: selected.base64,
+    selectedCropMime: MIME,
+    selectedCropMetadata: selected.metadata,
+    analysisCropBase64: analysis.base64,
+    analysisCropMime: MIME,
+    analysisCropMetadata: analysis.metadata,
+    analysisContextBase64: context.base64,
+    analysisContextMime: MIME,
+    analysisContextMetadata: context.metadata,
     imageNaturalSize: sizeOf(picture),
   };
   return invoke('texture:submit', asked).then(judgeByReason, refusalOf);
@@ -36,9 +45,15 @@ export const submitSeamless: SubmitTool = async ({ request, source, assets, invo
   const whole = cut(picture, WHOLE_PICTURE, TEXTURE_SIDE);
   const analysis = cut(picture, WHOLE_PICTURE, ANALYSIS_SIDE);
   const asked = {
-    ...{ ...request, sourceAssetId: assetId, sourceNodeId: nodeId },
-    ...{ selectedCropBase64: whole.base64, selectedCropMime: MIME, selectedCropMetadata: whole.metadata },
-    ...{ analysisCropBase64: analysis.base64, analysisCropMime: MIME, analysisCropMetadata: analysis.metadata },
+    ...request,
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    selectedCropBase64: whole.base64,
+    selectedCropMime: MIME,
+    selectedCropMetadata: whole.metadata,
+    analysisCropBase64: analysis.base64,
+    analysisCropMime: MIME,
+    analysisCropMetadata: analysis.metadata,
     imageNaturalSize: sizeOf(picture),
   };
   return invoke('seamless-texture:submit', asked).then(judgeByReason, refusalOf);

@@ -7,7 +7,10 @@ export const submitUpscale: SubmitTool = async ({ request, settings, source, inv
   const { optionId, width, height } = recordOf(settings);
   return invoke('upscale:submit', {
     ...request,
-    ...{ sourceAssetId: assetId, sourceNodeId: nodeId, modelId: 'seedvr', optionId: textOf(optionId) },
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    modelId: 'seedvr',
+    optionId: textOf(optionId),
     dimensions: { width: Number(width), height: Number(height) },
   });
 };

@@ -52,7 +52,11 @@ export async function admitDocuments(
   try {
     const documentDescriptors = clipboardDocumentDescriptors(documents);
     const result = await invoke('asset:materialize-shared-to-board', {
-      ...{ operationId: crypto.randomUUID(), sourceBoardId, targetBoardId, expectedUserId, sourceAssetIds },
+      operationId: crypto.randomUUID(),
+      sourceBoardId,
+      targetBoardId,
+      expectedUserId,
+      sourceAssetIds,
       ...(documents.length > 0 && { documentDescriptors, sourceOrigin: scope?.originScope ?? 'shared' }),
     });
     if (documents.length) verifyClipboardDocumentAdmissions(result.documentAdmissions, documentDescriptors, result);

@@ -37,8 +37,14 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
   const turn = (by: number) => setNumber((page) => Math.min(Math.max(1, page + by), Math.max(1, count)));
   const magnify = (by: number) => setZoom((now) => Math.min(MOST_ZOOM, Math.max(1, now * by)));
   const steps: Readonly<Record<string, number>> = {
-    ...{ ArrowLeft: -1, ArrowUp: -1, PageUp: -1, ArrowRight: 1, ArrowDown: 1, PageDown: 1 },
-    ...{ Home: -count, End: count },
+    ArrowLeft: -1,
+    ArrowUp: -1,
+    PageUp: -1,
+    ArrowRight: 1,
+    ArrowDown: 1,
+    PageDown: 1,
+    Home: -count,
+    End: count,
   };
   return (
     <section
@@ -98,7 +104,7 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
                 onClick={() => magnify(ZOOM_STEP)}
               />
             </div>
-            {canvas.isEditable() && <PutOnBoard {...{ canvas, node, pages, number }} />}
+            {canvas.isEditable() && <PutOnBoard canvas={canvas} node={node} pages={pages} number={number} />}
           </>
         )}
         <Button icon={Download} onClick={() => void downloadDocument(canvas, node)}>
@@ -106,7 +112,7 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
         </Button>
         <IconButton icon={X} label={t('common:actions.close')} shortcut="Escape" onClick={closeDocument} />
       </header>
-      {pages && <SmallPages {...{ pages, number }} onChoose={setNumber} />}
+      {pages && <SmallPages pages={pages} number={number} onChoose={setNumber} />}
       <div
         className={styles.stage}
         data-zoomed={zoom > 1 || undefined}
@@ -114,7 +120,7 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
           if (buttons) currentTarget.scrollBy(-movementX, -movementY);
         }}
       >
-        {pages && <Page key={number} {...{ pages, number, zoom }} />}
+        {pages && <Page key={number} pages={pages} number={number} zoom={zoom} />}
         {!reading && <Message role="status" title={t('boardDocument.opening')} />}
         {reading && 'failure' in reading && (
           <Message role="alert" title={reading.failure}>

@@ -29,8 +29,15 @@ export function buildDocumentFileNode(upload: BoardDocumentUpload, { x, y }: Poi
     position: Object.freeze({ x: finite(x), y: finite(y) }),
     style: { ...BOARD_NODE_KINDS.documentFileNode.size },
     data: Object.freeze({
-      ...{ assetId, kind, fileName, sizeBytes, revision, operationKey },
-      ...{ sourceBoardId: boardId, sourceFileNodeId, status: 'ready' },
+      assetId,
+      kind,
+      fileName,
+      sizeBytes,
+      revision,
+      operationKey,
+      sourceBoardId: boardId,
+      sourceFileNodeId,
+      status: 'ready',
     }),
   });
 }
@@ -55,7 +62,9 @@ export function documentOf({ type, data }: BoardNode): DocumentFacts | null {
   const kind = documentKindOf(`.${textOf(data.kind)}`);
   if (type !== 'documentFileNode' || typeof assetId !== 'string' || !kind) return null;
   return {
-    ...{ assetId, kind, fileName: typeof fileName === 'string' ? fileName : `document.${kind}` },
+    assetId,
+    kind,
+    fileName: typeof fileName === 'string' ? fileName : `document.${kind}`,
     sizeBytes: typeof sizeBytes === 'number' ? sizeBytes : 0,
     previewAssetId: typeof previewAssetId === 'string' ? previewAssetId : null,
     pageCount: typeof pageCount === 'number' ? pageCount : null,

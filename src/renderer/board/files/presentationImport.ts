@@ -19,8 +19,10 @@ export async function processPPT(file: File, invoke: InvokeMain = invokeMain): P
   if (!buffer.byteLength) throw codedError('drawing_ppt_conversion_failed');
   const pdf = await openPdf(new Uint8Array(buffer));
   return {
-    ...{ pdf, totalPages: pdf.numPages },
-    ...{ conversionEngine: converter, conversionFallbackReason: fallbackReason },
+    pdf,
+    totalPages: pdf.numPages,
+    conversionEngine: converter,
+    conversionFallbackReason: fallbackReason,
   };
 }
 

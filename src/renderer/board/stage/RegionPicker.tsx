@@ -57,8 +57,10 @@ export function RegionPicker({ picture, region, label, onChange }: RegionPickerP
     onChange(event.shiftKey ? stretchedRegion(region, 'se', by) : movedRegion(region, by));
   };
   const place = {
-    ...{ left: `${region.x * 100}%`, top: `${region.y * 100}%` },
-    ...{ width: `${region.width * 100}%`, height: `${region.height * 100}%` },
+    left: `${region.x * 100}%`,
+    top: `${region.y * 100}%`,
+    width: `${region.width * 100}%`,
+    height: `${region.height * 100}%`,
   };
   return (
     <div

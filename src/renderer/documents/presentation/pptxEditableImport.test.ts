@@ -86,11 +86,19 @@ test('converts a shape to a path and an editable text', () => {
     }),
   );
   expect(path).toMatchObject({
-    ...{ type: 'path', left: 2 * PIXELS, top: 1.5 * PIXELS, fill: '#336699', stroke: '#000000' },
+    type: 'path',
+    left: 2 * PIXELS,
+    top: 1.5 * PIXELS,
+    fill: '#336699',
+    stroke: '#000000',
     strokeDashArray: expect.any(Array),
   });
   expect(text).toMatchObject({
-    ...{ type: 'textbox', text: 'Sofa', textAlign: 'center', fontWeight: 'bold', fontSize: (18 / 72) * PIXELS },
+    type: 'textbox',
+    text: 'Sofa',
+    textAlign: 'center',
+    fontWeight: 'bold',
+    fontSize: (18 / 72) * PIXELS,
     styles: [],
   });
 });

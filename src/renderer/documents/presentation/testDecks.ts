@@ -173,7 +173,12 @@ export function paragraphXml(text: string, { run = '', paragraph = '' } = {}): s
 }
 
 const COLORS = {
-  ...{ dk1: '000000', lt1: 'FFFFFF', dk2: '44546A', lt2: 'E7E6E6', accent1: '4472C4', accent2: 'ED7D31' },
+  dk1: '000000',
+  lt1: 'FFFFFF',
+  dk2: '44546A',
+  lt2: 'E7E6E6',
+  accent1: '4472C4',
+  accent2: 'ED7D31',
   ...{
     accent3: 'A5A5A5',
     accent4: 'FFC000',

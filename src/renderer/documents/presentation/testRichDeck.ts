@@ -54,11 +54,17 @@ export function diagramXml(nodes: readonly (readonly [text: string, parent?: num
 }
 
 const TITLE = shapeXml({
-  ...{ id: 2, name: 'Title', placeholder: '<p:ph type="title"/>', place: [457200, 274638, 8229600, 1143000] },
+  id: 2,
+  name: 'Title',
+  placeholder: '<p:ph type="title"/>',
+  place: [457200, 274638, 8229600, 1143000],
   text: paragraphXml('Living room', { run: 'sz="3200" b="1"' }),
 });
 const BODY = shapeXml({
-  ...{ id: 3, name: 'Body', placeholder: '<p:ph idx="1"/>', place: [457200, 1600200, 4000000, 2000000] },
+  id: 3,
+  name: 'Body',
+  placeholder: '<p:ph idx="1"/>',
+  place: [457200, 1600200, 4000000, 2000000],
   text:
     paragraphXml('거실 평면', {
       paragraph: '<a:pPr lvl="1"><a:buChar char="•"/></a:pPr>',
@@ -66,13 +72,17 @@ const BODY = shapeXml({
     }) + paragraphXml('Oak floor', { paragraph: '<a:pPr algn="r"><a:buAutoNum type="arabicPeriod"/></a:pPr>' }),
 });
 const STAR = shapeXml({
-  ...{ id: 4, name: 'Star', place: [914400, 914400, 914400, 914400] },
+  id: 4,
+  name: 'Star',
+  place: [914400, 914400, 914400, 914400],
   look: '<a:prstGeom prst="star5"><a:avLst><a:gd name="adj" fmla="val 19098"/></a:avLst></a:prstGeom><a:gradFill><a:gsLst><a:gs pos="0"><a:schemeClr val="accent1"><a:lumMod val="60000"/></a:schemeClr></a:gs><a:gs pos="100000"><a:srgbClr val="FF8800"/></a:gs></a:gsLst><a:lin ang="2700000"/></a:gradFill><a:ln w="12700"><a:solidFill><a:schemeClr val="tx1"/></a:solidFill><a:prstDash val="dash"/><a:tailEnd type="triangle"/></a:ln>',
   style:
     '<p:style><a:lnRef idx="2"><a:schemeClr val="accent1"/></a:lnRef><a:fillRef idx="1"><a:schemeClr val="accent2"/></a:fillRef><a:effectRef idx="3"><a:schemeClr val="accent1"/></a:effectRef><a:fontRef idx="minor"><a:schemeClr val="lt1"/></a:fontRef></p:style>',
 });
 const PATH = shapeXml({
-  ...{ id: 5, name: 'Path', place: [2000000, 914400, 914400, 457200] },
+  id: 5,
+  name: 'Path',
+  place: [2000000, 914400, 914400, 457200],
   look: '<a:custGeom><a:avLst/><a:gdLst><a:gd name="half" fmla="*/ 100 1 2"/></a:gdLst><a:pathLst><a:path w="100" h="100"><a:moveTo><a:pt x="0" y="0"/></a:moveTo><a:lnTo><a:pt x="half" y="100"/></a:lnTo><a:arcTo wR="10" hR="20" stAng="0" swAng="5400000"/><a:cubicBezTo><a:pt x="1" y="2"/><a:pt x="3" y="4"/><a:pt x="5" y="6"/></a:cubicBezTo><a:close/></a:path></a:pathLst></a:custGeom><a:solidFill><a:srgbClr val="00AA55"/></a:solidFill>',
 });
 const GROUP = `<p:grpSp><p:nvGrpSpPr><p:cNvPr id="6" name="Group"/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr><a:xfrm rot="5400000"><a:off x="3000000" y="3000000"/><a:ext cx="1000000" cy="500000"/><a:chOff x="0" y="0"/><a:chExt cx="2000000" cy="1000000"/></a:xfrm></p:grpSpPr>${shapeXml({ id: 7, name: 'Member', place: [0, 0, 1000000, 1000000], look: '<a:prstGeom prst="ellipse"/>', text: paragraphXml('In a group') })}</p:grpSp>`;

@@ -44,7 +44,10 @@ export async function readRecentPages(
   const pages = answer?.success && isAccountScopeCurrent(scope) ? answer.pages : [];
   const data = pages
     .map(({ id, boardId, title, icon, updatedAt, createdAt }) => ({
-      ...{ id, boardId, title: title ?? '', icon: icon ?? null },
+      id,
+      boardId,
+      title: title ?? '',
+      icon: icon ?? null,
       updatedAt: updatedAt ?? createdAt ?? '',
     }))
     .sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));

@@ -27,8 +27,13 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
 
   function groupsFor(page: PageRecord): MenuGroup[] {
     const offered = offeredRowActions({
-      ...{ kind: 'document', canWrite: canEdit, canEditProject: canEdit, canDuplicate: true, canPlace: true },
-      ...{ hasCopyTargets: copyTargetsOf(page).length > 0, removalRight: null },
+      kind: 'document',
+      canWrite: canEdit,
+      canEditProject: canEdit,
+      canDuplicate: true,
+      canPlace: true,
+      hasCopyTargets: copyTargetsOf(page).length > 0,
+      removalRight: null,
     });
     const entry = (id: RowActionId, action: MenuAction) => offered.includes(id) && action;
     const open = () => openPage('pages', { id: boardId, page: page.id });

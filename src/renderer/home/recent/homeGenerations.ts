@@ -19,8 +19,13 @@ export interface HomeGeneration {
 
 /** By every word that writers of the history use for them; any other means that it is still on its way. */
 const ENDS: Readonly<Record<string, GenerationStatus>> = {
-  ...{ success: 'success', succeeded: 'success', completed: 'success' },
-  ...{ failed: 'failed', error: 'failed', cancelled: 'cancelled', canceled: 'cancelled' },
+  success: 'success',
+  succeeded: 'success',
+  completed: 'success',
+  failed: 'failed',
+  error: 'failed',
+  cancelled: 'cancelled',
+  canceled: 'cancelled',
 };
 
 export async function readHomeGenerations(): Promise<HomeGeneration[]> {

@@ -43,7 +43,9 @@ export async function addToLibrary(canvas: BoardCanvasCore, nodes: readonly Boar
   const count = (wanted: Outcome) => outcomes.filter((outcome) => outcome === wanted).length;
   await i18n.loadNamespaces('library');
   const { type, message } = libraryAddNotice({
-    ...{ total: outcomes.length, success: count('saved'), duplicate: count('duplicate') },
+    total: outcomes.length,
+    success: count('saved'),
+    duplicate: count('duplicate'),
   });
   const actions = [{ label: i18n.t('library:open'), onClick: openLibrary }];
   addToast({ type, message, actions, replaceKey: 'library-added' });
@@ -83,9 +85,16 @@ function requestFor(
   const extension = isDocument ? String(node.data.kind) : mimeToExt(mimeType);
   return {
     item: {
-      ...{ id: `library_${crypto.randomUUID()}`, name: nodeDisplayTitle(node).replace(EXTENSION, '') },
-      ...{ assetId, mimeType, assetType: isDocument ? 'document' : 'image', nodeType: node.type },
-      ...{ fileExt: `.${extension}`, fileSize: size(sizeBytes), width: size(width), height: size(height) },
+      id: `library_${crypto.randomUUID()}`,
+      name: nodeDisplayTitle(node).replace(EXTENSION, ''),
+      assetId,
+      mimeType,
+      assetType: isDocument ? 'document' : 'image',
+      nodeType: node.type,
+      fileExt: `.${extension}`,
+      fileSize: size(sizeBytes),
+      width: size(width),
+      height: size(height),
     },
     thumbnailBuffer,
     expectedUserId: currentExpectedUserId(),

@@ -40,8 +40,12 @@ function catalogRowOf(item: ProjectItem): ProjectCatalogRow {
   const { board, folder } = item;
   const { organizationName } = folder;
   return {
-    ...{ id: board.id, projectId: folder.id, kind: KINDS[kindOf(item)], name: board.name },
-    ...{ folderName: folderNameOf(folder), editedAt: editedAt(board) },
+    id: board.id,
+    projectId: folder.id,
+    kind: KINDS[kindOf(item)],
+    name: board.name,
+    folderName: folderNameOf(folder),
+    editedAt: editedAt(board),
     organizationName: typeof organizationName === 'string' ? organizationName : '',
     shareRole: (board.shareRole ?? '') as ProjectCatalogRow['shareRole'],
     teamRole: (isTeamProjectAccess(folder) ? (board.orgRole ?? '') : '') as ProjectCatalogRow['teamRole'],

@@ -88,11 +88,13 @@ export function ItemsPage(props: ItemsPageProps) {
         onRetry={() => void itemList.reload()}
         skeleton={<SkeletonTiles {...CARD_SHAPE} />}
         isEmpty={total === 0}
-        empty={<Nothing {...{ place, isNarrowed, onShowAll, add }} />}
+        empty={<Nothing place={place} isNarrowed={isNarrowed} onShowAll={onShowAll} add={add} />}
       >
         <ItemList
           label={title}
-          {...{ scroller, selection, naming }}
+          scroller={scroller}
+          selection={selection}
+          naming={naming}
           menuOf={menu?.item.id ?? null}
           onNaming={setNaming}
           onMenu={setMenu}

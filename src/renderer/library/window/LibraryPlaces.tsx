@@ -38,7 +38,7 @@ export function LibraryPlaces({ place, onPlace }: LibraryPlacesProps) {
   const [naming, setNaming] = useState<string | null>(null);
   const newFolder = useRef<HTMLButtonElement>(null);
   const entryOf = (id: string, icon: LucideIcon, label: string, count?: number) => (
-    <PlaceRow {...{ icon, label, count }} isCurrent={place === id} to={() => onPlace(id)} />
+    <PlaceRow icon={icon} label={label} count={count} isCurrent={place === id} to={() => onPlace(id)} />
   );
 
   return (
@@ -105,7 +105,9 @@ export function LibraryPlaces({ place, onPlace }: LibraryPlacesProps) {
             entries: [
               menu !== null && { label: t('rename'), icon: TextCursorInput, run: () => setNaming(menu.id) },
               menu !== null && {
-                ...{ label: t('removeFolder'), icon: Trash2, danger: true },
+                label: t('removeFolder'),
+                icon: Trash2,
+                danger: true,
                 run: () => {
                   if (place === menu.id) onPlace(ALL);
                   void deleteFolder(menu.id);

@@ -23,7 +23,8 @@ export async function addFiles(files: readonly File[], folderId: string | null):
   const outcomes: Outcome[] = [];
   const tellProgress = () =>
     addToast({
-      ...{ replaceKey: ADDING, duration: 0 },
+      replaceKey: ADDING,
+      duration: 0,
       message: i18n.t('library:adding', { done: outcomes.length, count: files.length }),
     });
   tellProgress();
@@ -53,14 +54,21 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
     const size = isDocument ? {} : await sizeOf(address);
     const answer = await invokeMain('library:save-item', {
       item: {
-        ...{ id: `library_${crypto.randomUUID()}`, name: file.name.slice(0, -fileExt.length), folderId },
-        ...{ assetId, ...size },
+        id: `library_${crypto.randomUUID()}`,
+        name: file.name.slice(0, -fileExt.length),
+        folderId,
+        assetId,
+        ...size,
         ...(isDocument
           ? { assetType: 'document', nodeType: DOCUMENT_NODE_TYPE }
           : { assetType: 'image', nodeType: 'referenceNode' }),
-        ...{ fileExt, mimeType: file.type || null, fileSize: file.size },
+        fileExt,
+        mimeType: file.type || null,
+        fileSize: file.size,
       },
-      ...{ srcAssetPath, thumbnailBuffer, expectedUserId: currentExpectedUserId() },
+      srcAssetPath,
+      thumbnailBuffer,
+      expectedUserId: currentExpectedUserId(),
     });
     if (answer.success) return 'saved';
     return answer.duplicate ? 'duplicate' : 'failed';

@@ -19,7 +19,9 @@ export async function putOnBoard(items: readonly Pick<LibraryItem, 'id'>[], choo
   const [refusal] = refusals;
   if (refusal === undefined) {
     addToast({
-      ...{ replaceKey: PLACING, type: 'success', duration: 3_000 },
+      replaceKey: PLACING,
+      type: 'success',
+      duration: 3_000,
       message: i18n.t('library:placed', { count: items.length }),
     });
     return;
@@ -27,7 +29,9 @@ export async function putOnBoard(items: readonly Pick<LibraryItem, 'id'>[], choo
   const known = REFUSALS.find((code) => code === refusal) ?? 'other';
   const isWithoutBoard = known === 'no_open_board' || known === 'board_read_only';
   addToast({
-    ...{ replaceKey: PLACING, type: 'warning', message: i18n.t(`library:refusals.${known}`) },
+    replaceKey: PLACING,
+    type: 'warning',
+    message: i18n.t(`library:refusals.${known}`),
     actions: isWithoutBoard ? [{ label: i18n.t('library:chooseProject'), onClick: chooseProject }] : [],
   });
 }
@@ -72,7 +76,9 @@ export function removeItems(items: readonly Pick<LibraryItem, 'id'>[]): void {
   mark(true);
   addEventListener('pagehide', goOn);
   addToast({
-    ...{ message: i18n.t('library:removed', { count: ids.length }), duration: UNDO_MS, onClose: goOn },
+    message: i18n.t('library:removed', { count: ids.length }),
+    duration: UNDO_MS,
+    onClose: goOn,
     actions: [{ label: i18n.t('library:undo'), onClick: () => void decide(true) }],
   });
 }
@@ -95,7 +101,9 @@ export async function exportItem(item: LibraryItem): Promise<void> {
 
 export function createFolder(name: string): Promise<unknown> {
   const folder: LibraryFolder = {
-    ...{ id: `folder_${crypto.randomUUID()}`, name, parentId: null },
+    id: `folder_${crypto.randomUUID()}`,
+    name,
+    parentId: null,
     createdAt: new Date().toISOString(),
   };
   return tellFailure(invokeMain('library:add-folder', folder));

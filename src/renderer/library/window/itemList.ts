@@ -42,7 +42,8 @@ export function createItemList({ invoke = invokeMain }: { invoke?: InvokeMain } 
         items.map((item, index): [number, LibraryItem] => [offset + index, item]),
       );
       store.setState(({ total, items }) => ({
-        ...{ status: 'ready', total: pages[0]?.total ?? total },
+        status: 'ready',
+        total: pages[0]?.total ?? total,
         items: new Map([...(isFresh ? [] : items), ...arrived]),
       }));
     } catch (error) {

@@ -26,7 +26,8 @@ export function itemMenu(item: LibraryItem, { put, look, rename, remove, folders
       entries: [
         { label: t('library:rename'), icon: TextCursorInput, shortcut: 'F2', run: rename },
         {
-          ...{ label: t(item.isFavorite ? 'library:unfavorite' : 'library:favorite'), icon: Star },
+          label: t(item.isFavorite ? 'library:unfavorite' : 'library:favorite'),
+          icon: Star,
           run: () => void setFavorite(item),
         },
         item.assetId !== null && { label: t('library:saveAs'), icon: Download, run: () => void exportItem(item) },
@@ -49,7 +50,9 @@ export function moveMenu(
       entries: [
         { label: i18n.t('library:noFolder'), disabled: current === null, run: () => move(null) },
         ...folderTree(folders).map(({ folder: { id, name } }) => ({
-          ...{ label: name, icon: Folder, disabled: id === current },
+          label: name,
+          icon: Folder,
+          disabled: id === current,
           run: () => move(id),
         })),
       ],

@@ -17,8 +17,10 @@ export function useMissingFiles(): void {
       const { brokenIds, count } = await invokeMain('library:scan-broken-items');
       if (!count) return;
       addToast({
-        ...{ type: 'warning', message: i18n.t('library:filesMissing', { count }), duration: 0 },
-        ...{ replaceKey: 'library-files-missing' },
+        type: 'warning',
+        message: i18n.t('library:filesMissing', { count }),
+        duration: 0,
+        replaceKey: 'library-files-missing',
         actions: [{ label: i18n.t('library:remove'), onClick: () => removeItems(brokenIds.map((id) => ({ id }))) }],
       });
     };

@@ -121,7 +121,10 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
       );
     const operationId = resolveSharePreparationOperationId(await ask(null));
     let receipt: BoardSharePreparationReceipt = await sendBoardSharePreparation({
-      ...{ ...scope, accountUserId, operationId, expectedSharingStateVersion },
+      ...scope,
+      accountUserId,
+      operationId,
+      expectedSharingStateVersion,
       ...(canvasId && { canvasId }),
       snapshot: buildSharePreparationBody(fetched.board),
     });

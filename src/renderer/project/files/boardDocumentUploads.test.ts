@@ -44,7 +44,10 @@ function createComputer() {
     open(nodes: object[] = []) {
       const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
       const { documents, ...uploads } = createBoardDocumentUploads({
-        ...{ place: { userId: 'u', canvasId: 'c' }, board, invoke, saveLocally: async () => true },
+        place: { userId: 'u', canvasId: 'c' },
+        board,
+        invoke,
+        saveLocally: async () => true,
         saveImage: () => Promise.reject(new Error('no pages')),
         readFile: () => Promise.reject(new Error('no pages')),
         pathOf: ({ name }) => (name === FILE.name ? '/plans/Plan.dwg' : ''),

@@ -61,8 +61,15 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     if (!kind) return;
     underway.set(id, document);
     const entry: ArrivingDocument = {
-      ...{ id, x, y, ...BOARD_NODE_KINDS.documentFileNode.size },
-      ...{ fileName, kind, sizeBytes, state: 'uploading', failure: null },
+      id,
+      x,
+      y,
+      ...BOARD_NODE_KINDS.documentFileNode.size,
+      fileName,
+      kind,
+      sizeBytes,
+      state: 'uploading',
+      failure: null,
     };
     arriving.setState([...arriving.getState(), entry], true);
     void upload(document);
@@ -162,9 +169,15 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       for (const [index, file] of sendable.entries()) {
         const nodeId = `document_${crypto.randomUUID()}`;
         const document: WaitingDocument = {
-          ...{ userId: place.userId, canvasId: place.canvasId, nodeId, operationKey: `board_${crypto.randomUUID()}` },
-          ...{ filePath: placeOf(file), fileName: file.name, sizeBytes: file.size },
-          ...{ x: Math.round(left + index * (width + GAP)), y: Math.round(about.y - height / 2) },
+          userId: place.userId,
+          canvasId: place.canvasId,
+          nodeId,
+          operationKey: `board_${crypto.randomUUID()}`,
+          filePath: placeOf(file),
+          fileName: file.name,
+          sizeBytes: file.size,
+          x: Math.round(left + index * (width + GAP)),
+          y: Math.round(about.y - height / 2),
         };
         files.set(nodeId, file);
         waiting.note(document);

@@ -78,7 +78,9 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     },
   });
   const shared = createSharedDocument({
-    ...{ boardId, unsent, edits },
+    boardId,
+    unsent,
+    edits,
     scope: () => state.getState().scope,
     onChange() {
       for (const listener of [...listeners]) listener(false);

@@ -116,7 +116,12 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     const transferId = `picture_${crypto.randomUUID()}`;
     // Before the call: a result may come sooner than its answer.
     const upload: Upload = {
-      ...{ transferId, nodeId: node.id, operationId: '', assetId: '', state: 'uploading', isPlaced: false },
+      transferId,
+      nodeId: node.id,
+      operationId: '',
+      assetId: '',
+      state: 'uploading',
+      isPlaced: false,
     };
     uploads.set(transferId, upload);
     try {

@@ -19,7 +19,10 @@ export function createLocalFirstUploadClient(
   // A project row holds several boards: each looks after its own pictures.
   const owner = { expectedUserId: place.userId, boardId: place.canvasId };
   const operation = ({ operationId, transferId, boardId = owner.boardId }: UploadName): LocalFirstOperation => ({
-    ...{ ...owner, boardId, operationId, transferId },
+    ...owner,
+    boardId,
+    operationId,
+    transferId,
   });
   /** The picture itself comes from the store, as for everybody else. */
   const takeover = (upload: UploadName) => ({ ...operation(upload), withoutBytes: true });
@@ -28,7 +31,12 @@ export function createLocalFirstUploadClient(
     async start(transferId: string, image: Blob, node: PictureNodePlace): Promise<AssetLocalFirstStartResult> {
       const bytes = new Uint8Array(await image.arrayBuffer());
       return invoke('asset:save-local-first-start', {
-        ...{ ...owner, transferId, bytes, nodeId: node.id, geometry: geometryOf(node), storageFormatRole: 'import' },
+        ...owner,
+        transferId,
+        bytes,
+        nodeId: node.id,
+        geometry: geometryOf(node),
+        storageFormatRole: 'import',
         // Many files carry the name of another format.
         mimeType: sniffImageKind(bytes) ?? image.type,
       });

@@ -28,7 +28,10 @@ export async function claimPictures(
   if (!shown.length || shown.length > MOST_CLAIMS || !expectedUserId) return null;
   try {
     const { assets } = await invoke('asset:materialize-shared-to-board', {
-      ...{ operationId: crypto.randomUUID(), sourceBoardId, targetBoardId, expectedUserId },
+      operationId: crypto.randomUUID(),
+      sourceBoardId,
+      targetBoardId,
+      expectedUserId,
       sourceAssetIds: [...new Set(shown.map(({ sourceAssetId }) => sourceAssetId))],
     });
     const transferredAssets = new Map(assets.map(({ assetId, assetObjectId }) => [assetId, assetObjectId]));

@@ -73,7 +73,10 @@ export async function requestBoardCreate(
   if (!hasDesktopBridge()) return REMOTE_UNAVAILABLE;
   const expectedUserId = currentExpectedUserId();
   return invoke('board:create', {
-    ...{ projectId, board, expectedUserId, assetReferenceClaims },
+    projectId,
+    board,
+    expectedUserId,
+    assetReferenceClaims,
     ...(recoveryCopy === true && { recoveryCopy }),
   });
 }

@@ -206,8 +206,13 @@ it('keeps all edits when sharing starts and ends, also during an outage', async 
 
   // A document whose server stores nothing.
   const document = createRowStorage({
-    ...{ rows, kept: createTestLocalBodies(), place: { boardId: 'b', canvasId }, row: () => ({}) },
-    ...{ mayWrite: () => false, isListed: () => true, onSharingUnknown() {} },
+    rows,
+    kept: createTestLocalBodies(),
+    place: { boardId: 'b', canvasId },
+    row: () => ({}),
+    mayWrite: () => false,
+    isListed: () => true,
+    onSharingUnknown() {},
     opened: { content: textBoard('sofa'), revision: 4, ancestors: [] },
   } as never);
   joining.resolve({ ...document, people: {} as never });

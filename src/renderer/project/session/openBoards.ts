@@ -101,7 +101,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const opened = createStore<number>(() => 0);
   let epoch = 0;
   const reading = createBoardReading({
-    ...{ rows, kept, invoke },
+    rows,
+    kept,
+    invoke,
     // In the queue, because the board may still be opening.
     onLateAnswer: (boardId) => void queue.run(boardId, () => void held.get(boardId)?.session.followRow()),
   });

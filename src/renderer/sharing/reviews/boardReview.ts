@@ -69,8 +69,12 @@ export function createBoardReview({
 }: BoardReviewOptions) {
   const common = { expectedUserId: userId, boardId };
   const store = createStore<ReviewState>(() => ({
-    ...{ status: 'loading', threads: [], unread: new Set() },
-    ...{ canWrite: false, canModerate: false, truncated: false },
+    status: 'loading',
+    threads: [],
+    unread: new Set(),
+    canWrite: false,
+    canModerate: false,
+    truncated: false,
   }));
   let subscriptionId = '';
   const retries = createRetries(() => void follow(), RETRY_DELAYS_MS);
@@ -150,7 +154,9 @@ export function createBoardReview({
       change('board-review:create-thread', { ...ids, anchor, ...comment }),
     answer: (thread: BoardReviewThread, parentCommentId: string | null, { ids, ...comment }: NewReviewComment) =>
       change('board-review:add-comment', {
-        ...{ ...versionOf(thread), commentId: ids.commentId, parentCommentId },
+        ...versionOf(thread),
+        commentId: ids.commentId,
+        parentCommentId,
         ...comment,
       }),
     resolve: (thread: BoardReviewThread, resolved: boolean) =>

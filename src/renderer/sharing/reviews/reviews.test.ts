@@ -98,8 +98,12 @@ it('pointers are applied in their order, and go with their people', () => {
   const event = (sequence: number, news: LiveReviewNews | { type: 'later' }, more: object = {}) =>
     ({ ...subscription, sequence, ...news, ...more }) as BoardLiveReviewEvent;
   const cursor = (x: number, visible = true): LiveReviewNews => ({
-    ...{ type: 'cursor', actorSessionId: 'p', remoteSequence: 1 },
-    ...{ x, y: 0, visible },
+    type: 'cursor',
+    actorSessionId: 'p',
+    remoteSequence: 1,
+    x,
+    y: 0,
+    visible,
   });
   const placesAfter = (...events: (BoardLiveReviewEvent | null)[]) => {
     const { cursors } = events.reduce((state, next) => applyLiveReviewEvent(state, next, subscription, 5), NOBODY);
@@ -132,7 +136,9 @@ it('a pointer that rests is told to whoever comes later', async () => {
   const sent: unknown[] = [];
   const joined = Promise.withResolvers<void>();
   const live = createLiveReview({
-    ...{ userId: 'me', boardId: 'b', sessionId: 's' },
+    userId: 'me',
+    boardId: 'b',
+    sessionId: 's',
     invoke: (async (_name: string, input: object) => {
       await joined.promise;
       return { success: true, status: 'subscribed', accessRole: 'owner', ...input };

@@ -28,7 +28,8 @@ export function newPicture({ id, rect, saved, natural, fileName = '' }: NewPictu
     position: { x, y },
     style: { width, height },
     data: {
-      ...{ assetId: saved.assetId, mimeType: saved.mimeType },
+      assetId: saved.assetId,
+      mimeType: saved.mimeType,
       ...(natural && { width: natural.width, height: natural.height }),
       ...(fileName && { fileName, label: fileName.replace(/\.[^.]*$/, '') }),
       locked: false,

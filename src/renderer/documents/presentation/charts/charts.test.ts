@@ -143,6 +143,10 @@ test('reads the grid, the range and the title of an axis', () => {
   const axis =
     '<c:valAx><c:scaling><c:max val="9"/><c:min val="-1"/></c:scaling><c:majorGridlines/><c:title/></c:valAx>';
   expect(read(bars('clustered', 1) + axis).valAxis).toMatchObject({
-    ...{ min: -1, max: 9, gridColor: '#E6E6E6', gridColorAuto: true, title: 'Axis Title' },
+    min: -1,
+    max: 9,
+    gridColor: '#E6E6E6',
+    gridColorAuto: true,
+    title: 'Axis Title',
   });
 });

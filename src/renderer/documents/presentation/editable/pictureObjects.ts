@@ -12,8 +12,17 @@ export function pictureObject(
   return {
     type: 'imported-picture',
     mediaRef,
-    ...{ left: rounded(x + w / 2), top: rounded(y + h / 2), originX: 'center', originY: 'center' },
-    ...{ width: rounded(w), height: rounded(h), angle, flipX: flipH, flipY: flipV, opacity, crop: srcRect },
+    left: rounded(x + w / 2),
+    top: rounded(y + h / 2),
+    originX: 'center',
+    originY: 'center',
+    width: rounded(w),
+    height: rounded(h),
+    angle,
+    flipX: flipH,
+    flipY: flipV,
+    opacity,
+    crop: srcRect,
   };
 }
 
@@ -29,9 +38,12 @@ export function placePicture(
     type: DRAWING_IMAGE_TYPE,
     sornRole: 'drawing-image' as const,
     sornDrawingMediaId: media.id,
-    ...{ cropX: rounded(media.width * l), cropY: rounded(media.height * t) },
-    ...{ width: rounded(shown.width), height: rounded(shown.height) },
-    ...{ scaleX: width / shown.width, scaleY: height / shown.height },
+    cropX: rounded(media.width * l),
+    cropY: rounded(media.height * t),
+    width: rounded(shown.width),
+    height: rounded(shown.height),
+    scaleX: width / shown.width,
+    scaleY: height / shown.height,
     visible: true,
     sornLocked: false,
   };

@@ -26,12 +26,20 @@ export function tableObject(table: TableElement, box: PlacedBox, scale: number):
     type: 'table',
     sornTool: 'table',
     sornTable: normalizeTable({
-      ...{ rows: rows.length, columns: colWidths.length, cells, merges: findMerges(rows) },
+      rows: rows.length,
+      columns: colWidths.length,
+      cells,
+      merges: findMerges(rows),
       rowHeights: rowHeights.map((track) => track || 1),
       columnWidths: colWidths.map((track) => track || 1),
     }),
-    ...{ left: rounded(box.x), top: rounded(box.y), originX: 'left', originY: 'top', angle: box.angle },
-    ...{ width: rounded(width), height: rounded(height) },
+    left: rounded(box.x),
+    top: rounded(box.y),
+    originX: 'left',
+    originY: 'top',
+    angle: box.angle,
+    width: rounded(width),
+    height: rounded(height),
   };
 }
 

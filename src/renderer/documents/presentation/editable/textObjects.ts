@@ -46,7 +46,11 @@ export function textObject(shape: ShapeElement, box: PlacedBox, scale: number): 
   return {
     type: isWrapped ? 'textbox' : 'i-text',
     sornTool: 'text',
-    ...{ left: rounded(place.x), top: rounded(place.y), originX, originY, angle: frame.box.angle },
+    left: rounded(place.x),
+    top: rounded(place.y),
+    originX,
+    originY,
+    angle: frame.box.angle,
     ...(isWrapped && { width: rounded(frame.width) }),
     text: styled.text,
     ...main,

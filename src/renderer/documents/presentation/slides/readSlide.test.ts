@@ -39,7 +39,9 @@ test('shows elements of the layout and master, except for footers that the slide
   const field = (type: string, name: string) =>
     shapeXml({ name, placeholder: `<p:ph type="${type}"/>`, place: [0, 0, 9, 9], text: paragraphXml(name) });
   const number = shapeXml({
-    ...{ name: 'number', placeholder: '<p:ph type="sldNum"/>', place: [0, 0, 9, 9] },
+    name: 'number',
+    placeholder: '<p:ph type="sldNum"/>',
+    place: [0, 0, 9, 9],
     text: '<a:p><a:fld type="slidenum"><a:t>‹#›</a:t></a:fld></a:p>',
   });
   const band = (name: string) => shapeXml({ name, place: [0, 0, 9, 9], look: RECT });

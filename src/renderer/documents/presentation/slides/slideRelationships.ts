@@ -33,7 +33,10 @@ export function readSlideRelationships(
   }
   return {
     mediaRels: readImageRels(parts, path),
-    ...{ hlinkRels, avRels, model3dRels, vmlPreviews },
+    hlinkRels,
+    avRels,
+    model3dRels,
+    vmlPreviews,
     readChartParts: (id) => readChartParts(parts, path, id),
     readDiagramParts: (ids) => readDiagramParts(parts, path, ids),
   };

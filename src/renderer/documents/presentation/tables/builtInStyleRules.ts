@@ -87,7 +87,10 @@ const RULES: Readonly<Record<TableStyleFamily, (colors: StyleColors) => TableSty
     const strong: TableStylePart = { fill: solid(main), textColor: light, bold: true };
     return {
       wholeTbl: { fill: solid(tintColor(main, 0.2)), textColor: dark },
-      ...{ firstRow: strong, lastRow: strong, firstCol: strong, lastCol: strong },
+      firstRow: strong,
+      lastRow: strong,
+      firstCol: strong,
+      lastCol: strong,
       ...bands(tintColor(main, 0.4)),
       ...grid(light),
       outer: around(light),
@@ -100,7 +103,8 @@ const RULES: Readonly<Record<TableStyleFamily, (colors: StyleColors) => TableSty
       wholeTbl: { fill: solid(light), textColor: dark },
       firstRow: { ...column, bold: true },
       lastRow: { fill: solid(light), bold: true },
-      ...{ firstCol: column, lastCol: column },
+      firstCol: column,
+      lastCol: column,
       ...bands(tintColor(dark, 0.2)),
       outer: { t: line(dark), b: line(dark) },
       ...edges(dark),
@@ -123,7 +127,8 @@ const RULES: Readonly<Record<TableStyleFamily, (colors: StyleColors) => TableSty
       wholeTbl: { fill: solid(mix(main, 0.2)), textColor },
       firstRow: { fill: solid(dark), textColor: light, bold: true },
       lastRow: { fill: solid(mix(main, 0.2)), textColor, bold: true },
-      ...{ firstCol: column, lastCol: column },
+      firstCol: column,
+      lastCol: column,
       ...bands(mix(main, 0.4)),
       ...edges(light),
     };

@@ -217,7 +217,9 @@ test('removes only parts that are no longer used', () => {
     bytesRemoved: 0,
   });
   expect(removeRelationships(archive, SLIDE, ['rId5', 'rId6', 'rId7'])).toEqual({
-    ...{ relationshipsRemoved: 3, partsRemoved: 2, bytesRemoved: 22 },
+    relationshipsRemoved: 3,
+    partsRemoved: 2,
+    bytesRemoved: 22,
   });
   expect(['ppt/charts/c.xml', 'ppt/media/b.png'].map((path) => archive.entries.has(path))).toEqual([false, false]);
   expect(['ppt/media/a.png', 'ppt/slides/slide2.xml'].map((path) => archive.entries.has(path))).toEqual([true, true]);

@@ -46,12 +46,27 @@ export function draftImagePlaceholder({ x, y, w, h }: SlideDraftImage, caption: 
   const corner = { originX: 'left', originY: 'top' } as const;
   return [
     new Rect({
-      ...{ ...corner, left: x, top: y, width: w, height: h, fill: 'transparent' },
-      ...{ stroke: PLACEHOLDER.color, strokeWidth: PLACEHOLDER.strokeWidth, sornTool: 'shape', sornShapeType: 'rect' },
+      ...corner,
+      left: x,
+      top: y,
+      width: w,
+      height: h,
+      fill: 'transparent',
+      stroke: PLACEHOLDER.color,
+      strokeWidth: PLACEHOLDER.strokeWidth,
+      sornTool: 'shape',
+      sornShapeType: 'rect',
     }),
     new Textbox(caption, {
-      ...{ ...corner, left: x, top: y + Math.max(0, (h - 1.2 * fontSize) / 2), width: w, fontSize },
-      ...{ fontFamily: MARKUP_FONT, fill: PLACEHOLDER.color, textAlign: 'center', sornTool: 'text' },
+      ...corner,
+      left: x,
+      top: y + Math.max(0, (h - 1.2 * fontSize) / 2),
+      width: w,
+      fontSize,
+      fontFamily: MARKUP_FONT,
+      fill: PLACEHOLDER.color,
+      textAlign: 'center',
+      sornTool: 'text',
     }),
   ];
 }
@@ -59,9 +74,17 @@ export function draftImagePlaceholder({ x, y, w, h }: SlideDraftImage, caption: 
 function draftText(element: SlideDraftText): FabricObject {
   const { x, y, w, h, text, runs, size, color, align, bold, italic, underline, valign, lineHeight, angle } = element;
   const words = new Textbox(text, {
-    ...{ originX: 'left', originY: 'top', left: x, top: y, width: w },
+    originX: 'left',
+    originY: 'top',
+    left: x,
+    top: y,
+    width: w,
     fontFamily: slideDraftFontFamily(element.font),
-    ...{ fontSize: size, fill: color, textAlign: align, underline, sornTool: 'text' },
+    fontSize: size,
+    fill: color,
+    textAlign: align,
+    underline,
+    sornTool: 'text',
     fontWeight: bold ? 700 : 400,
     fontStyle: italic ? 'italic' : 'normal',
     ...(lineHeight !== null && { lineHeight }),
@@ -94,7 +117,11 @@ function draftTable({ x, y, w, h, rows, columnWidths, header, font, fontSize, co
   const table = createTable(rows.length, rows[0]?.length ?? 1);
   const cells = rows.flatMap((row, index) =>
     row.map((text) => ({
-      ...{ ...EMPTY_CELL, text, fontSize, textColor: color, fontFamily: slideDraftFontFamily(font) },
+      ...EMPTY_CELL,
+      text,
+      fontSize,
+      textColor: color,
+      fontFamily: slideDraftFontFamily(font),
       ...(header && index === 0 && { fontWeight: 700, backgroundColor: HEADER_COLOR }),
     })),
   );

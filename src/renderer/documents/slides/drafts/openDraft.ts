@@ -55,7 +55,11 @@ export async function openDraft(boardId: string, draftId: string, pictureMissing
 
 function createHidden(boardId: string, { title, pageSetup, background }: NormalizedSlideDraft) {
   return askDrawings('drawing-document:create', {
-    ...{ documentSpace: drawingSpaceOf(boardId), boardId, title, unsaved: true, fileImportPending: true },
+    documentSpace: drawingSpaceOf(boardId),
+    boardId,
+    title,
+    unsaved: true,
+    fileImportPending: true,
     pageSetup: { preset: pageSetup },
     ...(background && { canvasBackground: { ...background, patternScale: 1 } }),
   });

@@ -68,7 +68,9 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       bubble,
       { left: left - width / 2, top: top - height / 2, width, height },
       {
-        ...{ text: text.trim(), fontSize, align: 'left' },
+        text: text.trim(),
+        fontSize,
+        align: 'left',
         done(written) {
           if (bubble.sornReview) return updateReview(surface, bubble, { memo: written });
           const next = changedBubble(bubble, { text: written });
@@ -89,7 +91,9 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     store.setState({ cells: { row, column, endRow: row, endColumn: column, mode: 'cell' } });
     let current = object;
     open(object, box, {
-      ...{ text: cell?.text ?? '', fontSize: cell?.fontSize ?? 14, align: cell?.textAlign ?? 'left' },
+      text: cell?.text ?? '',
+      fontSize: cell?.fontSize ?? 14,
+      align: cell?.textAlign ?? 'left',
       done(text) {
         current = changeTable(object, { action: 'change-cells', payload: { text } }) ?? object;
       },

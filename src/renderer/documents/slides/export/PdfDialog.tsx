@@ -35,7 +35,9 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose
       await beforeReading?.();
       const { downloadSlidesPdf } = await import('./slidePdf.ts');
       const isSaved = await downloadSlidesPdf({
-        ...{ place: { documentSpace, id }, variant, signal },
+        place: { documentSpace, id },
+        variant,
+        signal,
         words: {
           notes: t('pdfExport.notes'),
           page: (number) => t('pdfExport.page', { number }),

@@ -80,8 +80,12 @@ export async function importAsNewSlides(boardId: string, title: string, run: Imp
     const revision = { documentSpace, id, expectedRevision: document.revision };
     ({ document } = await askDrawings('drawing-document:save', { ...revision, ...removal }));
     await askDrawings('drawing-document:save', {
-      ...{ documentSpace, id, expectedRevision: document.revision },
-      ...{ operation: 'update-document', pageId: document.activePageId, unsaved: false },
+      documentSpace,
+      id,
+      expectedRevision: document.revision,
+      operation: 'update-document',
+      pageId: document.activePageId,
+      unsaved: false,
     });
     return id;
   } catch (error) {

@@ -87,7 +87,8 @@ async function picturePage(file: File, address: string): Promise<SourcePage> {
   return {
     key: address,
     title: nameWithoutExtension(file.name),
-    ...{ width: image.naturalWidth, height: image.naturalHeight },
+    width: image.naturalWidth,
+    height: image.naturalHeight,
     thumbnail: async () => address,
     read: async () => ({ bytes: new Uint8Array(await file.arrayBuffer()), textLayer: null }),
   };
@@ -99,7 +100,8 @@ async function pdfPage(file: File, document: PdfPages, number: number): Promise<
   return {
     key: `${file.name} ${file.lastModified} ${number}`,
     title: document.numPages > 1 ? `${nameWithoutExtension(file.name)} ${number}` : nameWithoutExtension(file.name),
-    ...{ width, height },
+    width,
+    height,
     async thumbnail() {
       return URL.createObjectURL(await pictureOf(await renderPage(document, number, THUMBNAIL_SIDE), 'image/webp'));
     },

@@ -13,7 +13,8 @@ export function openSlides(boardId: string, documentId: string, canvas: string |
 export async function createSlides(boardId: string, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
   const { document } = await askDrawings('drawing-document:create', {
-    ...{ documentSpace: drawingSpaceOf(boardId), boardId },
+    documentSpace: drawingSpaceOf(boardId),
+    boardId,
     title: i18n.t('markup:documents.untitled'),
     pageSetup: { preset: 'a4-landscape' },
   });
@@ -27,8 +28,11 @@ export async function saveSlidesAs(session: SlideSession, boardId: string): Prom
   if (!document) return;
   const openNext = openPageFromHere();
   const copy = await askDrawings('drawing-document:create', {
-    ...{ documentSpace: session.documentSpace, boardId, cloneDocumentFromId: session.id },
-    ...{ title: i18n.t('markup:documents.copyOf', { name: document.title }), activePageId: document.activePageId },
+    documentSpace: session.documentSpace,
+    boardId,
+    cloneDocumentFromId: session.id,
+    title: i18n.t('markup:documents.copyOf', { name: document.title }),
+    activePageId: document.activePageId,
   });
   openNext('slides', { id: boardId, document: copy.document.id });
 }

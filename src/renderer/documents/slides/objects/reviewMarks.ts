@@ -28,7 +28,10 @@ const ARC = 34;
 export function newReviewMark(number: number, author: string): ReviewMark {
   return {
     id: newObjectId().replace('markup_', 'review_'),
-    ...{ number, author, status: 'open', memo: '' },
+    number,
+    author,
+    status: 'open',
+    memo: '',
     createdAt: new Date().toISOString(),
   };
 }

@@ -64,8 +64,12 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
       aria-label={t(field.next ? 'table.cell' : 'review.memo')}
       value={text}
       style={{
-        ...{ left: field.left, top: field.top, width: Math.max(60, field.width), height: Math.max(28, field.height) },
-        ...{ fontSize: Math.max(8, field.fontSize), textAlign: field.align as 'left' },
+        left: field.left,
+        top: field.top,
+        width: Math.max(60, field.width),
+        height: Math.max(28, field.height),
+        fontSize: Math.max(8, field.fontSize),
+        textAlign: field.align as 'left',
       }}
       onChange={(event) => setText(event.currentTarget.value)}
       onKeyDown={onKeyDown}

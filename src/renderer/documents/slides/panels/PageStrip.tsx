@@ -110,7 +110,10 @@ export function PageStrip({ onImport }: { onImport: () => void }) {
               {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}
             >
               <PageThumbnailTile
-                {...{ page, number, pageSetup, isOpen }}
+                page={page}
+                number={number}
+                pageSetup={pageSetup}
+                isOpen={isOpen}
                 onOpen={() => void session.openPage(page.id)}
               />
               <div className={styles.caption}>

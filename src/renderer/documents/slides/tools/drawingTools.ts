@@ -110,9 +110,16 @@ export function textTool(context: ToolContext): ToolRun {
       const { color, fontFamily, fontSize, opacity } = context.style();
       const scale = context.surface.markScale();
       return new Textbox('', {
-        ...{ originX: 'left', originY: 'top', left: Math.min(start.x, end.x), top: Math.min(start.y, end.y) },
+        originX: 'left',
+        originY: 'top',
+        left: Math.min(start.x, end.x),
+        top: Math.min(start.y, end.y),
         width: isClick ? 420 * scale : Math.abs(end.x - start.x),
-        ...{ fontFamily, fontSize, opacity, fill: color, sornTool: 'text' },
+        fontFamily,
+        fontSize,
+        opacity,
+        fill: color,
+        sornTool: 'text',
       });
     },
     { placed: context.edit },
@@ -141,7 +148,10 @@ export function bubbleTool(context: ToolContext, isReview: boolean): ToolRun {
       const center = isClick ? { x: start.x + 130 * scale, y: start.y - 90 * scale } : end;
       return createBubble({
         text: '',
-        ...{ center, anchor: start, scale, color: context.style().color },
+        center,
+        anchor: start,
+        scale,
+        color: context.style().color,
         review: isReview ? newReviewMark(nextNumber(context), context.author()) : undefined,
       });
     },

@@ -84,8 +84,14 @@ function strokePieceToPath(points: readonly XY[], stroke: Path): Path {
   return new Path(
     points.map(({ x, y }, index) => [index ? 'L' : 'M', x, y] as ['L', number, number]),
     {
-      ...{ fill: null, stroke: color, strokeWidth: strokeWidthOf(stroke) },
-      ...{ strokeLineCap, strokeLineJoin, strokeDashArray, opacity, globalCompositeOperation },
+      fill: null,
+      stroke: color,
+      strokeWidth: strokeWidthOf(stroke),
+      strokeLineCap,
+      strokeLineJoin,
+      strokeDashArray,
+      opacity,
+      globalCompositeOperation,
       sornTool: stroke.sornTool ?? 'pen',
     },
   );

@@ -53,7 +53,10 @@ function pointsTool(
       const line = [...points, nextPoint(event)];
       preview(
         new Polyline(line, {
-          ...{ fill: 'transparent', stroke: color, strokeWidth: width, strokeDashArray: [4 * width, 3 * width] },
+          fill: 'transparent',
+          stroke: color,
+          strokeWidth: width,
+          strokeDashArray: [4 * width, 3 * width],
         }),
       );
     },

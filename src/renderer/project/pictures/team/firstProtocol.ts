@@ -24,8 +24,14 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
   /** Answers the id of the asset. */
   async function checkpoint({ nodeId, mimeType, geometry, bytes, replay }: Pending): Promise<string> {
     const { sourceAssetId } = await invoke('asset:team-pending-checkpoint', {
-      ...{ ...place, nodeId, mimeType, geometry, bytes, ...replay },
-      ...{ fileExt: extensionOf(mimeType), transferId: transferOf(replay) },
+      ...place,
+      nodeId,
+      mimeType,
+      geometry,
+      bytes,
+      ...replay,
+      fileExt: extensionOf(mimeType),
+      transferId: transferOf(replay),
     });
     return sourceAssetId;
   }
@@ -35,7 +41,13 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
     const { nodeId, mimeType, bytes, replay } = image;
     const { finalizeRequestId } = replay;
     const { uploadId, assetId } = await invoke('asset:team-upload-start', {
-      ...{ ...place, nodeId, operationId, finalizeRequestId, bytes, mimeType, fileExt: extensionOf(mimeType) },
+      ...place,
+      nodeId,
+      operationId,
+      finalizeRequestId,
+      bytes,
+      mimeType,
+      fileExt: extensionOf(mimeType),
     });
     image.replay = { ...replay, uploadId, assetId };
     await checkpoint(image);
@@ -84,7 +96,11 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
       const terminal = ended.get(operationId);
       if (!terminal) throw codedError('team_asset_upload_not_final');
       await invoke('asset:team-pending-remove', {
-        ...{ ...place, nodeId, ...replay, transferId: transferOf(replay), terminal },
+        ...place,
+        nodeId,
+        ...replay,
+        transferId: transferOf(replay),
+        terminal,
       });
       images.delete(operationId);
       ended.delete(operationId);

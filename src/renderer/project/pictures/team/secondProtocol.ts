@@ -48,8 +48,11 @@ export function createSecondProtocol(
   async function sendAgain(operationId: string): Promise<TeamUploadStage> {
     const prior = find(operationId);
     const answer = await invoke('asset:team-upload-v2-retry-new-operation', {
-      ...{ ...place, nodeId: prior.nodeId, expectedAuthorityKind },
-      ...{ priorOperationId: prior.operationId, operationId: crypto.randomUUID() },
+      ...place,
+      nodeId: prior.nodeId,
+      expectedAuthorityKind,
+      priorOperationId: prior.operationId,
+      operationId: crypto.randomUUID(),
     });
     await acknowledge(prior);
     return take(operationId, prior.nodeId, answer);
@@ -59,7 +62,14 @@ export function createSecondProtocol(
     if (!terminal || !uploadId) throw codedError('team_asset_upload_v2_not_final');
     const { nodeId, operationId, finalizeRequestId, assetId } = operation;
     await invoke('asset:team-upload-v2-renderer-ack', {
-      ...{ ...place, nodeId, operationId, finalizeRequestId, uploadId, assetId, terminal, wireProtocolVersion: 2 },
+      ...place,
+      nodeId,
+      operationId,
+      finalizeRequestId,
+      uploadId,
+      assetId,
+      terminal,
+      wireProtocolVersion: 2,
       rendererResult: terminal.outcome === 'finalized' ? 'finalized_node_committed' : 'abandoned_pending_removed',
     });
   }

@@ -35,8 +35,15 @@ export const colProcess: DiagramLayout = (diagram) => {
       return [
         { ...middle, cx: dot, cy: dot, prst: 'ellipse', fill },
         {
-          ...{ x, y, cx: width, cy: box, prst: 'roundRect', adj: 8000, fill: lightenFill(fill, 0.25) },
-          ...{ textColor: '#404040', lines: ownLines(child, size) },
+          x,
+          y,
+          cx: width,
+          cy: box,
+          prst: 'roundRect',
+          adj: 8000,
+          fill: lightenFill(fill, 0.25),
+          textColor: '#404040',
+          lines: ownLines(child, size),
         },
       ];
     });
@@ -47,9 +54,15 @@ export const colProcess: DiagramLayout = (diagram) => {
 function plainColumns({ nodes, h, fillOf }: Diagram, columnWidth: number, gap: number): DiagramShape[] {
   const width = Math.min(columnWidth, 1.5 * h);
   return nodes.map((node, index) => ({
-    ...{ x: index * (columnWidth + gap) + (columnWidth - width) / 2, y: 0.06 * h, cx: width, cy: 0.88 * h },
-    ...{ prst: 'roundRect', adj: 10_000, fill: lightenFill(fillOf(node, index), 0.22) },
-    ...{ textColor: '#000000', anchor: 't' },
+    x: index * (columnWidth + gap) + (columnWidth - width) / 2,
+    y: 0.06 * h,
+    cx: width,
+    cy: 0.88 * h,
+    prst: 'roundRect',
+    adj: 10_000,
+    fill: lightenFill(fillOf(node, index), 0.22),
+    textColor: '#000000',
+    anchor: 't',
     lines: ownLines(node, fitSmartArtTextSize(0.25 * h, width, node.texts, 22)),
   }));
 }
@@ -69,8 +82,14 @@ export const columns: DiagramLayout = ({ nodes, w, h, fillOf }) => {
     return [
       { ...place, y: 0.04 * h, cy: header, fill, lines: ownLines(node, headerSize) },
       {
-        ...{ ...place, y: 0.05 * h + header, cy: body, fill: lightenFill(fill, 0.2), textColor: DARK_TEXT },
-        ...{ align: 'l', anchor: 't', lines: descendantLines(node, bodySize) },
+        ...place,
+        y: 0.05 * h + header,
+        cy: body,
+        fill: lightenFill(fill, 0.2),
+        textColor: DARK_TEXT,
+        align: 'l',
+        anchor: 't',
+        lines: descendantLines(node, bodySize),
       },
     ];
   });
@@ -89,7 +108,11 @@ export const tableList: DiagramLayout = ({ nodes, w, h, fillOf }) => {
   return [
     { x: 0, y: 0, cx: w, cy: 0.28 * h, fill, lines: headerLines },
     ...items.map((item, index) => ({
-      ...{ x: index * (width + gap), y: 0.292 * h, cx: width, cy: height, fill: fillOf(item, index + 1) },
+      x: index * (width + gap),
+      y: 0.292 * h,
+      cx: width,
+      cy: height,
+      fill: fillOf(item, index + 1),
       lines: ownLines(item, smartArtLineSize(height, item.texts.length)),
     })),
     { x: 0, y: 0.945 * h, cx: w, cy: 0.055 * h, fill },
@@ -106,11 +129,20 @@ export const hierarchy: DiagramLayout = ({ nodes, w, h, fillOf }) => {
     const childWidth = pieceOf(width, node.children.length, childGap);
     return [
       {
-        ...{ x: x + 0.06 * width, y: 0, cx: 0.88 * width, cy: 0.42 * h, prst: 'roundRect' },
-        ...{ fill: fillOf(node, index), lines: ownLines(node, size) },
+        x: x + 0.06 * width,
+        y: 0,
+        cx: 0.88 * width,
+        cy: 0.42 * h,
+        prst: 'roundRect',
+        fill: fillOf(node, index),
+        lines: ownLines(node, size),
       },
       ...node.children.map((child, place) => ({
-        ...{ x: x + place * (childWidth + childGap), y: 0.52 * h, cx: childWidth, cy: 0.48 * h, prst: 'roundRect' },
+        x: x + place * (childWidth + childGap),
+        y: 0.52 * h,
+        cx: childWidth,
+        cy: 0.48 * h,
+        prst: 'roundRect',
         fill: fillOf(child, index),
         lines: ownLines(child, smartArtLineSize(0.48 * h, child.texts.length, 20)),
       })),
@@ -134,12 +166,26 @@ export const procCards: DiagramLayout = ({ nodes, w, h, fillOf }) => {
     const bodySize = smartArtLineSize(height - title, 1.6 * descendantTexts(node).length, 15);
     const card: DiagramShape[] = [
       {
-        ...{ x, y: top, cx: 0.62 * width, cy: title, prst: 'roundRect', fill, align: 'l' },
+        x,
+        y: top,
+        cx: 0.62 * width,
+        cy: title,
+        prst: 'roundRect',
+        fill,
+        align: 'l',
         lines: ownLines(node, smartArtLineSize(title, node.texts.length, 18)),
       },
       {
-        ...{ x: x + 0.14 * width, y: top + bodyTop, cx: 0.66 * width, cy: height - bodyTop, prst: 'roundRect' },
-        ...{ stroke: color, textColor: DARK_TEXT, align: 'l', anchor: 't', lines: descendantLines(node, bodySize) },
+        x: x + 0.14 * width,
+        y: top + bodyTop,
+        cx: 0.66 * width,
+        cy: height - bodyTop,
+        prst: 'roundRect',
+        stroke: color,
+        textColor: DARK_TEXT,
+        align: 'l',
+        anchor: 't',
+        lines: descendantLines(node, bodySize),
       },
     ];
     if (index === nodes.length - 1) return card;
@@ -165,8 +211,15 @@ export const pictureList: DiagramLayout = (diagram) => {
       return [
         { x, y: 0.12 * banner, cx: width, cy: 0.76 * banner, prst: 'roundRect', fill: light(0.12) },
         {
-          ...{ x, y: textTop, cx: width, cy: textHeight, prst: 'roundRect', fill: fillOf(node, index) },
-          ...{ align: 'l', anchor: 't', lines: [...ownLines(node, size), ...descendantLines(node, 0.85 * size)] },
+          x,
+          y: textTop,
+          cx: width,
+          cy: textHeight,
+          prst: 'roundRect',
+          fill: fillOf(node, index),
+          align: 'l',
+          anchor: 't',
+          lines: [...ownLines(node, size), ...descendantLines(node, 0.85 * size)],
         },
       ];
     }),
@@ -182,7 +235,11 @@ export const chevronRow: DiagramLayout = ({ nodes, w, h, fillOf }) => {
   const step = 0.82 * width;
   const left = (w - width - step * (count - 1)) / 2;
   return items.map((item, index) => ({
-    ...{ x: left + index * step, y: (h - height) / 2, cx: width, cy: height, prst: 'chevron' },
+    x: left + index * step,
+    y: (h - height) / 2,
+    cx: width,
+    cy: height,
+    prst: 'chevron',
     fill: fillOf(item, index),
     lines: ownLines(item, smartArtLineSize(height, item.texts.length, 20)),
   }));
@@ -198,11 +255,19 @@ export const ruleArrow: DiagramLayout = ({ nodes, w, h, fillOf }) => {
   const width = (w - head) / nodes.length;
   return [
     {
-      ...{ x: 0, y: (h - height) / 2, cx: w, cy: height, prst: 'rightArrow', fill: fillOf(first, 0) },
+      x: 0,
+      y: (h - height) / 2,
+      cx: w,
+      cy: height,
+      prst: 'rightArrow',
+      fill: fillOf(first, 0),
       adj: { adj1: 40_400, adj2: (head / Math.min(w, height)) * 100_000 },
     },
     ...nodes.map((node, index) => ({
-      ...{ x: index * width, y: (h - band) / 2, cx: width, cy: band },
+      x: index * width,
+      y: (h - band) / 2,
+      cx: width,
+      cy: band,
       lines: ownLines(node, smartArtLineSize(band, node.texts.length, 26), true),
     })),
   ];

@@ -101,7 +101,12 @@ export const cards: DiagramLayout = (diagram) => {
     const box = { x, cx: width, align: 'l' as const };
     return [
       {
-        ...{ ...box, y, cy: bodyHeight, stroke: plainColor(fill), textColor: DARK_TEXT, anchor: 't' as const },
+        ...box,
+        y,
+        cy: bodyHeight,
+        stroke: plainColor(fill),
+        textColor: DARK_TEXT,
+        anchor: 't' as const,
         lines: descendantLines(node, bodySize),
       },
       {
@@ -112,7 +117,11 @@ export const cards: DiagramLayout = (diagram) => {
         lines: ownLines(node, smartArtLineSize(band, node.texts.length, 12)),
       },
       {
-        ...{ x: x + width - 0.8 * dot, y: y + bodyHeight - 0.225 * dot, cx: dot, cy: dot, prst: 'ellipse' },
+        x: x + width - 0.8 * dot,
+        y: y + bodyHeight - 0.225 * dot,
+        cx: dot,
+        cy: dot,
+        prst: 'ellipse',
         fill: lightenFill({ color: plainColor(fill) }, 0.35),
       },
     ];
@@ -130,12 +139,20 @@ export const equation: DiagramLayout = (diagram) => {
   return nodes.flatMap((node, index) => {
     const x = left + index * (size + gap);
     const circle = {
-      ...{ x, y: (h - size) / 2, cx: size, cy: size, prst: 'ellipse', fill: diagram.fillOf(node, index) },
+      x,
+      y: (h - size) / 2,
+      cx: size,
+      cy: size,
+      prst: 'ellipse',
+      fill: diagram.fillOf(node, index),
       lines: ownLines(node, fitSmartArtTextSize(0.72 * size, 0.78 * size, node.texts)),
     };
     if (index === count - 1) return [circle];
     const operator = {
-      ...{ x: x + size + (gap - sign) / 2, y: (h - sign) / 2, cx: sign, cy: sign },
+      x: x + size + (gap - sign) / 2,
+      y: (h - sign) / 2,
+      cx: sign,
+      cy: sign,
       prst: index === count - 2 ? 'mathEqual' : 'mathPlus',
       fill: lightenFill({ color: firstColor(diagram) }, 0.25),
     };

@@ -16,7 +16,10 @@ export function orgChart(diagram: Diagram): DiagramShape[] {
   const size = Math.min(params.fontMax, ...sizes);
   return [
     ...layout.lines.map(({ x, y, cx, cy }) => ({
-      ...{ x: x - thickness / 2, y: y - thickness / 2, cx: cx + thickness, cy: cy + thickness },
+      x: x - thickness / 2,
+      y: y - thickness / 2,
+      cx: cx + thickness,
+      cy: cy + thickness,
       fill: { color: firstColor(diagram) },
     })),
     ...layout.boxes.map(({ node, ...box }) => ({ ...box, fill: fillOf(node, 0), lines: ownLines(node, size) })),

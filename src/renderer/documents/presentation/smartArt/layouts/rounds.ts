@@ -21,8 +21,13 @@ export const arrowRing: DiagramLayout = ({ nodes, w, h, fillOf }) => {
       y: h / 2 + (radius - length / 2) * Math.sin(angle),
     };
     return {
-      ...{ x: center.x - width / 2, y: center.y - length / 2, cx: width, cy: length, prst: 'downArrow' },
-      ...{ adj: { adj1: 50_000, adj2: 32_000 }, rot: (degrees + 90) * 60_000 },
+      x: center.x - width / 2,
+      y: center.y - length / 2,
+      cx: width,
+      cy: length,
+      prst: 'downArrow',
+      adj: { adj1: 50_000, adj2: 32_000 },
+      rot: (degrees + 90) * 60_000,
       fill: fillOf(node, index),
       lines: ownLines(node, size),
     };
@@ -55,8 +60,16 @@ export const cycleMatrix: DiagramLayout = (diagram) => {
       const place = { x: right < 0 ? 0.064 * w : w - 0.064 * w - box.cx, y: down < 0 ? 0 : h - box.cy };
       const lines = descendantLines(node, Math.max(8, Math.min(12, 0.45 * size)));
       return {
-        ...{ ...place, ...box, prst: 'roundRect', adj: 9000, fill: { color: '#FFFFFF' }, stroke: firstColor(diagram) },
-        ...{ textColor: '#000000', align: 'l', anchor: 't', lines },
+        ...place,
+        ...box,
+        prst: 'roundRect',
+        adj: 9000,
+        fill: { color: '#FFFFFF' },
+        stroke: firstColor(diagram),
+        textColor: '#000000',
+        align: 'l',
+        anchor: 't',
+        lines,
       };
     }),
     ...quarters.flatMap(({ right, down, start, node, fill }): DiagramShape[] => {
@@ -65,15 +78,25 @@ export const cycleMatrix: DiagramLayout = (diagram) => {
       const middle = { x: center.x + (right * radius) / 2, y: center.y + (down * radius) / 2 };
       return [
         {
-          ...{ x: center.x - radius, y: center.y - radius, cx: 2 * radius, cy: 2 * radius },
-          ...{ prst: 'pie', adj: { adj1: start, adj2: start + 5_400_000 }, fill },
+          x: center.x - radius,
+          y: center.y - radius,
+          cx: 2 * radius,
+          cy: 2 * radius,
+          prst: 'pie',
+          adj: { adj1: start, adj2: start + 5_400_000 },
+          fill,
         },
         { x: middle.x - label.cx / 2, y: middle.y - label.cy / 2, ...label, lines: ownLines(node, size) },
       ];
     }),
     {
-      ...{ x: w / 2 - hole, y: h / 2 - hole, cx: 2 * hole, cy: 2 * hole },
-      ...{ prst: 'donut', adj: 28_000, fill: { color: '#FFFFFF' } },
+      x: w / 2 - hole,
+      y: h / 2 - hole,
+      cx: 2 * hole,
+      cy: 2 * hole,
+      prst: 'donut',
+      adj: 28_000,
+      fill: { color: '#FFFFFF' },
     },
   ];
 };
@@ -86,7 +109,11 @@ export const cycle: DiagramLayout = (diagram) => {
   return nodes.map((node, index) => {
     const { x, y } = onEllipse(index, nodes.length, w / 2 - width / 2, h / 2 - 0.3 * width);
     return {
-      ...{ x: w / 2 + x - width / 2, y: h / 2 + y - height / 2, cx: width, cy: height, prst: 'roundRect' },
+      x: w / 2 + x - width / 2,
+      y: h / 2 + y - height / 2,
+      cx: width,
+      cy: height,
+      prst: 'roundRect',
       fill: fillOf(node, index),
       lines: ownLines(node, smartArtLineSize(height, node.texts.length, 18)),
     };
@@ -102,8 +129,13 @@ function radial(diagram: Diagram): DiagramShape[] {
   const side = Math.min(w, h);
   const fill = lightenFill({ color: firstColor(diagram) }, 0.45);
   const circle = (node: (typeof nodes)[number], at: { x: number; y: number }, radius: number, maximum: number) => ({
-    ...{ x: w / 2 + at.x - radius, y: h / 2 + at.y - radius, cx: 2 * radius, cy: 2 * radius },
-    ...{ prst: 'ellipse', fill, textColor: DARK_TEXT },
+    x: w / 2 + at.x - radius,
+    y: h / 2 + at.y - radius,
+    cx: 2 * radius,
+    cy: 2 * radius,
+    prst: 'ellipse',
+    fill,
+    textColor: DARK_TEXT,
     lines: ownLines(node, smartArtLineSize(2 * radius, 1.6 * node.texts.length, maximum)),
   });
   const distance = 0.28 * side + 0.82 * 0.17 * side;
@@ -128,7 +160,11 @@ export const pyramid: DiagramLayout = ({ nodes, w, h, fillOf }) => {
     const width = (base * (index + 1)) / nodes.length;
     const slope = (base / (2 * nodes.length) / Math.min(width, height)) * 100_000;
     return {
-      ...{ x: (w - width) / 2, y: index * height, cx: width, cy: height, fill: fillOf(node, index) },
+      x: (w - width) / 2,
+      y: index * height,
+      cx: width,
+      cy: height,
+      fill: fillOf(node, index),
       ...(index === 0 ? { prst: 'triangle' } : { prst: 'trapezoid', adj: slope }),
       textColor: DARK_TEXT,
       lines: ownLines(node, smartArtLineSize(height, node.texts.length, 22)),

@@ -17,7 +17,12 @@ export const stacked: DiagramLayout = ({ nodes, w, h, fillOf }) => {
   return nodes.map((node, index) => {
     const size = smartArtLineSize(height, node.texts.length + descendantTexts(node).length);
     return {
-      ...{ x: 0, y: index * (height + gap), cx: w, cy: height, prst: 'roundRect', align: 'l' },
+      x: 0,
+      y: index * (height + gap),
+      cx: w,
+      cy: height,
+      prst: 'roundRect',
+      align: 'l',
       fill: fillOf(node, index),
       lines: [...ownLines(node, size, true), ...descendantLines(node, 0.8 * size)],
     };
@@ -33,7 +38,13 @@ export const sideList: DiagramLayout = ({ nodes, w, h, fillOf }) => {
     const fill = fillOf(node, index);
     const details = descendantTexts(node).length;
     const body: DiagramShape = {
-      ...{ x: 0.2 * w, y, cx: 0.38 * w, cy: height, fill: lightenFill(fill, 0.16), align: 'l', textColor: DARK_TEXT },
+      x: 0.2 * w,
+      y,
+      cx: 0.38 * w,
+      cy: height,
+      fill: lightenFill(fill, 0.16),
+      align: 'l',
+      textColor: DARK_TEXT,
       lines: descendantLines(node, smartArtLineSize(height, details, 15)),
     };
     const lines = ownLines(node, smartArtLineSize(height, node.texts.length, 20));
@@ -78,8 +89,13 @@ export const chevronList: DiagramLayout = ({ nodes, w, h, fillOf }) => {
     return [
       // The arrow is rotated by 90 degrees, so the width and height of its box are swapped.
       {
-        ...{ x: (band - height) / 2, y: y + (height - band) / 2, cx: height, cy: band },
-        ...{ prst: 'chevron', rot: 5_400_000, fill },
+        x: (band - height) / 2,
+        y: y + (height - band) / 2,
+        cx: height,
+        cy: band,
+        prst: 'chevron',
+        rot: 5_400_000,
+        fill,
       },
       {
         x: 0,
@@ -89,8 +105,16 @@ export const chevronList: DiagramLayout = ({ nodes, w, h, fillOf }) => {
         lines: ownLines(node, fitSmartArtTextSize(0.9 * height, 0.85 * band, node.texts, 13)),
       },
       {
-        ...{ x: bodyLeft, y, cx: w - bodyLeft, cy: height, prst: 'roundRect', adj: 10_000, align: 'l' },
-        ...{ fill: { color: '#FFFFFF' }, stroke: plainColor(fill, '#999999'), textColor: DARK_TEXT },
+        x: bodyLeft,
+        y,
+        cx: w - bodyLeft,
+        cy: height,
+        prst: 'roundRect',
+        adj: 10_000,
+        align: 'l',
+        fill: { color: '#FFFFFF' },
+        stroke: plainColor(fill, '#999999'),
+        textColor: DARK_TEXT,
         lines: descendantLines(node, bodySize),
       },
     ];
@@ -101,7 +125,11 @@ export const strips: DiagramLayout = ({ nodes, w, h, fillOf }) => {
   const gap = 0.05 * h;
   const height = pieceOf(h, nodes.length, gap);
   return nodes.map((node, index) => ({
-    ...{ x: 0.2 * w, y: index * (height + gap), cx: 0.45 * w, cy: height, align: 'l' },
+    x: 0.2 * w,
+    y: index * (height + gap),
+    cx: 0.45 * w,
+    cy: height,
+    align: 'l',
     stroke: plainColor(fillOf(node, index)),
     textColor: DARK_TEXT,
     lines: ownLines(node, smartArtLineSize(height, 1.4 * node.texts.length, 24)),
@@ -120,12 +148,25 @@ export const boxList: DiagramLayout = ({ nodes, w, h, fillOf }) => {
     const bodySize = smartArtLineSize(bodyHeight, descendantTexts(node).length, 16);
     return [
       {
-        ...{ x: 0.053 * w, y, cx: 0.692 * w, cy: titleHeight, prst: 'roundRect', fill, align: 'l' },
+        x: 0.053 * w,
+        y,
+        cx: 0.692 * w,
+        cy: titleHeight,
+        prst: 'roundRect',
+        fill,
+        align: 'l',
         lines: ownLines(node, titleSize),
       },
       {
-        ...{ x: 0, y: y + titleHeight / 2, cx: w, cy: bodyHeight, stroke: plainColor(fill), textColor: DARK_TEXT },
-        ...{ align: 'l', anchor: 't', lines: descendantLines(node, bodySize) },
+        x: 0,
+        y: y + titleHeight / 2,
+        cx: w,
+        cy: bodyHeight,
+        stroke: plainColor(fill),
+        textColor: DARK_TEXT,
+        align: 'l',
+        anchor: 't',
+        lines: descendantLines(node, bodySize),
       },
     ];
   });
@@ -169,7 +210,10 @@ export const arrowBands: DiagramLayout = (diagram) => {
     }),
     ...children.map(
       ({ child, box }): DiagramShape => ({
-        ...{ ...box, stroke: white, textColor: '#000000', lines: ownLines(child, childSize) },
+        ...box,
+        stroke: white,
+        textColor: '#000000',
+        lines: ownLines(child, childSize),
         fill: childFill ? { color: childFill } : lightenFill({ color: firstColor(diagram) }, 0.35),
       }),
     ),
