@@ -2,7 +2,7 @@
  * The drawing surface of one page: its objects, what is selected, undo, and the view. It knows no document: whoever shows
  * a page on it is told of every change and stores it.
  */
-import { ActiveSelection, Canvas, type FabricObject } from 'fabric';
+import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -56,6 +56,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let history: History = createHistory({ objects: [], page: '' });
   /** Rises with every page that is shown: what was loaded for an earlier one is dropped. */
   let showing = 0;
+  /** Objects of two pages are on the canvas for a moment: nothing of that is a change. */
+  let isSwapping = false;
   const pageSize = () => page ?? { width: 1, height: 1 };
   attachSnapping(canvas, pageSize);
   attachUnderlays(canvas, pageSize);
@@ -85,6 +87,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       createStoredObjects(next.master, ports.mediaAddress),
     ]);
     if (turn !== showing) return;
+    endTextEditing();
+    isSwapping = true;
     page = next;
     canvas.discardActiveObject();
     canvas.remove(...canvas.getObjects());
@@ -92,6 +96,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
     history = createHistory(stateOf());
+    isSwapping = false;
     view.showPage(next, next.viewport);
     ports.onSelection();
     canvas.requestRenderAll();
@@ -102,8 +107,15 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (page?.isReadOnly) object.set({ selectable: false, evented: false });
   }
 
+  /** What is being written belongs to the page, also when it is left in the middle of a word. */
+  function endTextEditing(): void {
+    const active = canvas.getActiveObject();
+    if (active instanceof IText && active.isEditing) active.exitEditing();
+  }
+
   /** Call it after every change that a user made, once per undo step. */
   function commit(): void {
+    if (isSwapping) return;
     refreshLegend();
     if (history.record(stateOf())) ports.onChange();
     ports.onSelection();
@@ -236,6 +248,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     view,
     show,
     commit,
+    endTextEditing,
     add,
     addArea,
     replace,

@@ -67,6 +67,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   let fittedPage = '';
 
   session.connect({
+    settle: surface.endTextEditing,
     content() {
       const { document, isMasterOpen } = session.store.getState();
       const objects = surface.storedObjects();

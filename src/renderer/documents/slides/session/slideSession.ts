@@ -3,6 +3,7 @@
  * process sends it on to the server. Requests run one after another, each with the revisions that the last one answered.
  */
 import { createStore } from 'zustand';
+import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { DrawingChange, DrawingDocumentSaved } from '../../../../shared/channels/drawingDocument.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
@@ -10,7 +11,6 @@ import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/dra
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
-import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { askDrawings } from './drawingCalls.ts';
 
 /** What the canvas holds of the open page. */
@@ -21,6 +21,8 @@ export interface PageContent {
 }
 
 export interface PageSource {
+  /** Takes over what is still being written. */
+  settle: () => void;
   content: () => PageContent;
   preview: () => string | null;
 }
@@ -207,6 +209,7 @@ export function createSlideSession(
   }
 
   async function flush(options?: { withPreview: boolean }): Promise<boolean> {
+    source?.settle();
     saveSoon.cancel();
     await inTurn(() => savePage(options));
     return !isPageDirty;
