@@ -7,6 +7,7 @@ import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
 import { measurePresentations } from './presentations.ts';
 import { measureProjects } from './projects.ts';
+import { measureSlideDrags } from './slideDrags.ts';
 import { measureStart } from './start.ts';
 import { type Measured, printTable } from './table.ts';
 import { measureTours } from './tours.ts';
@@ -19,6 +20,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   tours: ['Tours, beside the bare image library', measureTours],
   projects: ['Projects and boards, beside the bare database query', measureProjects],
   drawings: ['A slide document of 200 pages, beside one of 5', measureDrawings],
+  slideDrags: ['Dragging among 1,000 objects of a slide, beside the bare canvas library', measureSlideDrags],
   presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],

@@ -4,9 +4,10 @@ import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { build, preview } from 'vite';
 
-/** The page that shows the large board; its own first lines say what its address can ask for. */
-export async function serveBoardPage(): Promise<{ address: string; close: () => Promise<void> }> {
-  const root = join(import.meta.dirname, 'page');
+const BOARD_PAGE = join(import.meta.dirname, 'page');
+
+/** The page that shows the large board, or another one; its own first lines say what its address can ask for. */
+export async function serveBoardPage(root = BOARD_PAGE): Promise<{ address: string; close: () => Promise<void> }> {
   const outDir = await mkdtemp(join(tmpdir(), 'tarvexbrd-board-bench-'));
   const shared = { root, configFile: false, logLevel: 'error' } as const;
   await build({ ...shared, base: './', plugins: [react()], build: { outDir, emptyOutDir: true, target: 'chrome130' } });
