@@ -127,6 +127,15 @@ const pages: English<typeof korean> = {
     },
     valign: { title: 'Vertical alignment', top: 'Top', middle: 'Middle', bottom: 'Bottom' },
   },
+  ribbon: {
+    undo: 'Undo',
+    redo: 'Redo',
+    insert: 'Insert',
+    evenColumns: 'Distribute columns evenly',
+    clearCells: 'Clear cells',
+  },
+  inlineImage: { title: 'Inline image', subtext: 'Image in a line of text' },
+  view: { title: 'View', ribbon: 'Toolbar', ruler: 'Ruler', zoom: 'Zoom' },
   find: { label: 'Find on page', previous: 'Previous match', next: 'Next match' },
   callout: {
     title: 'Callout',

@@ -115,6 +115,15 @@ const pages = {
     borders: { title: '테두리', default: '기본', thick: '굵게', outer: '바깥쪽 굵게', dotted: '점선', none: '없음' },
     valign: { title: '세로 맞춤', top: '위', middle: '가운데', bottom: '아래' },
   },
+  ribbon: {
+    undo: '실행 취소',
+    redo: '다시 실행',
+    insert: '삽입',
+    evenColumns: '열 너비 같게',
+    clearCells: '셀 내용 지우기',
+  },
+  inlineImage: { title: '글 안 이미지', subtext: '글자처럼 줄 안에 들어가는 이미지' },
+  view: { title: '보기', ribbon: '도구 모음', ruler: '눈금자', zoom: '확대/축소' },
   find: { label: '이 페이지에서 찾기', previous: '이전 결과', next: '다음 결과' },
   callout: {
     title: '콜아웃',

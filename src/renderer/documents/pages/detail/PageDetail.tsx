@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { windowClose } from '../../../platform/closing/index.ts';
@@ -7,6 +7,8 @@ import { Button, Message, Skeleton } from '../../../ui/index.ts';
 import type { EditLeaseStatus } from '../../items/session/documentKind.ts';
 import { FindBar } from '../find/FindBar.tsx';
 import { pages } from '../state/index.ts';
+import { PageRuler } from '../view/PageRuler.tsx';
+import { usePageView } from '../view/usePageView.ts';
 import { PageBanners } from './PageBanners.tsx';
 import styles from './PageDetail.module.css';
 import { EditSwitch, PageBar, PageHeader, SaveState } from './PageHeader.tsx';
@@ -30,6 +32,8 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
   const [isReady, setReady] = useState(false);
   const surface = useRef<HTMLElement>(null);
+  const [ribbon, setRibbon] = useState<HTMLElement | null>(null);
+  const view = usePageView(surface);
   useEffect(() => {
     // Comes while the page itself is still on its way.
     loadEditor().catch(() => {});
@@ -65,12 +69,19 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   return (
     <>
       <PageBar>
+        {isEditable && view.hasRibbon && <div className={`bn-root bn-mantine ${styles.ribbon}`} ref={setRibbon} />}
         <FindBar surface={surface} />
         <SaveState />
         <EditSwitch canEdit={canEdit} />
-        {page && !detailLoading && <PageMenu page={page} />}
+        {page && !detailLoading && <PageMenu page={page} view={view} />}
+        {view.hasRuler && <PageRuler surface={surface.current} isReady={isReady} />}
       </PageBar>
-      <article className={styles.detail} data-page-detail ref={surface}>
+      <article
+        className={styles.detail}
+        style={{ '--page-zoom': view.zoom } as CSSProperties}
+        data-page-detail
+        ref={surface}
+      >
         <PageHeader page={page ?? null} isEditable={isEditable && !detailLoading} isReady={isReady} />
         <PageBanners page={page ?? null} />
         {detailLoading ? (
@@ -82,6 +93,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
               reloadToken={contentReloadToken}
               editable={isEditable}
               boardId={boardId}
+              ribbon={view.hasRibbon ? ribbon : null}
               onChange={pages.detail.change}
               onReady={() => setReady(true)}
             />

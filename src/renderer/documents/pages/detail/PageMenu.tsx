@@ -5,11 +5,13 @@ import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { ActionMenu, IconButton } from '../../../ui/index.ts';
 import { printPage, savePdf, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
+import { ZOOM_STEPS } from '../view/pageZoom.ts';
+import type { PageView } from '../view/usePageView.ts';
 
 const PagePaper = lazy(() => import('../export/PagePaper.tsx'));
 
 /** What can be done with the whole page. */
-export function PageMenu({ page }: { page: PageRecord }) {
+export function PageMenu({ page, view }: { page: PageRecord; view: PageView }) {
   const { t } = useTranslation('pages');
   const [leaving, setLeaving] = useState<typeof savePdf | null>(null);
   const leave = (way: typeof savePdf) => () => setLeaving(() => way);
@@ -23,6 +25,21 @@ export function PageMenu({ page }: { page: PageRecord }) {
               { label: t('savePdf'), icon: Download, disabled: leaving !== null, run: leave(savePdf) },
               { label: t('print'), icon: Printer, disabled: leaving !== null, run: leave(printPage) },
             ],
+          },
+          {
+            heading: t('view.title'),
+            entries: [
+              { label: t('view.ribbon'), checked: view.hasRibbon, run: () => view.showRibbon(!view.hasRibbon) },
+              { label: t('view.ruler'), checked: view.hasRuler, run: () => view.showRuler(!view.hasRuler) },
+            ],
+          },
+          {
+            heading: t('view.zoom'),
+            entries: ZOOM_STEPS.map((zoom) => ({
+              label: `${Math.round(zoom * 100)}%`,
+              checked: view.zoom === zoom,
+              run: () => view.setZoom(zoom),
+            })),
           },
           { entries: [{ label: t('remove'), icon: Trash2, danger: true, run: () => void trashPage(page) }] },
         ]}

@@ -8,21 +8,27 @@ import {
   getFormattingToolbarItems,
   SideMenuController,
   SuggestionMenuController,
+  useBlockNoteEditor,
   useCreateBlockNote,
+  useEditorState,
 } from '@blocknote/react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
+import { CellMenu } from './layout/CellMenu.tsx';
 import { followTables } from './layout/followTables.ts';
-import { LayoutButton } from './layout/LayoutButton.tsx';
 import { layoutStylesOf } from './layout/layoutStyles.ts';
+import { rowResizing } from './layout/rowResizing.ts';
+import { SpacingMenu } from './layout/SpacingMenu.tsx';
+import { selectedCellRect } from './layout/tableCommands.ts';
 import { PageSideMenu } from './PageSideMenu.tsx';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
 import { createPagePictures, PagePictures } from './pictures/pagePictures.ts';
+import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { slashMenuItems } from './slashMenu.tsx';
 
@@ -34,6 +40,8 @@ export interface PageEditorProps {
   /** Without it, that of the window. */
   theme?: 'light' | 'dark';
   boardId: string;
+  /** Where the ribbon is shown. Without it, the tools float over the selected text. */
+  ribbon?: HTMLElement | null;
   onChange: (blocks: readonly PageBlock[]) => void;
   /** It takes the keys. */
   onReady: () => void;
@@ -43,7 +51,7 @@ export interface PageEditorProps {
 const UNFIT_BUTTONS = ['replaceFileButton', 'fileRenameButton', 'fileDownloadButton', 'filePreviewButton'];
 
 export default function PageEditor(props: PageEditorProps) {
-  const { blocks, reloadToken, editable, theme, boardId, onChange, onReady } = props;
+  const { blocks, reloadToken, editable, theme, boardId, ribbon, onChange, onReady } = props;
   const { t } = useTranslation(['pages', 'estimate']);
   const { theme: windowTheme } = useBoardTheme();
   const showPicture = useMemo(() => createPagePictures(boardId), [boardId]);
@@ -63,7 +71,7 @@ export default function PageEditor(props: PageEditorProps) {
       resolveFileUrl: showPicture,
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
-      extensions: [followTables(), dropWithPictures()],
+      extensions: [followTables(), rowResizing(), dropWithPictures()],
     },
     [language],
   );
@@ -101,16 +109,22 @@ export default function PageEditor(props: PageEditorProps) {
         <style>{layout}</style>
         <SideMenuController sideMenu={PageSideMenu} />
         <SuggestionMenuController triggerCharacter="/" getItems={(query) => slashMenuItems(editor, query)} />
-        <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />
+        {ribbon && editable ? (
+          <PageRibbon place={ribbon} />
+        ) : (
+          <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />
+        )}
       </BlockNoteView>
     </PagePictures>
   );
 }
 
 function PageFormattingToolbar() {
+  const editor = useBlockNoteEditor() as unknown as PageEditorCore;
+  const isInTable = useEditorState({ editor, selector: () => selectedCellRect(editor.prosemirrorState) !== null });
   return (
     <FormattingToolbar>
-      <LayoutButton />
+      {isInTable ? <CellMenu /> : <SpacingMenu />}
       {getFormattingToolbarItems().filter(({ key }) => !UNFIT_BUTTONS.includes(key ?? ''))}
     </FormattingToolbar>
   );

@@ -1,25 +1,46 @@
-/** What "/" offers: the editor's own blocks as far as pages hold them, pictures from the computer, and our blocks. */
+/** What "/" and the insert menu offer: blocks of the editor that pages can hold, images of this computer, and our own. */
 import { filterSuggestionItems, insertOrUpdateBlockForSlashMenu } from '@blocknote/core';
 import { type DefaultReactSuggestionItem, getDefaultReactSlashMenuItems } from '@blocknote/react';
-import { MessageSquareText, ReceiptText, SeparatorHorizontal } from 'lucide-react';
+import { ImagePlus, type LucideIcon, MessageSquareText, ReceiptText, SeparatorHorizontal } from 'lucide-react';
 import { i18n } from '../../../locales/index.ts';
 import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
-import { choosePictureFor } from './pictures/insertPictures.ts';
+import { chooseInlinePicture, choosePictureFor } from './pictures/insertPictures.ts';
 
 type Item = DefaultReactSuggestionItem & { key?: string };
 
 export async function slashMenuItems(editor: PageEditorCore, query: string): Promise<DefaultReactSuggestionItem[]> {
+  return filterSuggestionItems([...ownItems(editor), ...editorItems(editor)], query);
+}
+
+/** Everything but the kinds of text, which have a menu of their own. */
+export function insertItems(editor: PageEditorCore): Item[] {
+  const { image, table, divider } = editor.dictionary.slash_menu;
+  const titles = [image.title, table.title, divider.title];
+  return [...editorItems(editor).filter(({ title }) => titles.includes(title)), ...ownItems(editor)];
+}
+
+function editorItems(editor: PageEditorCore): Item[] {
+  const { image } = editor.dictionary.slash_menu;
+  return getDefaultReactSlashMenuItems(editor).map((item) =>
+    // Opens the choice of a file at once: a page cannot show images from other addresses.
+    item.title === image.title ? { ...item, onItemClick: () => choosePictureFor(editor) } : item,
+  );
+}
+
+function ownItems(editor: PageEditorCore): Item[] {
+  const group = i18n.t('pages:editor.ownBlocks');
+  const iconOf = (Icon: LucideIcon) => <Icon size={18} strokeWidth={1.6} />;
   const insert = (block: PagePartialBlock) => () => {
     insertOrUpdateBlockForSlashMenu(editor, block);
   };
-  const group = i18n.t('pages:editor.ownBlocks');
-  const own: Item[] = [
+  const { page_break: pageBreak } = editor.dictionary.slash_menu;
+  return [
     {
       title: i18n.t('estimate:block'),
       subtext: i18n.t('estimate:blockSubtext'),
       aliases: ['estimate', 'quotation', '견적', '견적서'],
       group,
-      icon: <ReceiptText size={18} strokeWidth={1.6} />,
+      icon: iconOf(ReceiptText),
       onItemClick: insert({ type: 'estimate' }),
     },
     {
@@ -27,22 +48,24 @@ export async function slashMenuItems(editor: PageEditorCore, query: string): Pro
       subtext: i18n.t('pages:callout.subtext'),
       aliases: ['callout', 'note', '콜아웃', '안내', '주의'],
       group,
-      icon: <MessageSquareText size={18} strokeWidth={1.6} />,
+      icon: iconOf(MessageSquareText),
       onItemClick: insert({ type: 'callout' }),
     },
     {
-      title: editor.dictionary.slash_menu.page_break.title,
-      subtext: editor.dictionary.slash_menu.page_break.subtext,
-      aliases: editor.dictionary.slash_menu.page_break.aliases,
+      title: i18n.t('pages:inlineImage.title'),
+      subtext: i18n.t('pages:inlineImage.subtext'),
+      aliases: ['inline image', 'icon', '줄 안 이미지', '글자처럼'],
       group,
-      icon: <SeparatorHorizontal size={18} strokeWidth={1.6} />,
+      icon: iconOf(ImagePlus),
+      onItemClick: () => void chooseInlinePicture(editor),
+    },
+    {
+      title: pageBreak.title,
+      subtext: pageBreak.subtext,
+      aliases: pageBreak.aliases,
+      group,
+      icon: iconOf(SeparatorHorizontal),
       onItemClick: insert({ type: 'pageBreak' }),
     },
   ];
-  const pictureTitle = editor.dictionary.slash_menu.image.title;
-  const defaults = getDefaultReactSlashMenuItems(editor).map((item) =>
-    // Straight to the choice of a file: addresses of elsewhere have no place in a page.
-    item.title === pictureTitle ? { ...item, onItemClick: () => choosePictureFor(editor) } : item,
-  );
-  return filterSuggestionItems([...own, ...defaults], query);
 }

@@ -51,31 +51,36 @@ export function cellBorderStyleText(entry: string | null | undefined, isEditor: 
 }
 
 /** "outer" draws a thick line around all of them. */
-export function withBorders(grid: CellGrid, places: readonly CellPlace[], choice: BorderChoice): CellGrid {
-  const rows = places.map(([row]) => row);
-  const cells = places.map(([, cell]) => cell);
-  const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
-  const [left, right] = [Math.min(...cells), Math.max(...cells)];
-  return withEntries(grid, places, (entry, [row, cell]) => {
-    if (choice !== 'outer') return { default: NO_BORDERS, thick: 'tttt', dotted: 'dddd', none: 'nnnn' }[choice];
-    const isEdge = [row === top, cell === right, row === bottom, cell === left];
-    return isEdge.map((edge, side) => (edge ? 't' : (entry ?? NO_BORDERS)[side])).join('');
-  });
+export function withBorders(grid: CellGrid, cells: readonly EdgedCell[], choice: BorderChoice): CellGrid {
+  const kinds = { default: NO_BORDERS, thick: 'tttt', dotted: 'dddd', none: 'nnnn' };
+  return withEntries(grid, cells, (entry, { edges }) =>
+    choice === 'outer'
+      ? edges.map((isEdge, side) => (isEdge ? 't' : (entry ?? NO_BORDERS)[side])).join('')
+      : kinds[choice],
+  );
 }
 
-export function withEntries(
+interface PlacedCell {
+  place: CellPlace;
+}
+
+interface EdgedCell extends PlacedCell {
+  edges: readonly boolean[];
+}
+
+export function withEntries<Cell extends PlacedCell>(
   grid: CellGrid,
-  places: readonly CellPlace[],
-  change: (entry: string | null, place: CellPlace) => string | null,
+  cells: readonly Cell[],
+  change: (entry: string | null, cell: Cell) => string | null,
 ): CellGrid {
   const next = grid.map((row) => [...row]);
-  for (const place of places) {
-    const [row, cell] = place;
+  for (const cell of cells) {
+    const [row, index] = cell.place;
     while (next.length <= row) next.push([]);
     const entries = next[row] as (string | null)[];
-    while (entries.length <= cell) entries.push(null);
-    const entry = change(entries[cell] ?? null, place);
-    entries[cell] = entry === NO_BORDERS ? null : entry;
+    while (entries.length <= index) entries.push(null);
+    const entry = change(entries[index] ?? null, cell);
+    entries[index] = entry === NO_BORDERS ? null : entry;
   }
   return next;
 }

@@ -4,7 +4,7 @@
  */
 import { createExtension } from '@blocknote/core';
 import { TableHandlesExtension } from '@blocknote/core/extensions';
-import type { Node } from 'prosemirror-model';
+import type { Node, ResolvedPos } from 'prosemirror-model';
 import { Plugin, type Transaction } from 'prosemirror-state';
 import { TableMap } from 'prosemirror-tables';
 import { Mapping } from 'prosemirror-transform';
@@ -22,6 +22,7 @@ import {
   type TableDrag,
   type TableOrigins,
 } from './tableOrigins.ts';
+import { sliceForClipboard } from './tableSlices.ts';
 
 /** What each prop becomes when the cells of its table move. */
 const FOLLOWERS: Readonly<Record<string, (text: string, origins: TableOrigins) => string>> = {
@@ -38,6 +39,9 @@ export const followTables = createExtension(({ editor }) => {
   let dropped: TableDrag | null = null;
 
   const plugin = new Plugin({
+    props: {
+      transformCopied: (slice, { state }) => sliceForClipboard(slice, firstSelectedRow(state.selection.$from)),
+    },
     appendTransaction(transactions, before, after) {
       if (!transactions.some(({ docChanged }) => docChanged)) return null;
       const change = after.tr;
@@ -87,6 +91,13 @@ export const followTables = createExtension(({ editor }) => {
     });
   }
 });
+
+function firstSelectedRow($from: ResolvedPos): number {
+  for (let depth = $from.depth; depth > 0; depth -= 1) {
+    if ($from.node(depth).type.name === 'table') return $from.index(depth);
+  }
+  return 0;
+}
 
 type Handles = NonNullable<ReturnType<ReturnType<typeof TableHandlesExtension>>['store']['state']>;
 

@@ -7,7 +7,6 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import {
   type BorderChoice,
-  type CellPlace,
   cellBorderStyleText,
   parseBorderGrid,
   serializeBorderGrid,
@@ -19,18 +18,18 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 describe('cell borders', () => {
-  const places: CellPlace[] = [
-    [0, 0],
-    [0, 1],
-    [1, 0],
-    [1, 1],
-  ];
+  const cells = [
+    { place: [0, 0], edges: [true, false, false, true] },
+    { place: [0, 1], edges: [true, true, false, false] },
+    { place: [1, 0], edges: [false, false, true, true] },
+    { place: [1, 1], edges: [false, true, true, false] },
+  ] as const;
 
   it.each<[BorderChoice, string]>([
     ['outer', '[["t--t","tt--"],["--tt","-tt-"]]'],
     ['default', ''],
   ])('are stored as one text: %s', (choice, text) => {
-    expect(serializeBorderGrid(withBorders([], places, choice))).toBe(text);
+    expect(serializeBorderGrid(withBorders([], cells, choice))).toBe(text);
   });
 
   it('ignore damaged entries', () => {

@@ -1,17 +1,36 @@
+import { trackPosition } from '@blocknote/core';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
+import { chooseFiles } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { uploadPageImage } from './pagePictures.ts';
 
-/** Lets somebody choose pictures, which then stand after the block that is being written. */
+const FILES = 'image/png,image/jpeg,image/webp,image/gif';
+/** About the height of two lines. */
+const INLINE_WIDTH = 48;
+
+/** The chosen images are placed below the block with the cursor. */
 export function choosePictureFor(editor: PageEditorCore): void {
-  const input = document.createElement('input');
-  input.type = 'file';
-  input.accept = 'image/png,image/jpeg,image/webp,image/gif';
-  input.multiple = true;
-  input.onchange = () => void insertPictures(editor, [...(input.files ?? [])]);
-  input.click();
+  void chooseFiles(FILES).then((files) => insertPictures(editor, files));
+}
+
+/** The chosen images are placed in the line with the cursor, like letters. */
+export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
+  const position = trackPosition(editor, editor.prosemirrorState.selection.from, 'right');
+  for (const file of await chooseFiles(FILES)) {
+    const url = await savePicture(file);
+    const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
+    if (!url || !image) continue;
+    editor.transact((change) => {
+      // An image cannot be placed next to a block that has no text.
+      const place = change.doc.resolve(position());
+      if (place.parent.inlineContent)
+        change.insert(place.pos, image.create({ url, name: file.name, previewWidth: INLINE_WIDTH }));
+    });
+  }
+  editor.focus();
 }
 
 export async function insertPictures(editor: PageEditorCore, files: readonly File[]): Promise<void> {
@@ -39,7 +58,7 @@ function goOnBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock
 
 type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
 
-/** Null when it could not be saved, which its person has then been told. */
+/** Returns null, and tells the user, if the image could not be saved. */
 export async function savePicture(file: File): Promise<string | null> {
   try {
     return await uploadPageImage(file);

@@ -4,6 +4,7 @@ import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { parsePageAssetUrl, toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../../../bridge/index.ts';
 import { accountAssets, createAccountAssets } from '../../../../project/pictures/accountAssets.ts';
+import { pages } from '../../state/index.ts';
 
 /** As wide as a page, on a fine screen. */
 const SHOWN_SIDE = 2_048;
@@ -43,16 +44,40 @@ export function usePagePicture(url: string): string | null {
   return address;
 }
 
-/** Answers the address for the page once the picture stands at the server: nobody else could see it before. */
+/** Returns the address for the page once the image is on the server: until then nobody else could see it. */
 export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMain): Promise<string> {
   if (!file.type.startsWith('image/')) throw codedError('page_image_file_required');
+  const assetId = await (isOnTeamPage() ? saveForTeam(file, invoke) : saveForAccount(file, invoke));
+  const url = toPageAssetUrl(assetId);
+  if (!url) throw codedError('page_asset_remote_metadata_missing');
+  return url;
+}
+
+async function saveForAccount(file: Blob, invoke: InvokeMain): Promise<string | null> {
   const saved = await invoke('asset:save', {
     expectedUserId: currentExpectedUserId(),
     base64Data: new Uint8Array(await file.arrayBuffer()).toBase64(),
     mimeType: file.type,
     includeRemoteMetadata: true,
   });
-  const url = toPageAssetUrl(saved.assetId);
-  if (!url || !saved.assetObjectId || !saved.r2Key) throw codedError('page_asset_remote_metadata_missing');
-  return url;
+  return saved.assetObjectId && saved.r2Key ? saved.assetId : null;
+}
+
+/** Images of a team page belong to the team. The server takes them only from the window that edits the page. */
+async function saveForTeam(file: Blob, invoke: InvokeMain): Promise<string> {
+  await pages.detail.edit();
+  const saved = await invoke('pages:upload-image', {
+    pageId: pages.store.getState().selectedPageId ?? '',
+    bytes: new Uint8Array(await file.arrayBuffer()),
+    mimeType: file.type,
+    expectedUserId: currentExpectedUserId() ?? '',
+  });
+  if (!saved.success) throw codedError(saved.error);
+  return saved.assetId;
+}
+
+function isOnTeamPage(): boolean {
+  const { selectedPageId, activeBoardId, pagesByBoard } = pages.store.getState();
+  const page = pagesByBoard[activeBoardId ?? '']?.find(({ id }) => id === selectedPageId);
+  return page?.scopeType === 'team';
 }

@@ -1,0 +1,155 @@
+/** What can be done with the selected cells of a table, and how they look now. */
+import type { Node } from 'prosemirror-model';
+import type { Command, EditorState, Transaction } from 'prosemirror-state';
+import { isInTable, selectedRect, type TableMap, type TableRect } from 'prosemirror-tables';
+import {
+  cellFormatCode,
+  cellFormatOf,
+  PAGE_CELL_FORMAT_PROP,
+  PAGE_CELL_VALIGNS,
+  type PageCellFormat,
+  parseCellFormats,
+  serializeCellFormats,
+} from '../../../../../shared/pages/pageCellFormats.ts';
+import type { PageEditorCore } from '../pageSchema.tsx';
+import {
+  type BorderChoice,
+  CELL_BORDERS_PROP,
+  type CellPlace,
+  parseBorderGrid,
+  serializeBorderGrid,
+  withBorders,
+  withEntries,
+} from './cellGrids.ts';
+
+export interface SelectedCell {
+  place: CellPlace;
+  node: Node;
+  position: number;
+  /** Which sides are on the edge of the selection: top, right, bottom, left. */
+  edges: readonly boolean[];
+}
+
+/** The area of a selection of cells, or the cell with the cursor. */
+export function selectedCellRect(state: EditorState): TableRect | null {
+  return isInTable(state) ? selectedRect(state) : null;
+}
+
+export function selectedCells(state: EditorState): SelectedCell[] {
+  const area = selectedCellRect(state);
+  if (!area) return [];
+  const { map, tableStart } = area;
+  return map.cellsInRect(area).flatMap((offset) => {
+    const position = tableStart + offset;
+    const $cell = state.doc.resolve(position);
+    const { top, right, bottom, left } = map.findCell(offset);
+    const edges = [top === area.top, right === area.right, bottom === area.bottom, left === area.left];
+    return $cell.nodeAfter ? { place: [$cell.index(-1), $cell.index()], node: $cell.nodeAfter, position, edges } : [];
+  });
+}
+
+export function setCellFormat(patch: Partial<PageCellFormat>): Command {
+  if (patch.valign !== undefined && !PAGE_CELL_VALIGNS.includes(patch.valign)) return () => false;
+  return changeTableProp(PAGE_CELL_FORMAT_PROP, (text, cells) => {
+    const change = (code: string | null) => cellFormatCode({ ...cellFormatOf(code), ...patch });
+    return serializeCellFormats(withEntries(parseCellFormats(text), cells, change));
+  });
+}
+
+export function setCellBorders(choice: BorderChoice): Command {
+  return changeTableProp(CELL_BORDERS_PROP, (text, cells) =>
+    serializeBorderGrid(withBorders(parseBorderGrid(text), cells, choice)),
+  );
+}
+
+function changeTableProp(prop: string, change: (text: unknown, cells: readonly SelectedCell[]) => string): Command {
+  return (state, dispatch) => {
+    const area = selectedCellRect(state);
+    if (!area) return false;
+    const before = area.table.attrs[prop] ?? '';
+    const text = change(before, selectedCells(state));
+    if (text === before) return false;
+    dispatch?.(state.tr.setNodeAttribute(area.tableStart - 1, prop, text));
+    return true;
+  };
+}
+
+export interface SelectedCellFormatting {
+  backgroundColor: string;
+  textColor: string;
+  alignment: string;
+  valign: PageCellFormat['valign'];
+  line: number | null;
+}
+
+/** Of the first selected cell; null outside of tables. */
+export function selectedCellFormatting(editor: PageEditorCore): SelectedCellFormatting | null {
+  const state = editor.prosemirrorState;
+  const [cell] = selectedCells(state);
+  const area = selectedCellRect(state);
+  if (!cell || !area) return null;
+  const [row, index] = cell.place;
+  const { backgroundColor = 'default', textColor = 'default', textAlignment = 'left' } = cell.node.attrs;
+  const format = cellFormatOf(parseCellFormats(area.table.attrs[PAGE_CELL_FORMAT_PROP])[row]?.[index]);
+  return { backgroundColor, textColor, alignment: textAlignment, ...format };
+}
+
+/** Returns false if all of them were empty already. */
+export function clearTableCells(editor: PageEditorCore): boolean {
+  // From the end, so that the positions of the others stay right.
+  const cells = selectedCells(editor.prosemirrorState).toReversed();
+  const hasCleared = editor.transact((change) => {
+    for (const { node, position } of cells) {
+      const empty = node.type.createAndFill(node.attrs);
+      if (!empty || empty.content.eq(node.content)) continue;
+      change.replaceWith(position + 1, position + node.nodeSize - 1, empty.content);
+    }
+    return change.docChanged;
+  });
+  editor.focus();
+  return hasCleared;
+}
+
+/** One width for each column, in pixels; 0 leaves the width to the editor. */
+export function setColumnWidths(
+  state: EditorState,
+  { table, map, tableStart }: { table: Node; map: TableMap; tableStart: number },
+  widths: readonly number[],
+): Transaction {
+  const change = state.tr;
+  for (const offset of new Set(map.map)) {
+    const cell = table.nodeAt(offset);
+    if (!cell) continue;
+    const first = map.colCount(offset);
+    const spanned = widths.slice(first, first + (cell.attrs.colspan ?? 1));
+    const colwidth = spanned.some((width) => width > 0) ? spanned : null;
+    if (JSON.stringify(colwidth) !== JSON.stringify(cell.attrs.colwidth ?? null))
+      change.setNodeAttribute(tableStart + offset, 'colwidth', colwidth);
+  }
+  return change;
+}
+
+/** The width of a column that nobody has set; the editor's own value. */
+const DEFAULT_WIDTH = 120;
+
+/** Gives all columns of the table the same part of its present width. */
+export const evenColumnWidths: Command = (state, dispatch) => {
+  const area = selectedCellRect(state);
+  if (!area) return false;
+  const { map, table } = area;
+  const widths = Array.from({ length: map.width }, () => 0);
+  for (const offset of new Set(map.map.slice(0, map.width))) {
+    const first = map.colCount(offset);
+    const { colspan = 1, colwidth } = table.nodeAt(offset)?.attrs ?? {};
+    for (let column = 0; column < colspan; column += 1) widths[first + column] = colwidth?.[column] || DEFAULT_WIDTH;
+  }
+  const even = Math.round(widths.reduce((sum, width) => sum + width, 0) / map.width);
+  const change = setColumnWidths(
+    state,
+    area,
+    widths.map(() => even),
+  );
+  if (!change.docChanged) return false;
+  dispatch?.(change);
+  return true;
+};

@@ -1,0 +1,47 @@
+/** A part of a table that is copied takes along only what belongs to its rows. */
+import { type Fragment, type Node, Slice } from 'prosemirror-model';
+import { PAGE_CELL_FORMAT_PROP } from '../../../../../shared/pages/pageCellFormats.ts';
+import { CELL_BORDERS_PROP } from './cellGrids.ts';
+import { parseRowHeights, ROW_HEIGHTS_PROP, serializeRowHeights } from './rowHeights.ts';
+
+/** `firstRow` is the row of the document with which the slice begins, if it begins inside of a table. */
+export function sliceForClipboard({ content, openStart, openEnd }: Slice, firstRow: number): Slice {
+  const withHeights = sliceRowHeights(content, openStart, firstRow);
+  return new Slice(firstRow > 0 ? clearSliceCellGrids(withHeights, openStart) : withHeights, openStart, openEnd);
+}
+
+export function sliceRowHeights(fragment: Fragment, openStart: number, firstRow: number): Fragment {
+  return mapTables(fragment, openStart, (table, isAtStart) => {
+    const before = table.attrs[ROW_HEIGHTS_PROP];
+    if (!before) return table;
+    const start = isAtStart ? firstRow : 0;
+    const heights = serializeRowHeights(parseRowHeights(before).slice(start, start + table.childCount));
+    return heights === before ? table : withAttributes(table, { [ROW_HEIGHTS_PROP]: heights });
+  });
+}
+
+/** The rows in front of the slice are missing, so formats by row and cell would be on the wrong ones. */
+export function clearSliceCellGrids(fragment: Fragment, openStart: number): Fragment {
+  return mapTables(fragment, openStart, (table, isAtStart) => {
+    const hasGrid = table.attrs[PAGE_CELL_FORMAT_PROP] || table.attrs[CELL_BORDERS_PROP];
+    if (!isAtStart || !hasGrid) return table;
+    return withAttributes(table, { [PAGE_CELL_FORMAT_PROP]: '', [CELL_BORDERS_PROP]: '' });
+  });
+}
+
+/** Returns the same fragment if no table has changed. */
+function mapTables(fragment: Fragment, openStart: number, change: (table: Node, isAtStart: boolean) => Node): Fragment {
+  let next = fragment;
+  fragment.forEach((node, _offset, index) => {
+    const isAtStart = index === 0 && openStart > 0;
+    const changed = node.type.name === 'table' ? change(node, isAtStart) : node;
+    const isContainer = !changed.isLeaf && !changed.isTextblock;
+    const content = isContainer ? mapTables(changed.content, isAtStart ? openStart - 1 : 0, change) : changed.content;
+    if (changed !== node || content !== changed.content) next = next.replaceChild(index, changed.copy(content));
+  });
+  return next;
+}
+
+function withAttributes(node: Node, attributes: Record<string, string>): Node {
+  return node.type.create({ ...node.attrs, ...attributes }, node.content, node.marks);
+}

@@ -1,0 +1,16 @@
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { bindZoomShortcuts } from './pageZoom.ts';
+import { usePersistedFlag } from './viewSettings.ts';
+
+export type PageView = ReturnType<typeof usePageView>;
+
+/** How the open page is shown. Nothing of it changes the page. */
+export function usePageView(surface: RefObject<HTMLElement | null>) {
+  const [hasRibbon, showRibbon] = usePersistedFlag('tarvexbrd.pageRibbon', true);
+  const [hasRuler, showRuler] = usePersistedFlag('tarvexbrd.pageRuler', false);
+  const [zoom, setZoom] = useState(1);
+  const current = useRef(zoom);
+  current.current = zoom;
+  useEffect(() => bindZoomShortcuts(surface.current, { getZoom: () => current.current, setZoom }), [surface]);
+  return { hasRibbon, showRibbon, hasRuler, showRuler, zoom, setZoom };
+}
