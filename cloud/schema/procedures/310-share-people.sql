@@ -66,6 +66,22 @@ end $$;
 create trigger tell_board_people after insert or update on board_memberships
   for each row execute function internal.tell_board_people();
 
+-- Everybody else on a project hears of its new name, and of boards that come and go.
+create function internal.tell_members() returns trigger language plpgsql security definer set search_path = public as $$
+declare
+  v_board text := case when tg_table_name = 'boards' then new.id else to_jsonb(new) ->> 'board_id' end;
+begin
+  perform internal.tell_account(account, 'personal_board_catalog_changed') from internal.board_people(v_board) as account
+  where account is distinct from auth.uid();
+  return null;
+end $$;
+create trigger tell_members after update on boards for each row
+when (new.user_id is not null and old.name <> new.name) execute function internal.tell_members();
+create trigger tell_members_of_canvas after insert on board_canvases for each row execute function internal.tell_members();
+create trigger tell_members_of_changed_canvas after update on board_canvases for each row
+when ((old.name, old.position, old.deleted_at) is distinct from (new.name, new.position, new.deleted_at))
+execute function internal.tell_members();
+
 create function internal.tell_owner() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   perform internal.tell_account(user_id, 'personal_board_catalog_changed') from boards where id = new.board_id and user_id is not null;
